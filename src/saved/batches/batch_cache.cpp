@@ -35,7 +35,7 @@ void BatchCache::makeWindowRoom(std::size_t bytes) noexcept {
     while (!windows_.empty() && windowBytes_ + bytes > allWindowBytes) windows_.front()->reset();
 }
 
-void BatchWindows::reset() noexcept {
+void BatchWindowReader::reset() noexcept {
     if (!isOpen()) return;
     windows_.clear();
     cache_.windowBytes_ -= bytesInUse_;
@@ -43,7 +43,7 @@ void BatchWindows::reset() noexcept {
     room_ = KeptVector<BYTE>();
 }
 
-void BatchWindows::openFor(DWORD recordSize) {
+void BatchWindowReader::allocateWindow(DWORD recordSize) {
     const std::size_t batches = std::max<std::size_t>(batchCount_, 1);
     // Others may be somewhat larger.
     const std::size_t batchSize = std::bit_ceil(std::size_t{recordsPerBatch_} * recordSize);
@@ -70,8 +70,8 @@ void BatchWindows::openFor(DWORD recordSize) {
     cache_.windowBytes_ += bytesInUse;
 }
 
-ErrorNumber BatchWindows::fillWindow(const SpilledRecords& records, BatchPlace place) {
-    openFor(records.recordSize);
+ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPlace place) {
+    allocateWindow(records.recordSize);
     const std::size_t number = numberOf(place.batch);
     Window& window = windows_[number];
     if (window.batch != place.batch) window = {place.batch};

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-class BatchWindows;
+class BatchWindowReader;
 
 class BatchCache : public CZObject {
 public:
@@ -20,12 +20,12 @@ public:
     void returnResidentRoom(std::size_t bytes) noexcept { residentBytes_ -= bytes; }
 
 private:
-    friend class BatchWindows;
+    friend class BatchWindowReader;
 
     // Those that were read longest ago are closed to make room.
     void makeWindowRoom(std::size_t bytes) noexcept;
 
-    std::list<BatchWindows*> windows_;
+    std::list<BatchWindowReader*> windows_;
     std::size_t windowBytes_ = 0;
     std::size_t residentBytes_ = 0;
 };
@@ -40,13 +40,13 @@ struct SpilledRecords {
 
 // Holds a few records of each spilled batch of a store. They lie side by side, since a merge reads from all
 // batches in turn.
-class BatchWindows {
+class BatchWindowReader {
 public:
-    BatchWindows(BatchCache& cache, DWORD recordsPerBatch) noexcept
+    BatchWindowReader(BatchCache& cache, DWORD recordsPerBatch) noexcept
         : cache_(cache), recordsPerBatch_(recordsPerBatch) {}
-    ~BatchWindows() { reset(); }
-    BatchWindows(const BatchWindows&) = delete;
-    BatchWindows& operator=(const BatchWindows&) = delete;
+    ~BatchWindowReader() { reset(); }
+    BatchWindowReader(const BatchWindowReader&) = delete;
+    BatchWindowReader& operator=(const BatchWindowReader&) = delete;
 
     void setBatchCount(std::size_t count) noexcept { batchCount_ = count; }
     // The record is there until any window is read again.
@@ -90,11 +90,11 @@ private:
                std::size_t{place.index - window.first} * window.recordSize;
     }
     ErrorNumber fillWindow(const SpilledRecords& records, BatchPlace place);
-    void openFor(DWORD recordSize);
+    void allocateWindow(DWORD recordSize);
 
     BatchCache& cache_;
     DWORD recordsPerBatch_;
-    std::list<BatchWindows*>::iterator place_;  // while there is room
+    std::list<BatchWindowReader*>::iterator place_;  // while there is room
     std::size_t batchCount_ = 0;
     std::size_t openedFor_ = 0;  // as many batches
     // A power of two.

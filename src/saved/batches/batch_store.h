@@ -92,7 +92,7 @@ private:
     std::unique_ptr<RecordBatch> filling_;
     // Of batches that were packed, for those to come.
     std::vector<std::vector<BYTE>> spareRoom_;
-    BatchWindows windows_;
+    BatchWindowReader windows_;
 };
 
 }  // namespace varnock

@@ -90,7 +90,7 @@ public:
     ErrorNumber putAway(bool mayStay);
 
     // --- Reading. The record is as `plan` leaves it, and stands until any batch is read again.
-    ErrorNumber readRecord(WORD index, BatchWindows& windows, const BYTE*& stored) {
+    ErrorNumber readRecord(WORD index, BatchWindowReader& windows, const BYTE*& stored) {
         if (!sortIndex_.empty()) index = sortIndex_[index];
         if (packed_.spilled.stream) return windows.readRecord(packed_.spilled, {number_, index}, stored);
         stored =

@@ -60,7 +60,7 @@ ErrorNumber BatchMerge::start() {
 bool BatchMerge::hasSameKeyNext() const noexcept {
     const DSDataViewBlock& block = blocks_[order_.winner()];
     const LONG next = heads_[order_.winner()].position + 1;
-    return next < block.recordCount && !block.duplicates.empty() &&
+    return !filter_ && next < block.recordCount && !block.duplicates.empty() &&
            testBatchBit(block.duplicates, block.recordAt(static_cast<WORD>(next)));
 }
 
