@@ -45,7 +45,7 @@ void BatchWindowReader::reset() noexcept {
 
 void BatchWindowReader::allocateWindow(DWORD recordSize) {
     const std::size_t batches = std::max<std::size_t>(batchCount_, 1);
-    // Others may be somewhat larger.
+    // Rounded up, since other batches may keep somewhat longer texts: windows aren't opened anew for those.
     const std::size_t batchSize = std::bit_ceil(std::size_t{recordsPerBatch_} * recordSize);
     const std::size_t size =
         std::max<std::size_t>(recordSize, std::min({largestWindow, mostWindowBytes / batches, batchSize}));

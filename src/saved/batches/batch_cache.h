@@ -57,7 +57,8 @@ public:
         record = recordAt(place);
         return errors::none;
     }
-    // Has the processor fetch a record that will be read soon, if it is there.
+    // Has the processor fetch a record that will be read soon, if it is there. It is really read, since hints
+    // are dropped for pages that the processor has to look up first.
     void touchRecord(BatchPlace place) const noexcept {
         if (!holds(place)) return;
         const volatile BYTE* record = recordAt(place);
