@@ -174,7 +174,7 @@ public:
         if (error_) return;
         const CZErrorInfoPtr before = getCurrentError();
         CArchive* beside = sideArchive(archive_, id);
-        // That there is none is an answer.
+        // A file without this side archive is sound, so the failed search leaves no error behind.
         if (!beside) {
             setCurrentError(before).ignore();
             return;
@@ -189,7 +189,7 @@ private:
     void later(CArchive::Step step, Action&& action) {
         read([&] { archive_.whenRead(step, std::forward<Action>(action)); });
     }
-    // None for the number of no object.
+    // None for the number 0, which stands for no object.
     template <class T>
     static std::unique_ptr<T> take(CArchive& archive, DWORD number) {
         if (number == 0) return nullptr;

@@ -44,7 +44,7 @@ public:
     CArchive* sideArchive(WORD id);
     std::vector<std::unique_ptr<CObject>> takeOrphans() override;
     void deleteMappedObjects() { sideArchives_.clear(); }
-    // The side archives first. Throws what goes wrong with any of them.
+    // Closes the side archives first. Throws what goes wrong with any of them.
     void close();
 
 private:

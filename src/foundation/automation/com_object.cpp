@@ -12,7 +12,7 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    // Nothing is written for an object without a document: threads share the application.
+    // Without a document nothing is written, as threads share the application object, which has none.
     OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
     if (!document) return;
     heldDocument_ = document;
@@ -29,7 +29,7 @@ void CZCOMObject::onFinalRelease() {
         giveBackOwnerReference();
         return;
     }
-    // The object may need its document to the last.
+    // The object may need its document until its destructor has run.
     OwnerDocument* document = std::exchange(heldDocument_, nullptr);
     CCmdTarget::onFinalRelease();
     if (document) document->externalRelease();

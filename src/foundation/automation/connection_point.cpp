@@ -44,7 +44,7 @@ ULONG CZConnectionPoint::externalAddRef() {
 
 ULONG CZConnectionPoint::externalRelease() {
     const ULONG left = internalRelease();
-    // This point goes with its owner.
+    // The last reference on the owner ends this point, too, so nothing here may be touched afterwards.
     owner_.externalRelease();
     return left;
 }
@@ -83,7 +83,7 @@ HRESULT CZConnectionPoint::Unadvise(DWORD cookie) {
         return connection.cookie == cookie;
     });
     if (found == sinks_.end()) return CONNECT_E_NOCONNECTION;
-    // The sink may come back here while it goes.
+    // The sink may call this object again when its last reference goes, so it leaves the list first.
     const CountedPtr<IUnknown> leaving = std::move(found->sink);
     sinks_.erase(found);
     onAdvise(false);

@@ -42,7 +42,7 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     ~CZObjectWithProxy() override;
     // Destructors tell hosts of what they give back, so the proxy is cut before the first of them runs.
     static void operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept;
-    // The usual ones; compilers want them to come from the same class as that.
+    // The ordinary operators: a class with a destroying `delete` must have these two beside it.
     static void* operator new(std::size_t size);
     static void operator delete(void* block) noexcept;
 

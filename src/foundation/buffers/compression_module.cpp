@@ -34,7 +34,7 @@ CString findCompressionModule() {
     CZFileFinder finder;
     CString path;
     if (finder.initForModules(u"implode.dll")) return {};
-    // That there is none is an answer, and the next call looks again.
+    // A missing module is no error yet; the next call looks again.
     if (finder.findNext(path)) clearCurrentError();
     return path;
 }

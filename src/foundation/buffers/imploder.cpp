@@ -18,7 +18,7 @@ struct Transfer {
     ProgressReporter progress;
     std::uint32_t total;
     std::uint32_t processed = 0;
-    ErrorNumber error{};  // the first one of the source, which to the module looks like its end
+    ErrorNumber error{};  // the source's first error, which the module takes for the end of the data
 
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);

@@ -9,7 +9,7 @@ namespace varnock {
 
 ErrorNumber CZZFileBufferCompressor::compress(CZFileBase& source, CZFileBase& destination,
                                               const SectionCipher* cipher, std::uint32_t& compressedLength) {
-    // What could not be read again is not written.
+    // Nobody could read a longer section again.
     if (source.getLength() > longestSection) return setError(errors::memoryFull);
     std::uint32_t position;
     if (ErrorNumber error = destination.seekToEnd(position)) return error;

@@ -24,7 +24,7 @@ ZlibResult moveChunk(z_stream& stream, std::span<const BYTE>& input, std::span<B
     input = input.last(stream.avail_in);
     output = output.last(stream.avail_out);
     if (status == Z_STREAM_END) return ZlibResult::ended;
-    // Only tells that there was nothing to do.
+    // Z_BUF_ERROR only tells that there was nothing to do.
     if (status == Z_OK || status == Z_BUF_ERROR) return ZlibResult::goOn;
     return status == Z_MEM_ERROR ? ZlibResult::noMemory : ZlibResult::failed;
 }

@@ -25,7 +25,7 @@ RECT CZAutoWidthComboBox::placeList(const RECT& present, LONG itemHeight) {
     if (needed > place.bottom - place.top) {
         place.bottom += scrollBarHeight;
     } else if (!std::exchange(nudged_, true)) {
-        // There is room, but the list looks for its scroll bars only when it moves.
+        // There is room for a scroll bar already, but the list only looks whether it needs one when it moves.
         ++place.left;
         ++place.right;
     }

@@ -97,7 +97,7 @@ void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second) {
 }
 
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {
-    // Few seconds are exact fractions of a day; a value just below one stands for it.
+    // Few times of day are exact fractions of a day, so a value just below a whole second means that second.
     constexpr double inexact = 0.001;
     const double seconds = (value - std::trunc(value)) * secondsPerDay;
     day = toLong(value);

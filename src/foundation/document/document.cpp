@@ -162,7 +162,7 @@ bool CZDoc::afterNew() {
 }
 
 void CZDoc::SetPathName(TextView given, bool addToRecentFiles) {
-    // The host may change its folder later.
+    // A relative path is made whole now, since the host may change its current folder later.
     const CString path = wholePath(given);
     const bool isOther = path != this->path();
     COleDocument::SetPathName(path, addToRecentFiles && !parent_);

@@ -215,7 +215,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     void deleteContents() override;
 
     void clearOwnedObjects();
-    // Keeps the objects up to the mark.
+    // Deletes those that have joined `ownedObjects_` behind the one at `ownedObjectsMark_`.
     void trimOwnedObjects();
 
 protected:

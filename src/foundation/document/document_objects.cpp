@@ -40,7 +40,8 @@ bool CZDoc::objectsAnswer() const {
 }
 
 bool CZDoc::saveModifiedPrompt() {
-    // Some programs can't be called while another one waits for this thread, as the system does at its end.
+    // When the system ends, it waits for this thread, and the programs of some objects can't be called
+    // meanwhile.
     if (MessageQueue::isAnsweringSender() && !objectsAnswer()) {
         const CString name = path().empty() ? messageText(messages::untitled) : path();
         const DWORD style =

@@ -85,7 +85,8 @@ ErrorNumber CZDoc::saveDocumentCopy(TextView path, DWORD flags) {
     return guarded([&] { return doSaveCopy(path, own, flags) ? errors::none : errors::sharingViolation; });
 }
 
-// Its owner decides what becomes of it.
+// Writes into the storage that a container or the parent document gave; its owner decides whether that is
+// kept.
 void CZDoc::saveToOwnStorage(DWORD flags) {
     const SaveFlags saving(*this, true, isRemember());
     try {
@@ -168,7 +169,7 @@ void CZDoc::saveElsewhere(DWORD flags) {
     reportError(setError(errors::accessDenied, 0, whereSaved));
 }
 
-// A file that is gone has those that it had last.
+// When the file is gone, the access rights noted last stay.
 void CZDoc::noteFileAccess(TextView path) {
     if (!path.empty() && fileExists(path)) fileAccess_.checkInputFile(path).ignore();
 }

@@ -19,7 +19,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
             description = own->description();
         }
         if (angle) description.lfEscapement = description.lfOrientation = angle * 10;
-        // The device's own font does as it is.
+        // The device's own font fits unless it must be turned.
         if (cachedDeviceFonts_ && (!own || angle == 0)) {
             wanted = own;
         } else {
@@ -36,7 +36,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
 
 DeviceFontPtr CZDrawContext::selectFontObject(const DeviceFontPtr& font) {
     if (!device_) return {};
-    // What was selected before is no longer, so that it is selected anew when it is wanted again.
+    // `font_` is no longer what the device has selected, so the next `selectFont` must select anew.
     font_.reset();
     angle_ = 0;
     DeviceFontPtr former = device_->select(font);
@@ -78,7 +78,7 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     if (advances.empty() && measuresAsItDraws())
         return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
-    // Measured text counts from its own beginning, given advances from where they stand.
+    // Measured advances are rounded from the text's beginning on, given ones from their place on the page.
     LONG from = angle_ ? start.y : start.x;
     if (widths.empty()) {
         widths.resize(text.size());

@@ -25,7 +25,7 @@ class TypeFace : public CZObject {
     const CString& getName() const noexcept { return name_; }
     // Case counts.
     bool hasName(TextView name) const noexcept { return name_.view() == name; }
-    // Those of the first request for the name.
+    // As the first request for this name gave them.
     LONG family() const noexcept { return family_; }
     LONG pitch() const noexcept { return pitch_; }
 

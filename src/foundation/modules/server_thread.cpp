@@ -144,7 +144,8 @@ void disableDllServerMode() {
     }
     if (!thread) return;
     if (!thread->isInherited()) thread->stop();
-    // Not before: a module that is still busy there must not be called from here.
+    // Only once the thread has ended: a module that is still busy there must not be called from other
+    // threads.
     server().isInMode = false;
 }
 

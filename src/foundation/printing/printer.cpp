@@ -123,7 +123,7 @@ bool Printer::getMargins(RECT& margins) {
 void Printer::setSettings(const DEVMODEW& settings) {
     constexpr std::int16_t highQuality = -4;
     settings_ = settings;
-    // What a driver had behind them isn't copied.
+    // What a driver had put behind the settings isn't copied.
     settings_->dmSize = std::min<WORD>(settings_->dmSize, sizeof(DEVMODEW));
     settings_->dmDriverExtra = 0;
     if (!(settings_->dmFields & pageField::scale)) settings_->dmScale = 100;
@@ -174,7 +174,7 @@ DeviceContextPtr Printer::createPrintContext(WORD copies, bool collate) const {
 }
 
 ErrorNumber Printer::loadArchive(CArchive& archive) {
-    // Its length isn't stored, but the report's fonts always follow it.
+    // The length of the printer's data isn't stored, but the report's fonts always follow it.
     return guarded([&] { archive.skipToFirstOf(FontManager::runtimeClass); });
 }
 
