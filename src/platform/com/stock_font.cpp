@@ -153,7 +153,7 @@ private:
         weightId,
         charsetId
     };
-    // Nobody else has it.
+    // No object of anybody else answers to this id, by which `of` knows its own.
     static constexpr IID ownId{0x6F2B9C41, 0x3D5E, 0x4A77, {0x9B, 0x10, 0x52, 0xC8, 0xE1, 0x7A, 0x4D, 0x36}};
     static constexpr std::int16_t regular = 400, heaviestRegular = 550, bold = 700, heaviest = 1000;
     // In ten-thousandths of a point: from one twip to as many as 15 bits count.
@@ -176,7 +176,7 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Also of an equal value: several may have the font, and not all of them as it is here.
+    // Sinks hear of an equal value, too: a text that follows this font may have another one by now.
     HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;

@@ -190,7 +190,7 @@ private:
         Variant value;
         result = store(number, type, value);
         if (failed(result)) return result;
-        // A decimal has set its type itself.
+        // Comes last, as a decimal fills the whole variant and writes over the type.
         value.vt = type;
         to = std::move(value);
         return S_OK;

@@ -119,7 +119,7 @@ void COleDocument::embedIn(CountedPtr<IStorage> storage) noexcept {
 
 void COleDocument::closeDocument() {
     closeAllViews();
-    // Those that refuse live on without it.
+    // Views that refuse to close live on without the document.
     while (!views_.empty()) {
         views_.back()->document_ = nullptr;
         views_.pop_back();

@@ -40,7 +40,8 @@ PictureFailure create(std::optional<NewPackedBitmap>& bitmap, std::int64_t width
     return *bitmap ? PictureFailure::none : PictureFailure::outOfMemory;
 }
 
-// Newer headers tell of colours what nobody here reads, and no metafile or stored picture holds them.
+// The header in its oldest form: newer ones describe the colours further, which metafiles and stored pictures
+// can't hold.
 std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
     BITMAPINFOHEADER header;
     if (layout.headerSize <= sizeof header) {

@@ -24,7 +24,7 @@ int openFlags(DWORD mode) {
         case CFile::modeReadWrite:
             flags |= O_RDWR;
             break;
-        // Only a writer may empty a file, whatever it does later.
+        // Emptying a file takes the right to write it, even when it is only read later.
         default:
             flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
     }

@@ -1,4 +1,4 @@
-// Paths of the system and paths of the operating system.
+// From the library's own paths ("\\server\share\file") to those of Linux, and back.
 #pragma once
 
 #include <string>

@@ -70,7 +70,7 @@ public:
     void whenRead(Step step, std::function<void()> action);
     // At the end of the outermost object; its own reader may ask for it earlier.
     void runWaiting();
-    // For later: none when the object is gone by then.
+    // A number for `objectAt`, which answers none when the object is gone by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
     CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
     // What nobody took, though others may point to it: keep it for as long as them.

@@ -100,7 +100,7 @@ bool printsToFile(const PrintDevice& device) {
 }
 
 WORD mostCopiesOf(TextView name, TextView port) {
-    // What the least of printers count to.
+    // Even simple printers can count as many copies.
     constexpr WORD mostInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
     return printer && !printsToFile(*printer) ? mostInJob : WORD{1};

@@ -111,7 +111,7 @@ HRESULT StreamContent::fillWithZeros(std::uint64_t start, std::uint64_t end) {
     std::uint64_t fileSize = 0;
     if (const HRESULT result = file_->GetSize(&fileSize); failed(result)) return result;
     return extents_.forRange(start, end - start, [&](std::uint64_t place, std::uint64_t length) {
-        // Behind its end a file grows by zeros of its own.
+        // The part behind the file's end needs no writing: a file that grows is filled with zeros.
         if (const std::uint64_t partEnd = place + length; partEnd > fileSize) {
             if (const HRESULT result = file_->SetSize(partEnd); failed(result)) return result;
             length = fileSize > place ? fileSize - place : 0;

@@ -46,7 +46,7 @@ protected:
 
     virtual void describe(wire::ControlState& state);
     virtual void handle(const wire::Event& event);
-    // What the user works on was set by code.
+    // To be called when code has set the value that the user works on, so that the view takes it.
     void valueChanged();
     template <class CallBack, class... Arguments>
     static void tell(const CallBack& callBack, const Arguments&... arguments) {

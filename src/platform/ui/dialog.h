@@ -31,7 +31,7 @@ public:
     // Handles the thread's messages until `endDialog`, and answers its result. Cancel when the view is lost,
     // and at once without a view.
     DWORD doModal();
-    // That Cancel was nobody's wish.
+    // Whether `doModal` answered Cancel because nobody could be asked.
     bool lackedUser() const noexcept { return lackedUser_; }
     // Shown until it is destroyed; it hears its user whenever the thread handles messages. False without a
     // view.
@@ -58,7 +58,7 @@ public:
 
     const std::vector<std::unique_ptr<Control>>& controls() const noexcept { return controls_; }
     Control* findItem(DWORD id) const noexcept;
-    // The dialog must have it.
+    // As `findItem`, for an id that the dialog is known to have.
     template <class Kind = Control>
     Kind& item(DWORD id) const {
         return dynamic_cast<Kind&>(requireItem(id));

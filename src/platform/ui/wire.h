@@ -116,7 +116,7 @@ struct WindowState {
     DWORD parent = 0;  // another of these windows, which takes no input meanwhile
     LONG hostWindow = 0;
     bool isBusy = false;
-    // As with the values of controls.
+    // The view takes the place only with a version that it hasn't seen.
     DWORD placeVersion = 0;
     RECT place;
     bool hasPosition = false;
