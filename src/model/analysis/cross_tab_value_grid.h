@@ -26,7 +26,7 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     // 0 when the cross-tab doesn't have it.
     WORD getSummaryFieldIndex() const;
 
-    // As they were asked for.
+    // The layout that was asked for; `getLayout` answers what the cross-tab has groups for.
     ValueGridLayout storedLayout;
     bool subdivide;
     // As far as the cross-tab has the groups for them.

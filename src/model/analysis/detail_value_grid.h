@@ -28,11 +28,11 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
 
     // --- Groups.
     bool isForEachRecord() const noexcept { return forEachRecord_; }
-    // Either way all conditions go.
+    // All conditions go, whichever of the two it becomes.
     void setForEachRecord(bool each);
-    // Only the first two.
+    // Does nothing for an index beyond the first two.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
-    // Nothing beyond the most.
+    // Does nothing once there are as many as a chart can have.
     void addGroupOptions(const RDGroupOptions& options) override;
     std::vector<RDGroupOptions*> groupOptions();
     // For the first and the second condition: the summaries of this definition by which its groups are

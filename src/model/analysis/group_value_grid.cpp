@@ -64,7 +64,7 @@ void RDGroupValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam
 }
 
 void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
-    // What is given back here announces its own end.
+    // The summaries that this gives back announce their end, which leads here again.
     if (std::exchange(isFollowing_, true)) return;
     const RDReportDocument* document = report().document();
     if ((document && document->isClosing()) || (endingGroup && report().isChangingStructure())) {
@@ -103,7 +103,7 @@ void RDGroupValueGridDefinition::rebuildSummaryField() {
         settings.percentageOfLevel =
             std::min(std::max(settings.percentageOfLevel, *requestedLevel_), innermostWhole);
     }
-    // Hosts may hold it.
+    // A summary that still fits stays, since hosts may hold it.
     if (settings.areaPair && settings.areaPair == old->areaPair() &&
         settings.percentageOfLevel == old->percentageOfLevel())
         return;

@@ -119,7 +119,7 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // A section that goes: with its objects or without. Otherwise true.
+    // `detail`, for a section that goes: with its objects or without. True for all other changes.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;

@@ -184,7 +184,7 @@ bool RDReportDocument::isCancelRequested() {
 bool RDReportDocument::reportWarning(ErrorNumber number, WORD& flags) {
     lastError_ = number;
     flags = 0;
-    // Who cancelled knows.
+    // No warning for users who have cancelled: they know.
     const CZErrorInfoPtr error = ensureCurrentError(number);
     if (error && error->hasCode(errors::userCancelled)) return true;
     return CZDoc::reportWarning(number, flags);

@@ -23,7 +23,7 @@ constexpr WORD firstFlagTag = 5;
 void libraryFields(RecordFields& record, std::vector<UFUsedFunctionsInUFL>& libraries) {
     record.list16(libraries, [&](UFUsedFunctionsInUFL& used) { record.string(used.library); });
     record.whileBytesRemain();
-    // Names alone tell nothing.
+    // Older files name libraries without their functions, which tells nobody what is missing.
     if (record.loading() && !record.more()) libraries.clear();
     for (UFUsedFunctionsInUFL& used : libraries)
         record.list32(used.functions, [&](CString& name) { record.string(name); });

@@ -272,7 +272,7 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// The report isn't at hand before.
+// The report, with its fonts and its list of subreports, isn't there while the object is read.
 ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());

@@ -74,7 +74,7 @@ void KeyFields<Key>::archiveFields(ArchiveFields& fields) {
 
 template <class Key>
 void KeyFields<Key>::update(CZObject* sender, DWORD hint1, WordParam) {
-    // Telling this was the last thing that the sender did.
+    // The sender can be deleted here, as it does nothing after this notice.
     if (hint1 == hint::deleted) std::erase_if(keys_, [&](const auto& key) { return key.get() == sender; });
 }
 

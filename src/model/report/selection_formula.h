@@ -27,7 +27,7 @@ public:
 
 private:
     RDFieldManager* fields_ = nullptr;
-    // In the lists of the manager for as long.
+    // They keep conditions in the manager's lists for as long as this object lives.
     std::vector<FieldReference> conditions_;
 };
 

@@ -86,7 +86,7 @@ void RDTextObject::setText(const CString& text) {
         temporary_.text = text;
         return;
     }
-    // It may be that of an element, which is emptied or goes now.
+    // A copy, since `text` may be that of an element, which is emptied or goes now.
     const CString added = text;
     ensureFirstElement();
     content_->truncate(1);

@@ -118,8 +118,8 @@ protected:
     ErrorNumber loadContent(TslvStream& stream, RDSection& section, WORD paragraphCount);
 
 private:
-    // Between the text and the end of the object.
     virtual bool isHeading() const { return false; }
+    // `saveRest` and `loadRest` move what stands in the file between the text and the object's end.
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
     void keepHeightOfPageCounts();
