@@ -22,7 +22,17 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
+// Of a number whose decimals are beyond the digits that pages show, or nothing. Its hundredths are up to 32
+// off, which its units are not; from 2^59 on they are, too, and all digits would be another key's.
+std::optional<std::int64_t> unitsOf(double hundredths) {
+    const double size = std::abs(hundredths);
+    if (!(size >= 1e16 && size < 0x1p59)) return {};
+    const std::int64_t units = (static_cast<std::int64_t>(size) + 50) / 100;
+    return hundredths < 0 ? -units : units;
+}
+
 void appendHundredths(std::string& text, double hundredths) {
+    if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
     // Nearly all numbers of a report are whole hundredths, but for what adding up has left in their last
     // bits.
     const double whole = std::nearbyint(hundredths);
@@ -70,8 +80,11 @@ double numberOf(std::uint16_t type, const void* value) {
             return storedValue<std::int32_t>(value);
         case exportUInt32:
             return storedValue<std::uint32_t>(value);
-        default:
-            return storedValue<double>(value) / 100;
+        default: {
+            const auto hundredths = storedValue<double>(value);
+            const std::optional<std::int64_t> units = unitsOf(hundredths);
+            return units ? static_cast<double>(*units) : hundredths / 100;
+        }
     }
 }
 

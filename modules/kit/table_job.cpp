@@ -32,7 +32,7 @@ public:
     std::vector<std::vector<TableCell>> read() {
         for (const ExportGridHeadingElementsRecord* labels : labels_) addLabels(*labels);
         for (std::size_t row = 0; row < rows_.size(); ++row) {
-            if (rows_[row]->hidden) continue;
+            if (row < headerRows_ ? !showsLabels(false, row) : rows_[row]->hidden != 0) continue;
             const bool isData = row >= firstDataRow_;
             for (std::size_t summary = 0; summary < (isData && isStacked_ ? summaries_ : 1); ++summary)
                 addRow(row, summary);
@@ -89,6 +89,21 @@ private:
         return nullptr;
     }
 
+    // The innermost group always does.
+    bool showsLabels(bool ofRow, std::size_t depth) const {
+        if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
+        return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
+    }
+    // The label of a total, which is a text object, moves in from groups that don't show theirs.
+    TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
+        const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
+        while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {
+            header = findHeader(ofRow, line, --depth);
+            if (header && header->object->kind != exportTextObject) return emptyCell();
+        }
+        return labelCell(header);
+    }
+
     // Which slice of its cube an OLAP grid shows.
     void addLabels(const ExportGridHeadingElementsRecord& labels) {
         std::vector<TableCell>& cells = read_.emplace_back();
@@ -104,8 +119,8 @@ private:
     void addRow(std::size_t row, std::size_t summary) {
         std::vector<TableCell>& cells = read_.emplace_back();
         for (std::size_t depth = 0; depth < headerColumns_; ++depth) {
-            if (grid_.rowGroupCount > 1 && grid_.rowGroups[depth + 1]->suppressLabel) continue;
-            cells.push_back(row < firstDataRow_ ? emptyCell() : labelCell(findHeader(true, row, depth)));
+            if (!showsLabels(true, depth)) continue;
+            cells.push_back(row < firstDataRow_ ? emptyCell() : headerCell(true, row, depth));
         }
         if (hasLabelColumn_)
             cells.push_back(row < firstDataRow_ ? emptyCell()
@@ -113,7 +128,7 @@ private:
         for (const std::size_t column : dataColumns_) {
             for (std::size_t beside = 0; beside < (isStacked_ ? 1 : summaries_); ++beside) {
                 if (row < headerRows_) {
-                    cells.push_back(labelCell(findHeader(false, column, row)));
+                    cells.push_back(headerCell(false, column, row));
                 } else {
                     const ExportGridCellRecord* cell = slot(row, column, summary + beside);
                     cells.push_back(row < firstDataRow_ ? labelCell(cell) : valueCell(cell));

@@ -78,6 +78,41 @@ TEST(RecordExports, HaveOnlyTheTotalsOfHiddenGroups) {
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), sales.query(ofRegions));
 }
 
+TEST(RecordExports, SuppressDuplicatesOnlyAmongTheDetailsOfAGroupAsPagesDo) {
+    ExportedSales sales(4, 1);
+    sales.query("UPDATE Orders SET Region = Id > 2, City = 'Oslo'");
+    const auto addCity = [&](RDSection& to, WORD column) {
+        sales.addField(sales.field(u"Orders.City"), to, designs::column(column))
+            .fieldFormatToChange()
+            .common()
+            .suppressIfDuplicated = true;
+    };
+    addCity(sales.header(1), 0);
+    addCity(sales.footer(1), 0);
+    showOrders(sales, {u"Orders.Id"});
+    addCity(sales.details(), 1);
+    // Two sections of details begin a group together.
+    RDAreaPair& details = *sales.details().area()->areaPair();
+    sales.report().addSection(details.createSection(true, 1));
+    addCity(*sales.details().area()->sections().back(), 0);
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "Oslo\n1|Oslo\nOslo\n2|\n\nOslo\nOslo\n3|Oslo\nOslo\n4|\n\nOslo\n");
+}
+
+TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {
+    ExportedSales sales(1);
+    sales.query(
+        "CREATE TABLE Keys (Key BIGINT); INSERT INTO Keys VALUES (1735300000123456), (-5764607523034234), "
+        "(9007199254740993)");
+    sales.addTable(sales.folder.text("sales.db"), u"Keys");
+    showOrders(sales, {u"Keys.Key"});
+    EXPECT_EQ(sales.textAs(commaSeparatedValues),
+              "1735300000123456\r\n-5764607523034234\r\n9.00719925474099e+15\r\n");
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
+                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(0, 0))"),
+              "1735300000123456.0\n");
+}
+
 TEST(RecordExports, TellWhyAFormulaFails) {
     ExportedSales sales(6);
     sales.addField(sales.addFormula(u"Ratio", u"WhilePrintingRecords; 1 / (4 - {Orders.Id})"),
@@ -114,6 +149,16 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
         rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
         "||A|B|Total\nEast|A|4|0|4\nEast|Total|4|0|4\nNorth|A|3|0|3\nNorth|B|0|7|7\nNorth|Total|3|7|10\n"
         "Total||7|7|14\n");
+
+    // The innermost group keeps its labels, and takes in those of totals.
+    for (const WORD group : {1, 2}) {
+        auto& of = static_cast<RDCrossTabGroup&>(*grid.getEntry(GridAxis::rows, group));
+        RDGroupOptions options = of.groupOptions();
+        options.suppressLabel = true;
+        of.setGroupOptions(options);
+    }
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
 }
 
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {

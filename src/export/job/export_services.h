@@ -148,7 +148,6 @@ private:
     CZErrorInfoPtr fatalError_;
 
     std::vector<RDSection*> pushed_;
-    bool hasSeenDetails_ = false;
     DWORD pageNumber_ = 1;
 
     // The answers, with the evaluated options that their texts point into.

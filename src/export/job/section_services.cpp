@@ -44,9 +44,9 @@ ExportStatus ExportServices::push(bool check) {
     for (RDSection* section : pushed_) {
         if (document_.hasFormatListener(*section)) fireFormatEvent(*section);
     }
-    // Nothing is suppressed as a duplicate before the first details.
-    if (pushed_.front()->code().kind != AreaPairKind::details && !hasSeenDetails_)
-        cursor_->pageFlags.headerPass = true;
+    // As on pages, nothing is suppressed as a duplicate in headers and footers, nor in the first details
+    // after them.
+    if (pushed_.front()->code().kind != AreaPairKind::details) cursor_->pageFlags.headerPass = true;
     return exportDone;
 }
 
@@ -61,10 +61,9 @@ void ExportServices::fireFormatEvent(RDSection& section) {
 
 ExportStatus ExportServices::popSections() {
     if (pushed_.empty()) return exportInvalid;
-    if (pushed_.front()->code().kind == AreaPairKind::details) {
+    const RDSection& last = *pushed_.back();
+    if (last.code().kind == AreaPairKind::details && &last == last.area()->sections().back().get())
         cursor_->pageFlags.headerPass = false;
-        hasSeenDetails_ = true;
-    }
     pushed_.clear();
     return exportDone;
 }
