@@ -42,6 +42,7 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"<P ALIGN=right>x<p>y", "body(p align=right(x), p(y))"},
         {u"<b>x<i>y</b>z", "body(b(x, i(y)), i(z))"},
         {u"a<br/>b<!-- <b> -->", "body(a, br, b)"},
+        {u"<a <?x?> id=1>b</a><a <% x %>>c</a><a <?php x ?>>d</a>", "body(a id=1(b), a(c), a(d))"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
 }

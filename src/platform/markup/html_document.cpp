@@ -172,8 +172,11 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node) {
             made.name = fromUtf8(name ? name : "?");
             made.isSelfClosed = type == TidyNode_StartEnd;
             for (TidyAttr attribute = tidyAttrFirst(child); attribute; attribute = tidyAttrNext(attribute)) {
+                // Such as "<?...?>" and "<%...%>" inside a tag.
+                const char* attributeName = tidyAttrName(attribute);
+                if (!attributeName) continue;
                 const char* value = tidyAttrValue(attribute);
-                made.attributes.emplace_back(fromUtf8(tidyAttrName(attribute)), fromUtf8(value ? value : ""));
+                made.attributes.emplace_back(fromUtf8(attributeName), fromUtf8(value ? value : ""));
             }
             addChildren(made, document, child);
         } else {
