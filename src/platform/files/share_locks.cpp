@@ -93,6 +93,8 @@ void dropShareMode(int descriptor) noexcept {
 
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions) {
     constexpr int patience = 100;
+    // Else a pipe that nobody writes to would hold the host for ever.
+    if ((flags & O_ACCMODE) == O_RDONLY) flags |= O_NONBLOCK;
     for (int attempt = 0; attempt < patience; ++attempt) {
         const int descriptor = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC, permissions);
         if (descriptor < 0) return {-1, errno};

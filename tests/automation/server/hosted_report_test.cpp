@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -47,6 +49,20 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
     report = application.OpenReport(file);
     EXPECT_THAT(failureOf([&] { report.Save(file); }).text,
                 HasSubstr("opened only for reading. Save it under another name"));
+}
+
+TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
+    const std::string pipe = folder.path("pipe");
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const auto expectRefusals = [&] {
+        EXPECT_THAT(failureOf([&] { application.OpenReport(pipe); }).text, HasSubstr("is no report"));
+        EXPECT_THAT(failureOf([&] { report.Sections().Item("D").AddPictureObject(pipe, 0, 0); }).text,
+                    HasSubstr("Unrecognized bitmap format"));
+    };
+    expectRefusals();
+    const int silentWriter = ::open(pipe.c_str(), O_RDWR);
+    expectRefusals();
+    ::close(silentWriter);
 }
 
 TEST_F(ReportForHosts, NamesTheModuleThatAFormatLacks) {
