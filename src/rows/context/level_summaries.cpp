@@ -70,7 +70,7 @@ ErrorNumber DSReportContext::rebuildLevelSummaries() {
                                        .operation = model->operation(),
                                        .secondField = model->getSecondaryField(),
                                        .operationParameter = model->operationParameter()};
-        // Its owner deletes nothing, so it doesn't end with its last use.
+        // `fields_` deletes no fields, so the summary doesn't end with its last use.
         auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
         if (ErrorNumber error = summary->computeValueType()) return error;
         fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));

@@ -40,7 +40,7 @@ constexpr LONG exactCondition(ValueType type) {
 // Blobs are all equal.
 int compareFieldValues(const void* first, const void* second, ValueType type, LONG condition,
                        QVSortDirection direction, TextOrder texts);
-// Ascending, under the exact condition.
+// Ascending, under `exactCondition(type)`.
 int compareFieldValues(const void* first, const void* second, ValueType type, TextOrder texts);
 // Conditions above 0 are no order: -1 says that a new group begins between the two.
 int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept;

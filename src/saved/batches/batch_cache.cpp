@@ -55,7 +55,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     }
     reset();
     openedFor_ = std::bit_ceil(batches);
-    // Those for batches to come take no memory until then.
+    // There are windows for batches to come, too; they take no memory before they are read into.
     std::size_t count = openedFor_;
     while (count > 1 && std::min(count, batches) * size > mostWindowBytes) count /= 2;
     const std::size_t bytesInUse = std::min(count, batches) * size;

@@ -95,9 +95,9 @@ private:
 
     BatchCache& cache_;
     DWORD recordsPerBatch_;
-    std::list<BatchWindowReader*>::iterator place_;  // while there is room
+    std::list<BatchWindowReader*>::iterator place_;  // in the cache's list, while `isOpen`
     std::size_t batchCount_ = 0;
-    std::size_t openedFor_ = 0;  // as many batches
+    std::size_t openedFor_ = 0;  // the number of batches that there are windows for
     // A power of two.
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;

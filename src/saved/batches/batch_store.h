@@ -35,7 +35,7 @@ public:
 
     // --- Writing, for owners that leave all to the store: a full batch is closed and spilled first.
     ErrorNumber addRecord(std::span<const BYTE> record);
-    // Only that first step: afterwards `fillBuffer` is the batch of the next record.
+    // Closes and spills a full batch; afterwards `fillBuffer` is the batch of the next record.
     ErrorNumber makeRoom();
     // Closes the last batch, and spills what hasn't been. A small store stays in memory.
     ErrorNumber finish();

@@ -31,7 +31,7 @@ struct SRSpilledBurstingValues {
 BurstingIndexBuilder::BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
                                            LongValuePart& entries, LongValuePart runs)
     : place_(place), texts_(texts), memoryBudget_(memoryBudget), entries_(entries), runs_(std::move(runs)) {
-    // The report may come to convert nulls, or stop doing so.
+    // An index holds nulls as nulls: the report may convert them today and not tomorrow.
     place_.nullValue = nullptr;
 }
 

@@ -89,7 +89,7 @@ ErrorNumber SRBatchBurstingIndex::read(const LongValuePart& entries, DWORD offse
 
 void SRDistinctBurstingValue::appendTo(std::vector<BYTE>& bytes) const {
     appendCountedBytes(bytes, value);
-    // There are no more batches than that counts.
+    // 16 bits count more batches than a store can have.
     appendIndexNumber(bytes, static_cast<WORD>(entryOffsets.size()));
     for (const DWORD offset : entryOffsets) appendIndexNumber(bytes, offset);
 }

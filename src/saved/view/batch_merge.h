@@ -28,7 +28,7 @@ private:
     };
 
     ErrorNumber start();
-    // `sameKey`: the head is as good as it was.
+    // `sameKey`: the head's key is that of the last one, so the order of the blocks holds.
     ErrorNumber advance(WORD number, bool& sameKey);
     bool comesFirst(WORD first, WORD second) const noexcept;
 
