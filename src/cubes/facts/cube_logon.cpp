@@ -26,7 +26,7 @@ void passCubeSettings(const OlapLogon& logon, QEConnection& connection) {
 void takeCubeSettings(QEConnection& connection, OlapLogon& logon) {
     logon.settings.values = {{driverSetting, connection.driverName()}};
     for (const QEPropertyPtr& property : connection.properties().items) {
-        // Only those secrets are kept that no file will get.
+        // Of the secrets only the password is kept, since no file will get it.
         const bool isPassword = isSameEngineName(property->name, property_name::password) ||
                                 isSameEngineName(property->name, u"PWD");
         if (isPassword || !property->isSecret())

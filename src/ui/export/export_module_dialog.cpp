@@ -133,7 +133,7 @@ private:
                                                 : choices[static_cast<std::size_t>(box.selection())];
     }
 
-    // A table of a database is sent nowhere.
+    // A format that writes a table of a database takes no destination.
     void followFormat() {
         const bool isForDatabase = selected(formatBox_, formats_).moduleName == databaseFormatModule;
         destinationBox_.enable(!isForDatabase);

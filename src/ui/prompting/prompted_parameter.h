@@ -18,7 +18,7 @@ public:
     static std::vector<PromptedParameter> gather(
         std::span<const std::unique_ptr<DSPromptingVarValue>> answers);
 
-    // Those of the first member.
+    // That of the first member.
     DSPromptingVarValue& answer() const { return *members_.front(); }
     const RDPromptingVarFieldDefinition& field() const { return *answer().getParameterField(); }
     const ParameterOptions& options() const { return field().options(); }

@@ -64,7 +64,7 @@ private:
     const std::vector<PromptedParameter> parameters_;
     std::size_t shownIndex_ = 0;
     PromptValueRules rules_;
-    // They know no eras.
+    // Pickers can't show the years of an era.
     const bool hasPickers_;
     PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};
     PromptSlot start_{*this, prompt_item::startSlot, rules_};
