@@ -377,5 +377,29 @@ TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {
                           "ORDER BY Region, Id"));
 }
 
+TEST(Subreports, AreWidenedForGridsThatGoOnWhereTheSheetsBegin) {
+    designs::Sales sales(60);
+    sales.setContentSize({9000, 9000});
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.header(0), {1000, 0, 4000, 300});
+    inner.addFormula(u"Month", u"ToText({Orders.Day}, 'MM')");
+    designs::addCrossTab(inner, inner.header(0), {u"Orders.City"}, {u"@Month"});
+    inner.addText(u"Cut at the frame", inner.footer(0), {2000, 0, 5000, 240});
+
+    const PagePtr page = sales.page(1);
+    const auto& shown =
+        static_cast<PFFormattedInPlaceSubReportObject&>(*page->sections().front()->objects().front());
+    std::size_t columns = 0;
+    LONG end = 0;
+    for (const auto& object : shown.subreportPage()->sections().front()->objects()) {
+        columns += static_cast<PFFormattedGridObject&>(*object).piece()->bands.columns.size();
+        end = 1000 + object->getBounds().right;
+        EXPECT_EQ((1000 + object->getBounds().left) / 9000, (end - 1) / 9000);
+    }
+    EXPECT_EQ(columns, 13u);
+    EXPECT_GE(shown.getBounds().right, end);
+    EXPECT_GE(page->computeExtent(), end);
+    EXPECT_EQ(shown.subreportPage()->sections().back()->size().cx, 3000);
+}
+
 }  // namespace
 }  // namespace varnock

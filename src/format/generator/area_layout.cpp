@@ -149,6 +149,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .options = options,
         .room = room,
         .width = room.cx,
+        .sheets = place.isInColumns ? SheetRow{room.cx}
+                                    : SheetRow{setup_.sheets.width, setup_.sheets.corner + indent},
         .continuation = continuation,
         .atColumnTop = atColumnTop,
         .mayContinue = !isLabel && !run.isRepeated,

@@ -104,6 +104,7 @@ ErrorNumber PageBuilder::layoutPageArea(const PFAreaWorkEntry& area, RecordCurso
                                      .options = options,
                                      .room = room,
                                      .width = room.cx,
+                                     .sheets = setup_.sheets,
                                      .atColumnTop = true,
                                      .mayContinue = false,
                                      .mustFormat = !watched_.empty()};

@@ -19,6 +19,8 @@ struct PageSetup {
     DSStatusSink* statusSink = nullptr;
     // Inside the margins, with the page footer.
     SIZE contentSize;
+    // Those of the paper, for a subreport too.
+    SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;
     // Of the page's run of numbers, and the page after it; none until all pages are counted.

@@ -124,10 +124,12 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
 
     // Held, since the page that is made now may take its place in the list.
     const std::shared_ptr<PFPageFormatState> following = store_->findPage(state.pageNumber + 1);
+    const SIZE contentSize = contentSizeOf(*document.reportDefinition());
     PageSetup setup{.source = *source_,
                     .parameters = parameters_,
                     .statusSink = sink_.get(),
-                    .contentSize = contentSizeOf(*document.reportDefinition()),
+                    .contentSize = contentSize,
+                    .sheets = {contentSize.cx},
                     .options = options,
                     .countingOnly = !page,
                     .pageCount = {}};

@@ -142,8 +142,8 @@ void PFFormattedGridObject::continueAt(GridProgress progress, LONG height) {
 
 ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments) {
     const RDGridStyle& style = gridObject().style();
-    const GridLength sheet = arguments.rightLimit;
-    if (sheet <= 0) return setError(pageErrors::nothingFits);
+    const auto& [sheetWidth, corner] = arguments.sheets;
+    if (sheetWidth <= 0) return setError(pageErrors::nothingFits);
 
     const std::vector<WORD>& columns = content_->shown.columns;
     auto column = columns.begin();
@@ -156,7 +156,8 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
         };
         // The first column stays whatever its width, and may take the piece over several sheets.
         if (addColumn(widestGrid)) ++column;
-        const GridLength sheetEnd = (std::max<GridLength>(left + piece.size().cx - 1, 0) / sheet + 1) * sheet;
+        const GridLength lastTwip = std::max<GridLength>(corner + left + piece.size().cx - 1, 0);
+        const GridLength sheetEnd = (lastTwip / sheetWidth + 1) * sheetWidth - corner;
         while (addColumn(style.keepColumnsTogether ? std::min(sheetEnd, widestGrid) : widestGrid)) ++column;
 
         current->setSize({current->bodyOffset_.x + piece.size().cx, bodyOffset_.y + piece.size().cy});

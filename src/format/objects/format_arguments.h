@@ -49,12 +49,19 @@ private:
     std::unique_ptr<ValueFormatter> formatter_;
 };
 
+// What is wider than the paper goes on to further sheets at its right. Their width, and where the corner
+// stands from which an object's lengths count, in twips from that of the first sheet.
+struct SheetRow {
+    LONG width = longestLength;
+    LONG corner = 0;
+};
+
 // A section may take several pages; the part of it on one page is a slice. Lengths are twips from the slice's
 // top left corner.
 struct FormatArguments {
     RecordCursor& cursor;
     FormatEnvironment& environment;
-    LONG rightLimit = longestLength;
+    SheetRow sheets{};
     LONG bottomLimit = longestLength;
     // How much of the section stands on earlier pages.
     LONG sliceOffset = 0;

@@ -92,6 +92,8 @@ public:
     // Subreports and grids hold formatted objects of their own.
     virtual bool isLeafObject() const { return true; }
     virtual bool isGridObject() const { return false; }
+    // Its section reaches to its right edge, onto further sheets if need be.
+    virtual bool mayLeaveSheet() const { return isGridObject(); }
     // Moves the position on to the next occurrence.
     virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
 

@@ -189,8 +189,10 @@ ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists) {
         extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
         frameRoom_ = std::max(frameRoom_, right + section->frameRoom_ - contentSize_.cx);
     }
+    // The frame of a subreport cuts what stands out of it, whatever room a grid in another section takes.
     for (const auto& section : sections_) {
-        if (!section->isInColumns_) section->size_.cx = extent_.cx - section->position_.x;
+        if (!section->isInColumns_ && !traits.isSubreportPage)
+            section->size_.cx = extent_.cx - section->position_.x;
     }
     return LinesAndBoxesWalker(*this, workLists).walk(lines_, boxes_);
 }

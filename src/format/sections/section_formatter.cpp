@@ -108,7 +108,7 @@ ErrorNumber PFSectionFormatter::fillSlice() {
 FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectState* state) const {
     return {.cursor = cursor_,
             .environment = environment_,
-            .rightLimit = request_.room.cx,
+            .sheets = request_.sheets,
             .bottomLimit = request_.room.cy,
             .sliceOffset = carried_,
             .state = state,
@@ -238,7 +238,7 @@ void PFSectionFormatter::computeSize(bool isCut) {
         const RECT rect = object->getBorderRect();
         covered = {std::min(covered.left, rect.left), std::min(covered.top, rect.top),
                    std::max(covered.right, rect.right), std::max(covered.bottom, rect.bottom)};
-        if (object->isGridObject()) size.cx = std::max(size.cx, rect.right);
+        if (object->mayLeaveSheet()) size.cx = std::max(size.cx, rect.right);
         const LONG outside = rect.right - request_.width;
         if (outside > 0 && outside <= rect.width() - object->getBounds().width())
             section_->frameRoom_ = std::max(section_->frameRoom_, outside);

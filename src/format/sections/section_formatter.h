@@ -16,6 +16,7 @@ struct SectionRequest {
     // What the page or column still has, and the section's own width.
     SIZE room;
     LONG width = 0;
+    SheetRow sheets{};
     // Where the section goes on; none at its beginning.
     const ResumePoint* continuation = nullptr;
     bool atColumnTop = false;

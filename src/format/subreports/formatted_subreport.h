@@ -47,6 +47,7 @@ public:
     bool needsNewPage() const override { return needsNewPage_; }
     bool isVisible() const override { return hasContent_ && objectFormat().visible; }
     bool isDrillable() const override;
+    bool mayLeaveSheet() const override { return isWidened_; }
     bool hasContentOnPage() const override { return isPlaceholder() || page_; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
@@ -65,6 +66,8 @@ private:
     std::unique_ptr<PFFormattedPage> page_;
     bool hasContent_ = true;
     bool needsNewPage_ = false;
+    // By a grid that has no room in the designed width.
+    bool isWidened_ = false;
 };
 
 class PFFormattedOnDemandSubReportObject final : public PFFormattedSubReportObject {

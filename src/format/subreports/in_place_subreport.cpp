@@ -56,6 +56,17 @@ bool showsAnyObject(const PFFormattedPage& page) {
     });
 }
 
+LONG rightEdgeOfGrids(const PFFormattedPage& page) {
+    LONG edge = 0;
+    for (const auto& section : page.sections()) {
+        for (const auto& object : section->objects()) {
+            if (object->isGridObject())
+                edge = std::max(edge, section->position().x + object->getBorderRect().right);
+        }
+    }
+    return edge;
+}
+
 }  // namespace
 
 PFFormattedInPlaceSubReportObject::PFFormattedInPlaceSubReportObject(RDSubreportObject& object) noexcept
@@ -125,6 +136,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         .parameters = environment.parameters,
         .statusSink = environment.statusSink,
         .contentSize = {std::max<LONG>(content.width(), 0), room},
+        .sheets = {arguments.sheets.width, arguments.sheets.corner + content.left},
         .options = {.rawOutput = arguments.cursor.pageFlags.rawOutput},
         .countingOnly = environment.countingOnly && !hidesIfBlank,
         .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
@@ -140,7 +152,12 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     std::shared_ptr<PFPageFormatState> next = builder.takeNextState();
     if (hidesIfBlank)
         hasContent_ = page_ && source.getSelectedRecordCount() > 0 && (next || showsAnyObject(*page_));
-    if (!page_ || !hasContent_ || !grows) return errors::none;
+    if (!page_ || !hasContent_) return errors::none;
+    if (const LONG missing = rightEdgeOfGrids(*page_) - content.width(); missing > 0) {
+        setSize({getBounds().width() + missing, getBounds().height()});
+        isWidened_ = true;
+    }
+    if (!grows) return errors::none;
     if (!next) {
         setHeight(std::max(getBounds().height(), page_->computeBottom() + frame));
         return errors::none;
