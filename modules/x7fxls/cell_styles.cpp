@@ -19,17 +19,6 @@ constexpr WORD firstOwnNumberFormat = 164;
 // Likewise with fifteen styles and the usual format of cells.
 constexpr WORD usualCellStyle = 15;
 
-// Letters of the report must not become codes of the format.
-std::u16string literalIn(ExportText text) {
-    std::u16string escaped;
-    for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) escaped += {u'\\', unit};
-    return escaped;
-}
-
-TextView choose(std::initializer_list<TextView> choices, std::size_t index) {
-    return index < choices.size() ? choices.begin()[index] : TextView();
-}
-
 }  // namespace
 
 WORD CellStyles::colourNumberOf(COLORREF colour) {
@@ -119,42 +108,6 @@ void CellStyles::appendRecords(std::string& bytes) const {
     palette.word(paletteSize);
     for (std::size_t i = 0; i < paletteSize; ++i)
         palette.dword(i < colours_.values.size() ? colours_.values[i] : 0);
-}
-
-std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
-    std::u16string number = format.thousandsSeparators ? u"#,##" : u"";
-    number += format.useLeadingZero || format.decimalPlaces == 0 ? u'0' : u'#';
-    if (format.decimalPlaces > 0)
-        number += u'.' + std::u16string(std::min<std::size_t>(format.decimalPlaces, 10), u'0');
-    if (format.currencySymbolType != 0)
-        number.insert(format.currencyPosition <= 1 ? 0 : number.size(), literalIn(format.currencySymbol));
-    constexpr std::uint16_t trailingMinus = 2;
-    constexpr std::uint16_t bracketed = 3;
-    if (format.negativeType == trailingMinus) return number + u';' + number + u"\\-";
-    return format.negativeType == bracketed ? number + u";\\(" + number + u"\\)" : number;
-}
-
-std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
-    constexpr std::uint16_t ownForm = 2;
-    if (format.systemDefaultType != ownForm) return u"yyyy\\-mm\\-dd";
-    const TextView year = choose({u"yy", u"yyyy"}, format.yearType);
-    const TextView month = choose({u"m", u"mm", u"mmm", u"mmmm"}, format.monthType);
-    const TextView day = choose({u"d", u"dd"}, format.dayType);
-    const std::array<TextView, 3> orders[] = {{year, month, day}, {day, month, year}, {month, day, year}};
-    const ExportText separators[] = {nullptr, format.firstSeparator, format.secondSeparator};
-    std::u16string picture;
-    for (std::size_t i = 0; i < 3; ++i) {
-        const TextView part = orders[format.order % 3][i];
-        if (!part.empty()) picture.append(picture.empty() ? u"" : literalIn(separators[i])).append(part);
-    }
-    return picture;
-}
-
-std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
-    constexpr std::uint16_t twelveHours = 0;
-    constexpr std::uint16_t leftOut = 2;
-    return std::u16string(u"h:mm") + (format.secondType == leftOut ? u"" : u":ss") +
-           (format.timeBase == twelveHours ? u" AM/PM" : u"");
 }
 
 }  // namespace varnock::kit

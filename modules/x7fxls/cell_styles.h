@@ -64,9 +64,4 @@ private:
     Table<Style> styles_;
 };
 
-// What shows a value as the report does, as far as a spreadsheet can.
-std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
-std::u16string dateFormatOf(const ExportDateFormatRecord& format);
-std::u16string timeFormatOf(const ExportTimeFormatRecord& format);
-
 }  // namespace varnock::kit

@@ -8,6 +8,7 @@
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
 #include "platform/printing/device_settings.h"
+#include "x7fxls/value_formats.h"
 #include "x7fxls/workbook.h"
 
 namespace varnock::kit {
@@ -38,6 +39,16 @@ WORD paperCodeOf(const ExportReportRecord& report) {
     return 0;
 }
 
+// However the text ends its lines.
+void useLineFeeds(std::u16string& text) {
+    std::size_t length = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool isPair = text[i] == u'\r' && i + 1 < text.size() && text[i + 1] == u'\n';
+        if (!isPair) text[length++] = text[i] == u'\r' ? u'\n' : text[i];
+    }
+    text.resize(length);
+}
+
 class SheetJob final : public TableJob {
 public:
     SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
@@ -52,7 +63,8 @@ private:
         assignColumns(columns);
         for (const ExportObjectRecord* column : columns)
             middles_.push_back(std::int64_t{column->left} + column->width / 2);
-        workbook_.emplace(widthsOf(columns));
+        columnWidths_ = widthsOf(columns);
+        workbook_.emplace(columnWidths_);
     }
     // A page is as wide as the report; a cross-tab that is wider than everything else may take several.
     void end() override {
@@ -201,8 +213,8 @@ private:
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
         if (cell.text) {
-            std::erase(text_, u'\r');
-            look.wraps = text_.find(u'\n') != text_.npos;
+            useLineFeeds(text_);
+            look.wraps = text_.find(u'\n') != text_.npos || flowsInColumn(services, *cell.object, *look.font);
             workbook_->addText(text_, look);
         } else if (!cell.value) {
             workbook_->addBlank(look);
@@ -213,6 +225,18 @@ private:
             appendShown(text_, services.shown(*cell.field, cell.value));
             workbook_->addText(text_, look);
         }
+    }
+
+    // Whether the text takes several lines on paper and finds them as long here. A title that grows above a
+    // narrow column stays on its line, where there is room beside it.
+    bool flowsInColumn(const Services& services, const ExportObjectRecord& object,
+                       const ExportFontRecord& font) const {
+        const auto own = columnOf_.find(&object);
+        if (wanted_.useConstantColumnWidth || own == columnOf_.end() ||
+            columnWidths_[own->second] < object.width)
+            return false;
+        const ExportObjectFormatRecord& format = services.formatOf(object);
+        return format.rotation == 0 && (format.canGrow || object.height > font.sizeInTwips * 7 / 4);
     }
 
     // False for a value that has to be a text.
@@ -231,8 +255,7 @@ private:
             const auto [day, seconds] = momentOf(cell.valueType(), cell.value);
             if (wanted_.convertDateToString || (day ? *day - dayZero < 61 : !seconds)) return false;
             number = (day ? *day - dayZero : 0) + seconds.value_or(0) / 86400.0;
-            if (day) picture = dateFormatOf(*formats.date);
-            if (seconds) picture += (day ? u" " : u"") + timeFormatOf(*formats.time);
+            picture = momentFormatOf(cell.valueType(), {day, seconds}, formats);
         }
         look.numberFormat = picture;
         workbook_->addNumber(number, look);
@@ -250,6 +273,7 @@ private:
     // Cells of grids and subreports have none, and follow each other.
     std::unordered_map<const ExportObjectRecord*, std::size_t> columnOf_;
     std::u16string text_;
+    std::vector<LONG> columnWidths_;
     std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page
     // Of the present row.
     const ExportSectionRecord* section_ = nullptr;

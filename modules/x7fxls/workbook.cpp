@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <ranges>
 
 #include "platform/com/interface_object.h"
 #include "platform/storage/storage.h"
@@ -127,16 +126,10 @@ void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines) {
         rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
 }
 
-// As many as the text takes in its column, where each letter is about half as wide as high.
-std::int64_t Workbook::linesOf(TextView text, const CellLook& look) const {
-    if (!look.wraps) return 1;
-    const std::int64_t letter = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) / 2 : 100;
-    const std::int64_t room = std::max<std::int64_t>(
-        columnWidths_[std::min<std::size_t>(column_, columnWidths_.size() - 1)], letter);
-    std::int64_t lines = 0;
-    for (const auto line : std::views::split(text, u'\n'))
-        lines += 1 + std::max<std::int64_t>(std::ranges::ssize(line) * letter - 1, 0) / room;
-    return lines;
+LONG Workbook::roomInColumn() const {
+    // Spreadsheets keep the text away from the lines between cells.
+    constexpr LONG padding = 75;
+    return columnWidths_[std::min<std::size_t>(column_, columnWidths_.size() - 1)] - padding;
 }
 
 void Workbook::addNumber(double number, const CellLook& look) {
@@ -153,13 +146,17 @@ void Workbook::addBlank(const CellLook& look) {
 }
 
 void Workbook::addText(TextView text, const CellLook& look) {
-    makeRoomFor(look, linesOf(text, look));
+    std::u16string cut;
+    if (text.size() > longestCellText) {
+        cut = text.substr(0, longestCellText - 1);
+        if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
+        text = cut += u'…';
+    }
+    makeRoomFor(look, look.wraps ? lines_.count(text, look.font, roomInColumn()) : 1);
     if (text.size() <= longestOwnText) {
         return addCell(biff::textCell, look,
                        [&](BiffRecord& record) { record.word(text.size()).characters(text); });
     }
-    text = text.substr(0, longestCellText);
-    if ((text.back() & 0xFC00) == 0xD800) text.remove_suffix(1);
     addCell(biff::sharedStringCell, look, [&](BiffRecord& record) { record.dword(sharedStrings_.size()); });
     sharedStrings_.emplace_back(text);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kit/output.h"
+#include "x7fxls/cell_lines.h"
 #include "x7fxls/cell_styles.h"
 
 namespace varnock::kit {
@@ -30,6 +31,7 @@ public:
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
     void addTruth(bool truth, const CellLook& look);
+    // What is longer than a cell may be ends with "…".
     void addText(TextView text, const CellLook& look);
     void addBlank(const CellLook& look);
 
@@ -44,7 +46,7 @@ private:
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
-    std::int64_t linesOf(TextView text, const CellLook& look) const;
+    LONG roomInColumn() const;
     void makeRoomFor(const CellLook& look, std::int64_t lines);
     void endRow();
     void flushCells();
@@ -55,6 +57,7 @@ private:
 
     const std::vector<LONG> columnWidths_;
     CellStyles styles_;
+    CellLines lines_;
     std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record
     std::vector<Sheet> sheets_{1};
     WORD column_ = 0;

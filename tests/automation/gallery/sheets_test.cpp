@@ -1,4 +1,4 @@
-// A letter with lines beside an address and bands of colour, as a workbook and as separated values.
+// How letters, values and long texts look in a workbook, and a letter as separated values.
 #include "support/host_report.h"
 
 namespace varnock {
@@ -91,6 +91,77 @@ while at < len(data):
     crossTab.BackColor(0x00C0FF);
     EXPECT_THAT(read(),
                 testing::AllOf(testing::HasSubstr("any width"), testing::HasSubstr("\nFFC000|FFC000|")));
+}
+
+class SheetCells : public HostTest {
+protected:
+    SheetCells() { report.RecordSelectionFormula("{Orders.Id} = 10001"); }
+
+    // Beside the former one.
+    host::FieldObject add(const std::string& formula, int width = 1400) {
+        const std::string name = "F" + std::to_string(left_);
+        report.FormulaFields().Add(name, formula);
+        const auto made = sectionOf(report, "D").AddFieldObject("{@" + name + "}", left_, 0).Width(width);
+        left_ += width;
+        return made;
+    }
+    std::string read(const std::string& script) {
+        report.ExportOptions().ExcelUseConstantColumnWidth(false);
+        exportTo(report, folder.path("out"), host::qvEFTExcel97);
+        folder.write("reader.py", "import xlrd\nbook = xlrd.open_workbook('" + folder.path("out") +
+                                      "', formatting_info=True)\nsheet = book.sheet_by_index(0)\n" + script);
+        return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+    }
+
+    host::Report report = newReport({"Orders"});
+
+private:
+    int left_ = 0;
+};
+
+TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
+    add("-5").NegativeType(host::qvNotNegative);
+    add("0").ZeroValueString("-").NegativeType(host::qvBracketed);
+    for (const auto position :
+         {host::qvLeadingCurrencyInsideNegative, host::qvTrailingCurrencyOutsideNegative}) {
+        add("-5")
+            .CurrencySymbol("€")
+            .CurrencySymbolType(host::qvCSTFixedSymbol)
+            .CurrencyPositionType(position);
+    }
+    const std::string moment = "CDateTime(2025, 3, 7, 9, 5, 6)";
+    add(moment);
+    add(moment)
+        .DateOrder(host::qvDayMonthYear)
+        .DateFirstSeparator(".")
+        .DateSecondSeparator(".")
+        .TimeBase(host::qv24Hour);
+    EXPECT_EQ(read("for cell in sheet.row(0): "
+                   "print(cell.value, book.format_map[book.xf_list[cell.xf_index].format_key].format_str)"),
+              "-5.0 #,##0.00;#,##0.00\n"
+              "0.0 #,##0.00;\\(#,##0.00\\);\\-\n"
+              "-5.0 \\€#,##0.00;\\€\\-#,##0.00\n"
+              "-5.0 #,##0.00\\€\n"
+              "45723.378541666665 yyyy\\-mm\\-dd h:mm:ss AM/PM\n"
+              "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
+}
+
+TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
+    const auto title =
+        sectionOf(report, "PH").AddTextObject("A title that is wider than the first column", 0, 0);
+    title.Width(8000).ConditionFormula(host::qvEnableCanGrowConditionFormulaType, "True");
+    add("'Ann' + Chr(13) + 'Europe' + Chr(13) + Chr(10) + 'West'").Height(800);
+    // Two words have room beside each other.
+    add("Trim(ReplicateString('WOMAN ', 12))", 2000)
+        .ConditionFormula(host::qvEnableCanGrowConditionFormulaType, "True");
+    add("'This field is one line high'");
+    EXPECT_EQ(read(R"(
+for row in range(sheet.nrows):
+    print(sheet.rowinfo_map[row].height if row in sheet.rowinfo_map else 'usual height')
+    for cell in sheet.row(row):
+        if cell.value: print(repr(cell.value)[:19], book.xf_list[cell.xf_index].alignment.text_wrapped))"),
+              "usual height\n'A title that is wi 0\n"
+              "1500\n'Ann\\nEurope\\nWest' 1\n'WOMAN WOMAN WOMAN  1\n'This field is one  0\n");
 }
 
 }  // namespace

@@ -1,0 +1,25 @@
+// How many lines a text takes in a cell that breaks it between words.
+#pragma once
+
+#include <vector>
+
+#include "export/protocol/object_records.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock::kit {
+
+class CellLines {
+public:
+    // The room is in twips.
+    std::int64_t count(TextView text, const ExportFontRecord* font, LONG room);
+
+private:
+    void useFont(const ExportFontRecord* font);
+    std::int64_t countParagraph(TextView text, LONG room);
+
+    DeviceContextPtr screen_;
+    LOGFONTW font_;
+    std::vector<LONG> ends_;
+};
+
+}  // namespace varnock::kit

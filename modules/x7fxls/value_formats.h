@@ -1,0 +1,12 @@
+// What shows a value as the report does, as far as a spreadsheet can.
+#pragma once
+
+#include "kit/plain_values.h"
+
+namespace varnock::kit {
+
+std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
+// Of a value of that type with those parts. Dates without a form of their own are written as ISO does.
+std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats);
+
+}  // namespace varnock::kit
