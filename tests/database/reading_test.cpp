@@ -168,7 +168,7 @@ TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
 
     ASSERT_EQ(document->addCommand(u"cmd",
                                    uR"(SELECT "a"" FROM t; --?" AS a, '<{?One}>' AS b -- a comment; {?None}
-                                               FROM "t"";--x" WHERE "a"" FROM t; --?" IN {?Many} OR '{?One}' = '?';)"),
+                                               FROM "t"";--x" WHERE "a"" FROM t; --?" IN {?Many} OR "'{?One}" = '?';)"),
               errors::none)
         << lastErrorText();
     EXPECT_FALSE(document->fieldsOf().findParameterFieldByName(u"None"));

@@ -239,7 +239,10 @@ HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& tabl
         if (name.empty() || text.empty()) fail(u"A command needs a name and a text.", E_INVALIDARG);
         QETablePtr command = makeTable({QETableKind::command, {}, name, {}});
         command->commandText = text;
-        for (const CString& declared : declaredParameters(text)) {
+        // The text of an old query file comes before its logon.
+        const LinkPtr open = openLink();
+        const std::shared_ptr<const Dialect> dialect = open ? open->dialect() : std::make_shared<Dialect>();
+        for (const CString& declared : declaredParameters(text, *dialect)) {
             QEParameter& parameter = command->parameters.emplace_back();
             parameter.length = longestStringLength;
             parameter.name = declared;

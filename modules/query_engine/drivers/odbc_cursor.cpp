@@ -48,6 +48,10 @@ public:
                 return as(SQL_C_TYPE_TIME, SQL_TYPE_TIME, 8, &time_, sizeof time_);
             case QEValue::Kind::dateTime:
                 return as(SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, 19, &moment_, sizeof moment_);
+            case QEValue::Kind::null:
+                as(SQL_C_WCHAR, SQL_WVARCHAR, 0, u"", 0);
+                length_ = SQL_NULL_DATA;
+                return;
             default:
                 return as(SQL_C_WCHAR, SQL_WVARCHAR, value.text.size(), value.text.c_str(),
                           value.text.size() * sizeof(char16_t));

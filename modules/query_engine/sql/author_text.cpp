@@ -1,6 +1,5 @@
 #include "query_engine/sql/author_text.h"
 
-#include "database/engine/sql_tokens.h"
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -20,6 +19,10 @@ TextView markedName(TextView text) {
     return text.substr(parameterMark.size(), end - parameterMark.size());
 }
 
+[[noreturn]] void failAsNotClosed() {
+    fail(u"A literal, quoted name or comment in the SQL text isn't closed.");
+}
+
 class AuthorText {
 public:
     AuthorText(const Dialect& dialect, MarkReplacer replace)
@@ -32,7 +35,7 @@ public:
                 appendList(name, false);
                 text.remove_prefix(parameterMark.size() + name.size() + 1);
             } else {
-                const SqlToken token = firstSqlToken(text);
+                const SqlToken token = dialect_.firstToken(text);
                 appendToken(token);
                 text.remove_prefix(token.text.size());
             }
@@ -45,15 +48,17 @@ public:
 private:
     void appendToken(const SqlToken& token) {
         using Kind = SqlToken::Kind;
-        if (!token.isClosed) fail(u"A literal, quoted name or comment in the SQL text isn't closed.");
+        if (!token.isClosed) failAsNotClosed();
         // Comments that begin with "+" are hints for the server.
         if (token.kind == Kind::space || token.kind == Kind::lineComment ||
             (token.kind == Kind::blockComment && !token.text.starts_with(u"/*+"))) {
             if (!result_.empty() && !result_.text.ends_with(u' ')) result_.text += u' ';
         } else if (token.text == u";") {
             ended_ = true;
-        } else if (token.kind == Kind::literal && token.text.find(parameterMark) != TextView::npos) {
-            appendLiteral(token.text.substr(1, token.text.size() - 2));
+        } else if ((token.kind == Kind::literal || token.text.front() == u'"') &&
+                   token.text.find(parameterMark) != TextView::npos) {
+            // Many servers take what stands in double quotes for a text, too.
+            appendLiteral(token);
         } else {
             depth_ += (token.text == u"(") - (token.text == u")");
             if (depth_ < 0) fail(u"The parentheses of the SQL text don't pair up.");
@@ -75,7 +80,23 @@ private:
         previous_ = {};
     }
 
-    void appendLiteral(TextView content) {
+    // A part of a text in quotes, as a text of its own.
+    Sql partOfLiteral(const SqlToken& literal, TextView part) const {
+        CString text = part;
+        CString mark = literal.text.substr(0, 1);
+        if (literal.kind == SqlToken::Kind::quoted) {
+            text.replace(u"\"\"", u"\"");
+            text.replace(u"'", u"''");
+            mark = u"'";
+        }
+        text = mark + text + mark;
+        // A backslash before a parameter's mark would reach beyond the part.
+        if (dialect_.firstToken(text).text != text.view()) failAsNotClosed();
+        return text;
+    }
+
+    void appendLiteral(const SqlToken& literal) {
+        TextView content = literal.text.substr(1, literal.text.size() - 2);
         // N'...' only says that the literal is Unicode.
         if (isSameEngineName(previous_, u"N") && result_.text.ends_with(previous_)) result_.text.pop_back();
         if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
@@ -86,7 +107,7 @@ private:
         };
         while (!content.empty()) {
             const TextView before = content.substr(0, content.find(parameterMark));
-            if (!before.empty()) join(u"'" + Sql(before) + u"'");
+            if (!before.empty()) join(partOfLiteral(literal, before));
             content.remove_prefix(before.size());
             if (content.empty()) break;
             const TextView name = markedName(content);
@@ -119,10 +140,9 @@ const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const Q
     return found == arguments.end() || found->values.empty() ? null : found->values;
 }
 
-std::vector<CString> declaredParameters(TextView command) {
+std::vector<CString> declaredParameters(TextView command, const Dialect& dialect) {
     std::vector<CString> names;
-    const Dialect any;
-    AuthorText(any, [&](TextView name, bool) {
+    AuthorText(dialect, [&](TextView name, bool) {
         if (std::ranges::none_of(names, [&](const CString& known) { return isSameEngineName(known, name); }))
             names.emplace_back(name);
         return std::vector<Sql>{u"?"};
@@ -141,12 +161,11 @@ Sql expandCommand(const QETable& command, const QEArguments& arguments, const Di
     return AuthorText(dialect, replace).rewrite(command.commandText);
 }
 
-Sql checkedText(TextView text) {
+Sql checkedText(TextView text, const Dialect& dialect) {
     const auto refuse = [](TextView name, bool) -> std::vector<Sql> {
         fail(u"Only commands can have parameters such as " + inQuotes(name) + u".");
     };
-    const Dialect any;
-    return AuthorText(any, refuse).rewrite(text);
+    return AuthorText(dialect, refuse).rewrite(text);
 }
 
 }  // namespace varnock::engine

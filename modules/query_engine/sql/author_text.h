@@ -7,12 +7,12 @@
 namespace varnock::engine {
 
 // The names in its "{?Name}" marks, each once.
-std::vector<CString> declaredParameters(TextView command);
+std::vector<CString> declaredParameters(TextView command, const Dialect& dialect);
 // Each mark gives way to the values of its parameter.
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write);
 // For a text that has no parameters.
-Sql checkedText(TextView text);
+Sql checkedText(TextView text, const Dialect& dialect);
 
 // None stands for null.
 const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "database/engine/engine_query.h"
+#include "database/engine/sql_tokens.h"
 #include "query_engine/sql/statement.h"
 
 namespace varnock::engine {
@@ -36,6 +37,9 @@ public:
     virtual bool keepsOwnComparison() const { return false; }
     // Whether a command or procedure can stand where a table does.
     virtual bool nestsQueries() const { return false; }
+
+    // What an author's text, which isn't empty, begins with.
+    virtual SqlToken firstToken(TextView text) const { return firstSqlToken(text); }
 
     CString quoted(TextView name) const;
     virtual CString literal(const QEValue& value) const;

@@ -121,7 +121,7 @@ CString storedTableName(std::size_t place) {
 
 SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect) {
     write_ = [&dialect, form](const QEValue& value) -> Sql {
-        if (form == ValueForm::writtenOut || value.isNull()) return dialect.literal(value);
+        if (form == ValueForm::writtenOut) return dialect.literal(value);
         Sql mark = u"?";
         mark.values.push_back(value);
         return mark;
@@ -187,9 +187,9 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
 SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
                                   std::span<const CString> columnNames) const {
     const TermWriter termOf = [&](const QEOperand& operand) {
-        return Term{
-            operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
-            operand, !query.textRules || query.textRules->matchCase};
+        return Term{operand.expression ? u"(" + checkedText(operand.expression->text, dialect_) + u")"
+                                       : column(operand.column),
+                    operand, !query.textRules || query.textRules->matchCase};
     };
     const bool isGrouped =
         !query.groups.empty() || std::ranges::any_of(query.fields, [](const QEOperand& field) {
@@ -224,7 +224,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
     if (columns.empty()) columns = u"*";
     const QEHostClauses& host = query.hostClauses;
     if (host.orderBy) {
-        order = checkedText(*host.orderBy);
+        order = checkedText(*host.orderBy, dialect_);
     } else if (dialect_.isExact()) {
         for (const QESortKey& sort : query.sorts) {
             const Sql key = dialect_.key(termOf(sort.operand));
@@ -234,9 +234,9 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
         }
     }
 
-    const Sql tables = host.from ? checkedText(*host.from) : from(query, fromCopies);
+    const Sql tables = host.from ? checkedText(*host.from, dialect_) : from(query, fromCopies);
     Sql where = writeFilter(query.selection, dialect_, termOf, write_).value_or(Sql());
-    if (const Sql own = host.where ? checkedText(*host.where) : Sql(); !own.empty())
+    if (const Sql own = host.where ? checkedText(*host.where, dialect_) : Sql(); !own.empty())
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
     SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
@@ -260,8 +260,8 @@ Sql SqlWriter::describe(const QEExpression& expression) const {
     QEQuery query;
     query.tables = expression.tables;
     const Sql tables = from(query, false);
-    return u"SELECT (" + checkedText(expression.text) + u")" + (tables.empty() ? Sql() : u" FROM " + tables) +
-           dialect_.withoutRows();
+    return u"SELECT (" + checkedText(expression.text, dialect_) + u")" +
+           (tables.empty() ? Sql() : u" FROM " + tables) + dialect_.withoutRows();
 }
 
 }  // namespace varnock::engine

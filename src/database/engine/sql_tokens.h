@@ -16,6 +16,24 @@ struct SqlToken {
     bool isClosed = true;
 };
 
+// What the text has between the mark at `opening` and its next. The mark may stand twice for itself, or
+// behind a backslash.
+inline SqlToken quotedSqlToken(SqlToken::Kind kind, TextView text, std::size_t opening,
+                               bool backslashes) noexcept {
+    const char16_t mark = text[opening];
+    for (std::size_t i = opening + 1; i < text.size(); ++i) {
+        const bool isMark = text[i] == mark;
+        if (isMark && (i + 1 == text.size() || text[i + 1] != mark)) return {kind, text.substr(0, i + 1)};
+        if (isMark || (backslashes && text[i] == u'\\')) ++i;
+    }
+    return {kind, text, false};
+}
+
+// A comment that ends with its line.
+inline SqlToken lineCommentToken(TextView text) noexcept {
+    return {SqlToken::Kind::lineComment, text.substr(0, text.find_first_of(u"\r\n"))};
+}
+
 // The token that the text, which isn't empty, begins with.
 inline SqlToken firstSqlToken(TextView text) noexcept {
     using Kind = SqlToken::Kind;
@@ -23,17 +41,6 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
         const std::size_t end = text.find(closing, from);
         return end == TextView::npos ? SqlToken{kind, text, false}
                                      : SqlToken{kind, text.substr(0, end + closing.size())};
-    };
-    // The mark may stand twice for itself, or behind a backslash.
-    const auto quotedBy = [&](Kind kind, std::size_t opening, bool backslashes) {
-        const char16_t mark = text[opening];
-        for (std::size_t i = opening + 1; i < text.size(); ++i) {
-            const bool isMark = text[i] == mark;
-            if (isMark && (i + 1 == text.size() || text[i + 1] != mark))
-                return SqlToken{kind, text.substr(0, i + 1)};
-            if (isMark || (backslashes && text[i] == u'\\')) ++i;
-        }
-        return SqlToken{kind, text, false};
     };
     const auto isInWord = [](char16_t c) { return isAlphaOrDigitChar(c) || c == u'_'; };
     const auto endOfRun = [&](std::size_t from, auto belongs) {
@@ -44,10 +51,11 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     const char16_t first = text.front();
     if (first <= u' ')
         return {Kind::space, text.substr(0, endOfRun(0, [](char16_t c) { return c <= u' '; }))};
-    if (first == u'\'') return quotedBy(Kind::literal, 0, false);
-    if (first == u'"' || first == u'`') return quotedBy(Kind::quoted, 0, false);
-    if (text.starts_with(u"E'") || text.starts_with(u"e'")) return quotedBy(Kind::quoted, 1, true);
-    if (text.starts_with(u"--")) return {Kind::lineComment, text.substr(0, text.find_first_of(u"\r\n"))};
+    if (first == u'\'') return quotedSqlToken(Kind::literal, text, 0, false);
+    if (first == u'"' || first == u'`') return quotedSqlToken(Kind::quoted, text, 0, false);
+    if (text.starts_with(u"E'") || text.starts_with(u"e'"))
+        return quotedSqlToken(Kind::quoted, text, 1, true);
+    if (text.starts_with(u"--")) return lineCommentToken(text);
     if (text.starts_with(u"/*")) return endingWith(Kind::blockComment, u"*/", 2);
     if (first == u'[') {
         // A name, unless it is what PostgreSQL writes between brackets.
