@@ -1,9 +1,10 @@
-// Real databases for tests: a SQLite file, and a PostgreSQL cluster of the test's own. What can't be started
-// or run throws, and so fails the test.
+// Real databases for tests: a SQLite file, and servers of the test's own: PostgreSQL and MariaDB. What can't
+// be started or run throws, and so fails the test.
 #pragma once
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 
@@ -112,10 +113,62 @@ private:
     std::string asOwner_;
 };
 
-// One for all tests of a program, started by the first that asks.
+// It listens on a socket in a folder of its own, and takes about three seconds to start.
+class MariaDbServer {
+public:
+    static constexpr const char* database = "shop";
+    static constexpr const char* user = "reporter";
+    static constexpr const char* password = "pass word";
+
+    MariaDbServer() {
+        // The server refuses to run as root.
+        if (geteuid() == 0) {
+            runShell("chown -R mysql " + folder_.path());
+            asOwner_ = "runuser -u mysql -- ";
+        }
+        // Without that engine it starts in half the time.
+        const std::string options =
+            " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
+            folder_.path("data");
+        runShell(asOwner_ + "mariadb-install-db --skip-test-db" + options);
+        runShell(asOwner_ + "mariadbd" + options + " --skip-networking --socket=" + socket() +
+                 " --pid-file=" + folder_.path("pid") + " >" + folder_.path("log") + " 2>&1 &");
+        for (int attempt = 0; access(socket().c_str(), F_OK) != 0; ++attempt) {
+            if (attempt == 300) throw std::runtime_error("MariaDB doesn't start: " + folder_.read("log"));
+            usleep(100'000);
+        }
+        run("CREATE USER " + std::string(user) + " IDENTIFIED BY '" + password + "'; GRANT ALL ON *.* TO " +
+            user);
+    }
+    ~MariaDbServer() {
+        runShell("pid=$(cat " + folder_.path("pid") + "); kill $pid; tail --pid=$pid -f /dev/null");
+    }
+
+    std::string socket() const { return folder_.path("socket"); }
+
+    // As runSqlite.
+    std::string run(const std::string& statements) const {
+        folder_.write("script.sql", statements);
+        std::string rows =
+            runShell(asOwner_ + "mariadb --no-defaults --default-character-set=utf8mb4 -NB -S " + socket() +
+                     " < " + folder_.path("script.sql"));
+        std::ranges::replace(rows, '\t', '|');
+        return rows;
+    }
+
+private:
+    TempFolder folder_;
+    std::string asOwner_;
+};
+
+// One of each for all tests of a program, started by the first that asks.
 inline const PostgresCluster& sharedPostgresCluster() {
     static const PostgresCluster cluster;
     return cluster;
+}
+inline const MariaDbServer& sharedMariaDbServer() {
+    static const MariaDbServer server;
+    return server;
 }
 
 }  // namespace varnock

@@ -1,6 +1,7 @@
 #include "query_engine/drivers/odbc_cursor.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstring>
 
 #include "platform/text/code_page.h"
@@ -93,6 +94,47 @@ void takeOdbcDecimal(std::string_view digits, QEValue& value) {
         value.kind = QEValue::Kind::real;
 }
 
+// The decimal that 32 bits stand for: 19.99, not 19.9899997711182.
+double decimalOfSingle(double value) {
+    const auto single = static_cast<float>(value);
+    // Some drivers give the decimal.
+    if (single != value) return value;
+    char text[32];
+    std::from_chars(text, std::to_chars(text, std::end(text), single).ptr, value);
+    return value;
+}
+
+void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
+    constexpr double greatestExact = 1e15;
+    const bool isWhole = sqlType == SQL_TINYINT || sqlType == SQL_SMALLINT || sqlType == SQL_INTEGER;
+    if (isWhole && std::abs(number) < greatestExact) {
+        value.kind = QEValue::Kind::integer;
+        value.integer = static_cast<std::int64_t>(number);
+    } else {
+        value.kind = QEValue::Kind::real;
+        value.real = sqlType == SQL_REAL ? decimalOfSingle(number) : number;
+    }
+}
+
+// Wherever its clock stands.
+bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
+    if (at.seconds != 0) return false;
+    const std::chrono::year_month_day day{std::chrono::year(at.year),
+                                          std::chrono::month(static_cast<unsigned>(at.month)),
+                                          std::chrono::day(static_cast<unsigned>(at.day))};
+    return std::chrono::abs(std::chrono::sys_days(day) - today) <= std::chrono::days(1);
+}
+
+// Null for what no calendar of a report has.
+void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
+    const std::chrono::year_month_day day{std::chrono::year(at.year), std::chrono::month(at.month),
+                                          std::chrono::day(at.day)};
+    const bool isKnown = at.year != 0 && at.year <= 9999 && day.ok();
+    value.kind = isKnown ? QEValue::Kind::dateTime : QEValue::Kind::null;
+    value.moment = {at.year, at.month, at.day, (at.hour * 60 + at.minute) * 60 + at.second,
+                    static_cast<int>(at.fraction / 1'000'000)};
+}
+
 }  // namespace
 
 void prepareOdbc(const OdbcHandle& statement, const std::u16string& text) {
@@ -131,7 +173,10 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
 
 OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
                              const OdbcServerCursor* cursor)
-    : statement_(statement), canReadAgain_(canReadAgain), cursor_(cursor) {
+    : statement_(statement),
+      canReadAgain_(canReadAgain),
+      guessesMoments_(canReadAgain && statement.session().driver->guessesMoments()),
+      cursor_(cursor) {
     const std::vector<OdbcColumn> described = describeOdbcResult(statement);
     for (std::size_t target = 0; target < request.columns.size(); ++target) {
         const CString& name = request.columns[target].name;
@@ -139,8 +184,9 @@ OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request
                                ? std::ranges::find(described, name, &OdbcColumn::name) - described.begin()
                                : static_cast<std::ptrdiff_t>(target);
         if (place >= std::ssize(described)) failForColumn(u"The result has no column " + inQuotes(name));
-        columns_.push_back({static_cast<SQLUSMALLINT>(place + 1), target});
-        chooseForm(described[static_cast<std::size_t>(place)], columns_.back());
+        const OdbcColumn& found = described[static_cast<std::size_t>(place)];
+        columns_.push_back({static_cast<SQLUSMALLINT>(place + 1), target, found.sqlType});
+        chooseForm(found, columns_.back());
     }
     // Some drivers give values only from left to right.
     std::ranges::sort(columns_, {}, &Column::number);
@@ -155,9 +201,10 @@ OdbcRowReader::~OdbcRowReader() {
     SQLSetStmtAttrW(statement_, SQL_ATTR_ROWS_FETCHED_PTR, nullptr, 0);
 }
 
-void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
+void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) const {
     constexpr std::size_t longestBounded = 1000;
     constexpr std::size_t usualWidth = 1024;
+    constexpr std::size_t longestTime = 32;
     const auto choose = [&](SQLSMALLINT cType, std::size_t width) {
         column.cType = cType;
         column.width = width;
@@ -168,7 +215,9 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
         case SQL_TINYINT:
         case SQL_SMALLINT:
         case SQL_INTEGER:
-            return choose(SQL_C_SBIGINT, sizeof(std::int64_t));
+            // Not as integers of 32 bits: without a word, some drivers cut off what is greater.
+            return choose(statement_.session().driver->hasWideIntegers() ? SQL_C_SBIGINT : SQL_C_DOUBLE,
+                          sizeof(std::int64_t));
         case SQL_REAL:
         case SQL_FLOAT:
         case SQL_DOUBLE:
@@ -179,6 +228,8 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
         case SQL_DECIMAL:
             return choose(SQL_C_CHAR, 136);
         case SQL_TYPE_TIME:
+            if (statement_.session().driver->keepsDurations())
+                return choose(SQL_C_WCHAR, longestTime * sizeof(char16_t));
             return choose(SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT));
         case SQL_TYPE_DATE:
         case SQL_TYPE_TIMESTAMP:
@@ -198,7 +249,7 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
     }
 }
 
-void OdbcRowReader::bindBlock() {
+bool OdbcRowReader::bindBlock() {
     constexpr std::size_t blockBytes = 256 * 1024;
     std::size_t rowBytes = 0;
     for (const Column& column : columns_) rowBytes += column.width + sizeof(SQLLEN);
@@ -206,9 +257,14 @@ void OdbcRowReader::bindBlock() {
     const std::size_t rows = std::clamp<std::size_t>(blockBytes / rowBytes, 8, 1000) / 8 * 8;
     block_ = std::make_unique_for_overwrite<BYTE[]>(rows * rowBytes);
     statuses_.resize(rows);
-    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(rows), 0));
-    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_STATUS_PTR, statuses_.data(), 0));
-    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROWS_FETCHED_PTR, &rowsInBlock_, 0));
+    const auto accepts = [&](SQLINTEGER attribute, SQLPOINTER value) {
+        return SQL_SUCCEEDED(SQLSetStmtAttrW(statement_, attribute, value, 0));
+    };
+    if (!accepts(SQL_ATTR_ROW_STATUS_PTR, statuses_.data()) ||
+        !accepts(SQL_ATTR_ROWS_FETCHED_PTR, &rowsInBlock_) ||
+        !accepts(SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(rows))) {
+        return false;
+    }
     BYTE* place = block_.get();
     for (Column& column : columns_) {
         column.lengths = reinterpret_cast<SQLLEN*>(place);
@@ -217,6 +273,7 @@ void OdbcRowReader::bindBlock() {
         statement_.check(SQLBindCol(statement_, column.number, column.cType, column.values,
                                     static_cast<SQLLEN>(column.width), column.lengths));
     }
+    return true;
 }
 
 bool OdbcRowReader::advance() {
@@ -234,15 +291,17 @@ bool OdbcRowReader::advance() {
 }
 
 bool OdbcRowReader::fetch(std::span<QEValue> row) {
+    if (usesBlocks_ && !block_) usesBlocks_ = bindBlock();
     if (!usesBlocks_) {
         if (!advance()) return false;
         for (const Column& column : columns_) readWhole(column, row[column.target]);
         return true;
     }
     if (nextRow_ >= rowsInBlock_) {
-        if (!block_) bindBlock();
         nextRow_ = 0;
-        if (!advance() || rowsInBlock_ == 0) return false;
+        if (!advance()) return false;
+        if (rowsInBlock_ == 0) fail(u"The ODBC driver doesn't tell how many rows it gives.");
+        today_ = std::chrono::floor<std::chrono::days>(std::chrono::system_clock::now());
         if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0)
             statement_.check(SQL_ERROR);
     }
@@ -250,21 +309,28 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
     for (const Column& column : columns_) {
         QEValue& value = row[column.target];
         const SQLLEN length = column.lengths[index];
+        const BYTE* const place = column.values + index * column.width;
         const std::size_t size = hasOwnLength(column.cType) ? static_cast<std::size_t>(length) : column.width;
         if (length == SQL_NULL_DATA) {
             value.kind = QEValue::Kind::null;
         } else if (size <= column.width - closingBytesOf(column.cType)) {
-            takeValue(column.cType, {column.values + index * column.width, size}, value);
+            takeValue(column, {place, size}, value);
+            if (guessesMoments_ && value.kind == QEValue::Kind::dateTime &&
+                isMidnightAbout(today_, value.moment))
+                readAgain(column, index, SQL_C_WCHAR, value);
+        } else if (!canReadAgain_) {
+            takeBeginning(column, {place, column.width}, value);
         } else {
-            if (!canReadAgain_)
-                fail(
-                    u"The ODBC driver gives a value that is longer than it said. Cast the column to a long "
-                    u"type.");
-            statement_.check(SQLSetPos(statement_, index + 1, SQL_POSITION, SQL_LOCK_NO_CHANGE));
-            readWhole(column, value);
+            readAgain(column, index, column.cType, value);
         }
     }
     return true;
+}
+
+void OdbcRowReader::readAgain(Column column, SQLULEN index, SQLSMALLINT cType, QEValue& value) {
+    statement_.check(SQLSetPos(statement_, index + 1, SQL_POSITION, SQL_LOCK_NO_CHANGE));
+    column.cType = cType;
+    readWhole(column, value);
 }
 
 void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
@@ -289,11 +355,19 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         // No report reads more of a text.
         hasMore = announced > partBytes && (column.cType != SQL_C_WCHAR || size < longestStringLength);
     }
-    takeValue(column.cType, {longValue_.data(), size}, value);
+    takeValue(column, {longValue_.data(), size}, value);
 }
 
-void OdbcRowReader::takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QEValue& value) {
-    switch (cType) {
+// Of a value that is longer than its column was declared. That of a number would be another number.
+void OdbcRowReader::takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
+    value.kind = QEValue::Kind::null;
+    if (column.cType != SQL_C_WCHAR) return;
+    takeValue(column, bytes.first(bytes.size() - sizeof(char16_t)), value);
+    value.text.resize(std::min(value.text.find(u'\0'), value.text.size()));
+}
+
+void OdbcRowReader::takeValue(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
+    switch (column.cType) {
         case SQL_C_BIT:
             value.kind = QEValue::Kind::boolean;
             value.integer = bytes[0] != 0;
@@ -303,9 +377,7 @@ void OdbcRowReader::takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QE
             value.integer = valueAt<std::int64_t>(bytes);
             return;
         case SQL_C_DOUBLE:
-            value.kind = QEValue::Kind::real;
-            value.real = valueAt<double>(bytes);
-            return;
+            return takeOdbcNumber(valueAt<double>(bytes), column.sqlType, value);
         case SQL_C_CHAR:
             return takeOdbcDecimal({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, value);
         case SQL_C_TYPE_TIME: {
@@ -315,13 +387,8 @@ void OdbcRowReader::takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QE
             value.moment = {.seconds = std::min((time.hour * 60 + time.minute) * 60 + time.second, 86399)};
             return;
         }
-        case SQL_C_TYPE_TIMESTAMP: {
-            const auto at = valueAt<SQL_TIMESTAMP_STRUCT>(bytes);
-            value.kind = QEValue::Kind::dateTime;
-            value.moment = {at.year, at.month, at.day, (at.hour * 60 + at.minute) * 60 + at.second,
-                            static_cast<int>(at.fraction / 1'000'000)};
-            return;
-        }
+        case SQL_C_TYPE_TIMESTAMP:
+            return takeOdbcMoment(valueAt<SQL_TIMESTAMP_STRUCT>(bytes), value);
         case SQL_C_BINARY:
             value.kind = QEValue::Kind::bytes;
             return value.bytes.assign(bytes.begin(), bytes.end());

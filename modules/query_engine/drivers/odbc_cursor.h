@@ -34,6 +34,7 @@ private:
     struct Column {
         SQLUSMALLINT number;
         std::size_t target;  // in the row
+        SQLSMALLINT sqlType;
         SQLSMALLINT cType = SQL_C_WCHAR;
         std::size_t width = 0;  // bytes of its place, for each row
         bool isBounded = true;
@@ -41,16 +42,20 @@ private:
         SQLLEN* lengths = nullptr;
     };
 
-    static void chooseForm(const OdbcColumn& described, Column& column);
-    static void takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QEValue& value);
-    void bindBlock();
+    void chooseForm(const OdbcColumn& described, Column& column) const;
+    static void takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value);
+    static void takeValue(const Column& column, std::span<const BYTE> bytes, QEValue& value);
+    // False for a driver that knows no blocks.
+    bool bindBlock();
     // To the next block of rows, or the next row.
     bool advance();
+    void readAgain(Column column, SQLULEN index, SQLSMALLINT cType, QEValue& value);
     void readWhole(const Column& column, QEValue& value);
 
     const OdbcHandle& statement_;
     std::vector<Column> columns_;
     bool canReadAgain_;
+    const bool guessesMoments_;
     const OdbcServerCursor* cursor_;
     std::size_t rowsOfPart_ = 0;
     bool usesBlocks_ = false;
@@ -58,6 +63,7 @@ private:
     std::vector<SQLUSMALLINT> statuses_;
     SQLULEN rowsInBlock_ = 0;
     SQLULEN nextRow_ = 0;
+    std::chrono::sys_days today_;  // when the block came
     std::vector<BYTE> longValue_;
 };
 

@@ -21,8 +21,8 @@ void OdbcDriver::correct(QEField& field, std::uint64_t) const {
 
 const OdbcDriver& odbcDriverNamed(const CString& name) {
     static const OdbcDriver unknown;
-    const bool isPostgres = name == u"PostgreSQL" || name.findNoCase(u"psqlodbc") >= 0;
-    return isPostgres ? postgresOdbcDriver() : unknown;
+    if (name == u"PostgreSQL" || name.findNoCase(u"psqlodbc") >= 0) return postgresOdbcDriver();
+    return name == u"MySQL" || name == u"MariaDB" ? mySqlOdbcDriver() : unknown;
 }
 
 }  // namespace varnock::engine

@@ -27,6 +27,15 @@ public:
     virtual TextView probe() const { return {}; }
     // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.
     virtual bool holdsAllRows() const { return false; }
+    // Whether the rest of a long value can be read out of a block of rows. Many drivers claim it that can't.
+    virtual bool readsAgain() const { return false; }
+    // Whether it knows integers of 64 bits.
+    virtual bool hasWideIntegers() const { return false; }
+    // Whether a moment that the driver can't read comes as the beginning of the current day. Its text then
+    // has no date.
+    virtual bool guessesMoments() const { return false; }
+    // Whether a time may be a duration, of which only a text tells whether it fits into a day.
+    virtual bool keepsDurations() const { return false; }
 
     virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
                                                    const Ask& ask) const;
@@ -41,5 +50,6 @@ public:
 // By the name of the driver's file or of the server's system.
 const OdbcDriver& odbcDriverNamed(const CString& name);
 const OdbcDriver& postgresOdbcDriver();
+const OdbcDriver& mySqlOdbcDriver();
 
 }  // namespace varnock::engine

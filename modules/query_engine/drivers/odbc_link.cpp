@@ -58,7 +58,8 @@ QEField fieldOfOdbcType(SQLLEN sqlType, std::uint64_t size, bool isUnsigned) {
 
 // Places in the results of ODBC's catalogue functions.
 namespace catalogue_column {
-constexpr std::size_t schema = 1, name = 2, tableType = 3, tableRemarks = 4, procedureRemarks = 6;
+constexpr std::size_t catalogue = 0, schema = 1, name = 2, tableType = 3, tableRemarks = 4,
+                      procedureRemarks = 6;
 constexpr std::size_t parameterName = 3, parameterKind = 4, sqlType = 5, typeName = 6, size = 7;
 }  // namespace catalogue_column
 
@@ -72,8 +73,8 @@ std::int64_t numberInCatalogue(const CatalogueRow& row, std::size_t column) {
     return row[column].kind == QEValue::Kind::integer ? row[column].integer : 0;
 }
 
-SQLWCHAR* patternOrNone(const CString& pattern) {
-    return pattern.empty() ? nullptr : odbcText(pattern.c_str());
+SQLWCHAR* textOrNone(const CString& text) {
+    return text.empty() ? nullptr : odbcText(text.c_str());
 }
 
 // Servers keep names that weren't quoted in small letters, or in capitals.
@@ -94,6 +95,9 @@ std::vector<std::pair<CString, CString>> spellingsOf(TextView schema, TextView n
     return spellings;
 }
 
+// What stands before a table's name in a statement.
+enum class Owner { none, schema, catalogue };
+
 QETableKind kindOfOdbcTable(const CString& type) {
     if (type.findNoCase(u"VIEW") >= 0) return QETableKind::view;
     if (type == u"SYSTEM TABLE") return QETableKind::systemTable;
@@ -108,7 +112,7 @@ public:
 
     std::shared_ptr<const Dialect> dialect() override;
     bool isThere() const override { return connection_.session().isAlive(); }
-    std::vector<CatalogueEntry> listTables() override { return tablesLike({}, u"%"); }
+    std::vector<CatalogueEntry> listTables() override;
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
@@ -118,22 +122,27 @@ private:
     class Rows;
 
     CString information(SQLUSMALLINT item) const;
+    Owner chooseOwner() const;
     // Null for no rows.
     QEValue firstValue(const Sql& statement);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
-    // An empty pattern for the schema leaves it to the driver.
-    std::vector<CatalogueEntry> tablesLike(const CString& schema, const CString& pattern) const;
-    std::vector<CatalogueEntry> proceduresLike(const CString& schema, const CString& pattern) const;
+    // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.
+    std::vector<CatalogueEntry> tablesLike(const CString& owner, const CString& pattern) const;
+    std::vector<CatalogueEntry> proceduresLike(const CString& owner, const CString& pattern) const;
     CString patternFor(TextView name) const;
-    CatalogueEntry chooseBySchema(const std::vector<CatalogueEntry>& candidates);
+    CatalogueEntry chooseByOwner(const std::vector<CatalogueEntry>& candidates);
+    // As statements name it.
+    CatalogueEntry named(CatalogueEntry entry) const;
     QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
     const OdbcDriver& driver() const noexcept { return *connection_.session().driver; }
 
     const OdbcHandle environment_ = createOdbcEnvironment();
     const OdbcHandle connection_;
     IdleStatements<OdbcHandle> idle_;
-    bool canReadAgain_ = false;
+    const Owner owner_ = chooseOwner();
+    // Where that is a catalogue.
+    const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
     std::mutex dialectLock_;
     CString dialectLanguage_;
@@ -155,7 +164,7 @@ public:
         canceller_.emplace(stop_, Cancel{statement_});
         unlessCancelled([&] {
             executeOdbc(statement_, request.statement.values);
-            reader_.emplace(statement_, request, link_->canReadAgain_, cursor_ ? &*cursor_ : nullptr);
+            reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
         });
     }
     ~Rows() override {
@@ -198,10 +207,6 @@ private:
 };
 
 OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(environment_, settings)) {
-    constexpr SQLUINTEGER readingAgain = SQL_GD_ANY_COLUMN | SQL_GD_BLOCK | SQL_GD_BOUND;
-    SQLUINTEGER abilities = 0;
-    SQLGetInfoW(connection_, SQL_GETDATA_EXTENSIONS, &abilities, sizeof abilities, nullptr);
-    canReadAgain_ = (abilities & readingAgain) == readingAgain;
     connection_.session().driver = &odbcDriverNamed(information(SQL_DBMS_NAME));
 }
 
@@ -209,6 +214,20 @@ CString OdbcLink::information(SQLUSMALLINT item) const {
     return answeredText(connection_, [&](char16_t* text, SQLSMALLINT bytes) {
         return SQLGetInfoW(connection_, item, text, bytes, nullptr);
     });
+}
+
+Owner OdbcLink::chooseOwner() const {
+    const auto servesStatements = [&](SQLUSMALLINT item, SQLUINTEGER bit) {
+        SQLUINTEGER usage = 0;
+        SQLGetInfoW(connection_, item, &usage, sizeof usage, nullptr);
+        return (usage & bit) != 0;
+    };
+    if (servesStatements(SQL_SCHEMA_USAGE, SQL_SU_DML_STATEMENTS)) return Owner::schema;
+    if (!servesStatements(SQL_CATALOG_USAGE, SQL_CU_DML_STATEMENTS)) return Owner::none;
+    SQLUSMALLINT place = 0;
+    SQLGetInfoW(connection_, SQL_CATALOG_LOCATION, &place, sizeof place, nullptr);
+    const bool standsAsSchemasDo = place == SQL_CL_START && information(SQL_CATALOG_NAME_SEPARATOR) == u".";
+    return standsAsSchemasDo ? Owner::catalogue : Owner::none;
 }
 
 std::shared_ptr<const Dialect> OdbcLink::dialect() {
@@ -244,35 +263,39 @@ std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) 
     return rows;
 }
 
-std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& schema, const CString& pattern) const {
+std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& owner, const CString& pattern) const {
     namespace column = catalogue_column;
+    const bool isCatalogue = owner_ == Owner::catalogue;
+    const CString schema = isCatalogue ? CString() : patternFor(owner);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLTablesW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS, odbcText(pattern.c_str()),
-                          SQL_NTS, nullptr, 0);
+        return SQLTablesW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS, textOrNone(schema),
+                          SQL_NTS, odbcText(pattern.c_str()), SQL_NTS, nullptr, 0);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::tableRemarks + 1, call)) {
         entries.push_back({kindOfOdbcTable(textInCatalogue(row, column::tableType)),
-                           textInCatalogue(row, column::schema), textInCatalogue(row, column::name),
-                           textInCatalogue(row, column::tableRemarks)});
+                           textInCatalogue(row, isCatalogue ? column::catalogue : column::schema),
+                           textInCatalogue(row, column::name), textInCatalogue(row, column::tableRemarks)});
     }
     return entries;
 }
 
-std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& schema, const CString& pattern) const {
+std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& owner, const CString& pattern) const {
     namespace column = catalogue_column;
     if (information(SQL_PROCEDURES) != u"Y") return {};
+    const bool isCatalogue = owner_ == Owner::catalogue;
+    const CString schema = isCatalogue ? CString() : patternFor(owner);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProceduresW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS,
-                              odbcText(pattern.c_str()), SQL_NTS);
+        return SQLProceduresW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS,
+                              textOrNone(schema), SQL_NTS, odbcText(pattern.c_str()), SQL_NTS);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::procedureRemarks + 1, call)) {
         // Some servers put ";1" behind the name.
         const CString name = textInCatalogue(row, column::name);
-        entries.push_back({QETableKind::procedure, textInCatalogue(row, column::schema),
-                           name.view().substr(0, name.view().rfind(u';')),
-                           textInCatalogue(row, column::procedureRemarks)});
+        entries.push_back(
+            {QETableKind::procedure, textInCatalogue(row, isCatalogue ? column::catalogue : column::schema),
+             name.view().substr(0, name.view().rfind(u';')), textInCatalogue(row, column::procedureRemarks)});
     }
     return entries;
 }
@@ -287,30 +310,46 @@ CString OdbcLink::patternFor(TextView name) const {
     return pattern;
 }
 
+std::vector<CatalogueEntry> OdbcLink::listTables() {
+    std::vector<CatalogueEntry> entries = tablesLike(ownCatalogue_, u"%");
+    // In a pattern "_" stands for any letter.
+    std::erase_if(entries, [&](const CatalogueEntry& entry) {
+        return !ownCatalogue_.empty() && entry.schema != ownCatalogue_;
+    });
+    std::ranges::transform(entries, entries.begin(), [&](CatalogueEntry& entry) { return named(entry); });
+    return entries;
+}
+
 std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
+    const CString owner = schema.empty() ? ownCatalogue_ : CString(schema);
     for (const auto search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
-        for (const auto& [schemaSpelling, nameSpelling] : spellingsOf(schema, name)) {
-            std::vector<CatalogueEntry> found =
-                (this->*search)(patternFor(schemaSpelling), patternFor(nameSpelling));
+        for (const auto& [ownerSpelling, nameSpelling] : spellingsOf(owner, name)) {
+            std::vector<CatalogueEntry> found = (this->*search)(ownerSpelling, patternFor(nameSpelling));
             std::erase_if(found, [&](const CatalogueEntry& entry) {
                 return !isSameEngineName(entry.name, name) ||
-                       (!schema.empty() && !isSameEngineName(entry.schema, schema));
+                       (!owner.empty() && !isSameEngineName(entry.schema, owner));
             });
             if (found.empty()) continue;
-            const CatalogueEntry chosen = chooseBySchema(found);
+            // Some servers look for any spelling, but tell them apart.
+            for (const auto& [part, wanted] : {std::pair(&CatalogueEntry::schema, owner),
+                                               std::pair(&CatalogueEntry::name, CString(name))}) {
+                if (std::ranges::count(found, wanted, part) > 0)
+                    std::erase_if(found, [&](const CatalogueEntry& entry) { return entry.*part != wanted; });
+            }
+            const CatalogueEntry chosen = chooseByOwner(found);
             // The catalogue would list the parameters of them all as those of one.
             if (driver().hasOverloads() &&
                 std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
                 fail(u"Several functions have the name " + inQuotes(chosen.name) +
                      u". Add a command that calls the one that is meant.");
             }
-            return chosen;
+            return named(chosen);
         }
     }
     return {};
 }
 
-CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candidates) {
+CatalogueEntry OdbcLink::chooseByOwner(const std::vector<CatalogueEntry>& candidates) {
     const CatalogueEntry& first = candidates.front();
     if (std::ranges::all_of(candidates,
                             [&](const CatalogueEntry& one) { return one.schema == first.schema; }))
@@ -325,6 +364,13 @@ CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candi
          inQuotes(first.schema + u"." + first.name) + u".");
 }
 
+// A report on the logon's own catalogue can move to another.
+CatalogueEntry OdbcLink::named(CatalogueEntry entry) const {
+    if (owner_ == Owner::none || (owner_ == Owner::catalogue && entry.schema == ownCatalogue_))
+        entry.schema.clear();
+    return entry;
+}
+
 QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size,
                           bool isUnsigned) const {
     CString native = typeName;
@@ -337,11 +383,13 @@ QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t
 
 std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& procedure) {
     namespace column = catalogue_column;
-    const CString schema = patternFor(procedure.schema);
+    const CString owner = procedure.schema.empty() ? ownCatalogue_ : procedure.schema;
+    const bool isCatalogue = owner_ == Owner::catalogue;
+    const CString schema = isCatalogue ? CString() : patternFor(owner);
     const CString name = patternFor(procedure.name);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProcedureColumnsW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS,
-                                    odbcText(name.c_str()), SQL_NTS, nullptr, 0);
+        return SQLProcedureColumnsW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS,
+                                    textOrNone(schema), SQL_NTS, odbcText(name.c_str()), SQL_NTS, nullptr, 0);
     };
     std::vector<QEParameter> parameters;
     for (const CatalogueRow& row : catalogue(column::size + 1, call)) {

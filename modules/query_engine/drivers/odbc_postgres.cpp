@@ -25,6 +25,10 @@ public:
     // connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
     bool holdsAllRows() const override { return true; }
+    bool readsAgain() const override { return true; }
+    bool hasWideIntegers() const override { return true; }
+    // Those after the year 9999.
+    bool guessesMoments() const override { return true; }
 
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {
         const auto firstCollation = [&](std::initializer_list<CString> names) {

@@ -1,0 +1,73 @@
+// MySQL and MariaDB, through the drivers of either.
+#include "query_engine/drivers/odbc_driver.h"
+
+namespace varnock::engine {
+
+namespace {
+
+class MySqlDialect final : public Dialect {
+public:
+    // `mode` is the session's sql_mode.
+    MySqlDialect(char16_t quote, const CString& mode)
+        : Dialect(quote),
+          hasBackslashes_(mode.find(u"NO_BACKSLASH_ESCAPES") < 0),
+          quotesNames_(mode.find(u"ANSI_QUOTES") >= 0) {}
+
+    SqlToken firstToken(TextView text) const override {
+        using Kind = SqlToken::Kind;
+        const char16_t first = text.front();
+        if (first == u'\'' || (first == u'"' && !quotesNames_))
+            return quotedSqlToken(Kind::literal, text, 0, hasBackslashes_);
+        if (first == u'#') return lineCommentToken(text);
+        // Two minus signs need a blank behind them, and some comments hold code for certain versions.
+        const bool isCode = (text.starts_with(u"--") && text.size() > 2 && text[2] > u' ') ||
+                            text.starts_with(u"/*!") || text.starts_with(u"/*M!");
+        return isCode ? SqlToken{Kind::code, text.substr(0, 1)} : Dialect::firstToken(text);
+    }
+
+    CString literal(const QEValue& value) const override {
+        CString text = Dialect::literal(value);
+        if (!hasBackslashes_) return text;
+        text.replace(u"\\", u"\\\\");
+        text.replace(u"\n", u"\\n");
+        text.replace(u"\r", u"\\r");
+        return text;
+    }
+
+    // A date may lack its day or all of it, which adding to it tells, and a time may be a duration.
+    Sql nullable(const Term& term) const override {
+        const Sql& value = term.sql;
+        switch (term.operand.field().type) {
+            case ValueType::date:
+            case ValueType::dateTime:
+                return u"(" + value + u" + INTERVAL 0 DAY)";
+            case ValueType::time:
+                return u"CASE WHEN " + value + u" >= '00:00:00' AND " + value + u" < '24:00:00' THEN 1 END";
+            default:
+                return value;
+        }
+    }
+
+private:
+    bool hasBackslashes_;
+    bool quotesNames_;
+};
+
+class MySqlOdbcDriver final : public OdbcDriver {
+public:
+    bool keepsDurations() const override { return true; }
+    bool hasWideIntegers() const override { return true; }
+
+    std::shared_ptr<const Dialect> dialect(char16_t quote, const CString&, const Ask& ask) const override {
+        return std::make_shared<MySqlDialect>(quote, TextView(ask(u"SELECT @@sql_mode").text));
+    }
+};
+
+}  // namespace
+
+const OdbcDriver& mySqlOdbcDriver() {
+    static const MySqlOdbcDriver driver;
+    return driver;
+}
+
+}  // namespace varnock::engine

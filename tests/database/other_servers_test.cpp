@@ -1,0 +1,192 @@
+// Databases beside PostgreSQL and SQLite: MariaDB, and one whose driver the library doesn't know.
+#include <gmock/gmock.h>
+
+#include "fields/definitions/parameter_field.h"
+#include "rows/parameters/prompting_value.h"
+#include "rows/selection/condition_tree.h"
+#include "rows/selection/selection_walker.h"
+#include "support/database_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::HasSubstr;
+
+class MariaDbTest : public DatabaseTest {
+protected:
+    void SetUp() override {
+        server.run(
+            "CREATE OR REPLACE DATABASE archive; CREATE OR REPLACE DATABASE shop CHARACTER SET utf8mb4;");
+    }
+    std::string run(const std::string& statements) const { return server.run("USE shop; " + statements); }
+    ServerLogon logon(const char* name = "shop") const {
+        return {
+            u"qvdb_odbc.dll",
+            {},
+            {u"localhost", fromUtf8(name), fromUtf8(MariaDbServer::user), fromUtf8(MariaDbServer::password)},
+            u"Driver={MariaDB Unicode};Socket=" + fromUtf8(server.socket())};
+    }
+    void add(const CString& table) {
+        ASSERT_EQ(document->addServerTable(table, logon()), errors::none) << lastErrorText();
+    }
+    // The rows that the server finds for a selection.
+    std::string rowsWhere(const CString& column, const CString& selection) {
+        RDFormulaFieldDefinition& formula = document->addFormula(u"where " + selection, selection);
+        const FieldReference used(&formula);
+        EXPECT_EQ(formula.compile(), errors::none) << lastErrorText();
+        SelectionConditionTree tree;
+        analyzeSelectionFormula(formula, {}, tree);
+        return document->rows({column}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
+    }
+
+    const MariaDbServer& server = sharedMariaDbServer();
+};
+
+TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
+    struct Case {
+        const char *declared, *inserted;
+        ValueType type;
+        std::string read;
+    };
+    const Case cases[] = {
+        {"float", "19.99", ValueType::number, "19.99"},
+        {"float", "1234567", ValueType::number, "1234567"},
+        {"double", "1234567.875", ValueType::number, "1234567.875"},
+        {"decimal(38,10)", "-12345678.0123456789", ValueType::number, "-12345678.0123457"},
+        {"bigint unsigned", "18446744073709551615", ValueType::number, "1.84467440737096e+19"},
+        {"time", "'23:59:59'", ValueType::time, "23:59:59"},
+        {"time", "'24:00:00'", ValueType::time, ""},
+        {"time", "'-12:30:00'", ValueType::time, ""},
+        {"time", "'838:59:59'", ValueType::time, ""},
+        {"date", "'0000-00-00'", ValueType::date, ""},
+        {"date", "'2024-00-10'", ValueType::date, ""},
+        {"datetime(6)", "'2024-02-29 23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
+        {"enum('a','b')", "'b'", ValueType::string, "b"},
+        {"varchar(9) character set latin1", "'Zoë'", ValueType::string, "Zoë"},
+        {"varchar(9)", "''", ValueType::string, ""},
+        {"json", "'{\"a\": 1}'", ValueType::persistentMemo, "{\"a\": 1}"},
+    };
+    std::string columns = "id int", values = "2";
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        columns += ", c" + std::to_string(i) + " " + cases[i].declared;
+        values += std::string(", ") + cases[i].inserted;
+    }
+    run("SET sql_mode = ''; CREATE TABLE t (" + columns +
+        "); INSERT INTO t (id) VALUES (1); INSERT INTO t VALUES (" + values +
+        "); INSERT INTO t (id) VALUES (3);");
+    add(u"t");
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(std::string(cases[i].declared) + " " + cases[i].inserted);
+        RDFieldDefinition& field = document->field(fromUtf8("t.c" + std::to_string(i)));
+        EXPECT_EQ(field.valueType(), cases[i].type);
+        EXPECT_EQ(document->rowsOf({&field}), "\n" + cases[i].read + "\n\n");
+    }
+}
+
+TEST_F(MariaDbTest, LongValuesStayInTheirRows) {
+    run("CREATE TABLE t (id int, note text, picture longblob);"
+        "INSERT INTO t VALUES (1, 'Dear Anna', NULL), (2, REPEAT('ë', 2000), REPEAT('p', 100000)),"
+        "(3, CONCAT('Dear Carl', REPEAT('\U0001F600', 9000)), REPEAT('q', 2000)), (4, '', '');");
+    add(u"t");
+    EXPECT_TRUE(document->rows({u"t.id", u"t.note", u"t.picture"}) ==
+                run("SELECT id, note, IFNULL(picture, '') FROM t"));
+}
+
+// The server has tables of those names in other databases, too.
+TEST_F(MariaDbTest, TablesAreThoseOfTheLogonsDatabaseUnlessAnotherIsNamed) {
+    run("CREATE TABLE events (n int); INSERT INTO events VALUES (1);"
+        "CREATE TABLE orders (n int); INSERT INTO orders VALUES (2);"
+        "CREATE TABLE archive.orders (n int); INSERT INTO archive.orders VALUES (3);"
+        "CREATE TABLE archive.Orders (n int); INSERT INTO archive.Orders VALUES (4);");
+    for (const char16_t* name : {u"EVENTS", u"shop.orders", u"Archive.orders", u"archive.Orders"}) add(name);
+    EXPECT_EQ(document->rows({u"events.n", u"orders.n", u"orders_1.n", u"Orders_2.n"}), "1|2|3|4\n");
+
+    // With another logon, the report reads that database.
+    run("CREATE TABLE archive.events (n int); INSERT INTO archive.events VALUES (10);");
+    ASSERT_EQ(database().setTableLogOnInfo(0, logon("archive").info), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"events.n", u"orders.n", u"orders_1.n"}), "10|3|3\n");
+}
+
+TEST_F(MariaDbTest, NullsAreFoundWhereTheReportShowsThem) {
+    run("SET sql_mode = ''; CREATE TABLE t (id int, shipped date, packed datetime, took time);"
+        "INSERT INTO t VALUES (1, '2024-01-02', '2024-01-02 03:04:05', '12:00:00'), (2, NULL, NULL, NULL),"
+        "(3, '0000-00-00', '0000-00-00', '24:00:00'), (4, '2024-02-00', '2024-02-00', '-00:00:01');");
+    add(u"t");
+    for (const CString name : {u"{t.shipped}", u"{t.packed}", u"{t.took}"}) {
+        EXPECT_EQ(rowsWhere(u"t.id", u"IsNull(" + name + u")"), "2\n3\n4\n") << toUtf8(name);
+        EXPECT_EQ(rowsWhere(u"t.id", u"not IsNull(" + name + u")"), "1\n") << toUtf8(name);
+    }
+}
+
+TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
+    run("CREATE TABLE t (id int, region varchar(20)); INSERT INTO t VALUES (1, 'it\\'s'), (2, 'b\\\\'), (3, "
+        "'c');");
+    add(u"t");
+    struct Case {
+        const char16_t* text;
+        const char16_t* value;
+        std::string rows;
+    };
+    const Case cases[] = {
+        {u"SELECT id FROM t # the 'others'\nWHERE id > 2", u"", "3\n"},
+        {u"SELECT id FROM t -- the 'others'\nWHERE id > 2", u"", "3\n"},
+        {u"SELECT 5--3 AS id", u"", "8\n"},
+        {u"SELECT id FROM t WHERE region = 'it\\'s'", u"", "1\n"},
+        {u"SELECT id FROM t WHERE region = \"it's\"", u"", "1\n"},
+        {u"SELECT id FROM t WHERE region = \"{?P}\"", u"it's", "1\n"},
+        {u"SELECT id FROM t WHERE region = \"it's{?P}\"", u"", "1\n"},
+        {u"SELECT id FROM t ORDER BY id LIMIT {?P}", u"2", "1\n2\n"},
+        {u"SELECT id FROM t WHERE region = '{?P}'", u"b\\", "2\n"},
+    };
+    std::vector<CString> shown;
+    for (const Case& one : cases) {
+        SCOPED_TRACE(narrow(one.text));
+        const CString name = fromUtf8("c" + std::to_string(&one - cases));
+        ASSERT_EQ(document->addCommand(name, one.text), errors::none) << lastErrorText();
+        const auto setParameter = [&](QEQueryBuilder& query) {
+            RDPromptingVarFieldDefinition* parameter = document->fieldsOf().findParameterFieldByName(u"P");
+            if (parameter) {
+                EXPECT_EQ(query.setParameterValue({parameter, one.value}), errors::none);
+            }
+            return query.getSqlStatements(shown);
+        };
+        EXPECT_EQ(document->rows({name + u".id"}, setParameter), one.rows);
+    }
+    // Hosts may hand that text back.
+    EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
+}
+
+TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
+    run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2), (3);"
+        "\nDELIMITER //\nCREATE PROCEDURE some(IN least int, INOUT factor int, OUT found int) BEGIN "
+        "SELECT COUNT(*) INTO found FROM t; SELECT id * IFNULL(factor, 10) AS id FROM t WHERE id >= least; "
+        "END//\n"
+        "CREATE PROCEDURE archive.some(IN other int) SELECT 0 AS id//");
+    const SuppliedParameters supplied{{u"least", {{{Variant(LONG{2}), {}}}}}};
+    ASSERT_EQ(document->addServerTable(u"some", logon(), {.supplied = &supplied}), errors::none)
+        << lastErrorText();
+    EXPECT_EQ(document->fieldsOf().getFields(FieldKind::parameter).size(), 2u);
+    EXPECT_EQ(document->rows({u"some.id"},
+                             [&](QEQueryBuilder& query) {
+                                 const double two = 200;
+                                 return query.setParameterValue(
+                                     {document->fieldsOf().findParameterFieldByName(u"least"), &two});
+                             }),
+              "20\n30\n");
+}
+
+// It reaches a SQLite file, whose columns hold what they like.
+TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
+    run("CREATE TABLE t (code VARCHAR(10), note TEXT, n INTEGER, at TIMESTAMP);"
+        "INSERT INTO t VALUES (printf('%035d', 7), 'Dear Anna', 70000, '2024-02-29 01:02:03'),"
+        "('b', printf('%02000d', 5), 123456789012, '12024-01-01 00:00:00'), ('', 'Dear Carl', -1, NULL);");
+    const ServerLogon logon{u"qvdb_odbc.dll", {}, {u"-", folder.text("data.db"), {}, {}}, u"Driver=SQLite3"};
+    ASSERT_EQ(document->addServerTable(u"T", logon), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"t.code", u"t.n", u"t.at"}),
+              "0000000000|70000|2024-02-29 01:02:03\nb||\n|-1|\n");
+    EXPECT_EQ(document->rows({u"t.note", u"t.n"}),
+              "Dear Anna|70000\n" + std::string(1999, '0') + "5|\nDear Carl|-1\n");
+}
+
+}  // namespace
+}  // namespace varnock
