@@ -185,6 +185,53 @@ TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
     }
 }
 
+TEST_F(Logon, AFileCanSayWhatItsServerNeedsButNothingThatWritesFilesOrLeadsElsewhere) {
+    const std::string driverLog = "/tmp/mylog_*" + std::to_string(getpid()) + ".log";
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"SSLmode=disable;Fetch=50;Socket=4096;A6={SET application_name TO given}", "7\n"},
+        // Of OLE DB, and of another server.
+        {u"OLE DB Services=-4;Location=here;Trusted_Connection=Yes;TDS_Version=7.4", "7\n"},
+        {u"Debug=1;CommLog=1", "7\n"},
+        {u"B2=1;B3=1;CX=1c1d0bb8", "7\n"},
+        {u"Port=5999", "isn't taken from a report's file"},
+        {u"Logdir=/tmp", "isn't taken from a report's file"},
+        {u"Description={x}};Port=5999;y}", "characters that its ODBC driver can't take"},
+    };
+    for (const auto& [text, expected] : cases) {
+        document = DatabaseReport::create();
+        ASSERT_EQ(document->addServerTable(u"t", postgresLogon()), errors::none) << lastErrorText();
+        QEObjectRef connection = database().getTable(0)->getConnection();
+        ASSERT_EQ(connection.setConnectionString(connection.getConnectionString() + u";" + text),
+                  errors::none);
+        document = DatabaseReport::open(saveAndForget());
+        ASSERT_EQ(database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
+        EXPECT_THAT(document->rows({u"t.n"}), HasSubstr(expected)) << narrow(text);
+        EXPECT_EQ(runShell("ls " + driverLog + " 2>/dev/null | wc -l"), "0\n") << narrow(text);
+    }
+}
+
+TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
+    for (const int n : {1, 2}) {
+        runSqlite(folder.path(std::to_string(n) + ".db"),
+                  "CREATE TABLE t (n INT); INSERT INTO t VALUES (" + std::to_string(n) + ")");
+    }
+    folder.write("odbc.ini", "[File]\nDriver=libsqlite3odbc.so\nDatabase=" + folder.path("1.db") + "\n");
+    setenv("ODBCINI", folder.path("odbc.ini").c_str(), 1);
+    for (const auto& [text, expected] :
+         {std::pair(u"DSN=File", "1\n"), std::pair(u"DSN=File;Database=2.db;LoadExt=/x.so", "2\n"),
+          std::pair(u"DSN=File;UID={x;Database=2.db;}", "1\n")}) {
+        document = DatabaseReport::create();
+        ASSERT_EQ(document->addFileTable(folder.text("1.db"), u"t"), errors::none);
+        QEObjectRef connection = database().getTable(0)->getConnection();
+        connection.setDllName(u"odbc");
+        ASSERT_EQ(connection.setConnectionString(text), errors::none);
+        document = DatabaseReport::open(saveAndForget());
+        EXPECT_EQ(document->rows({u"t.n"}), expected) << narrow(text);
+        EXPECT_NE(document->addCommand(u"own", u"INSERT INTO t VALUES (3)"), errors::none);
+    }
+    setenv("ODBCINI", sharedPostgresCluster().odbcIni().c_str(), 1);
+}
+
 TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
     QEObjectRef connection;
     ASSERT_EQ(QEObjectRef::create(nullptr, connection), errors::none);
@@ -226,8 +273,28 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
               errors::dataObjectNotOpened);
     EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));
 
-    // A link that is still open is no reason to read a file that has gone.
+    folder.write("odbc.ini", "[Unregistered]\nDriver=Nowhere\n[Ansi]\nDriver=psqlodbca.so\n");
+    const char* odbcIni = std::getenv("ODBCINI");
+    const std::string usual = odbcIni ? odbcIni : "";
+    setenv("ODBCINI", folder.path("odbc.ini").c_str(), 1);
+    for (const auto& [source, advice] : {std::pair(u"Unregistered", "No ODBC driver has that name"),
+                                         std::pair(u"Ansi", "Use \"PostgreSQL Unicode\"")}) {
+        EXPECT_NE(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {source, {}, {}, {}}, {}}),
+                  errors::none);
+        EXPECT_THAT(lastErrorText(), HasSubstr(advice));
+    }
+    odbcIni ? setenv("ODBCINI", usual.c_str(), 1) : unsetenv("ODBCINI");
+
+    const DatabaseReport::QueryStep replaceFile = [&](QEQueryBuilder&) {
+        runSqlite(folder.path("new.db"), "CREATE TABLE t (n INT); INSERT INTO t VALUES (1);");
+        std::filesystem::rename(folder.path("new.db"), folder.path("data.db"));
+        return errors::none;
+    };
     add(u"t");
+    EXPECT_THAT(document->rows({u"t.n"}, replaceFile), HasSubstr("replaced or closed meanwhile. Run the"));
+    EXPECT_EQ(document->rows({u"t.n"}), "1\n");
+
+    // A link that is still open is no reason to read a file that has gone.
     std::filesystem::remove(folder.path("data.db"));
     EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("was not found"));
 }

@@ -90,10 +90,13 @@ const Settings& Connection::settings() const {
 
 LinkPtr Connection::link() const {
     LinkPtr link = openLink();
-    if (!link)
-        fail(u"The connection to " + inQuotes(databaseText()) +
-             (holdsLogon() ? u" is lost; run the report again when its server is back." : u" isn't open."));
-    return link;
+    if (link) return link;
+    if (share_ && settings().kind == DriverKind::sqlite) {
+        fail(u"The database file " + inQuotes(databaseText()) +
+             u" was replaced or closed meanwhile. Run the report again.");
+    }
+    fail(u"The connection to " + inQuotes(databaseText()) +
+         (holdsLogon() ? u" is lost; run the report again when its server is back." : u" isn't open."));
 }
 
 void Connection::setDriverName(TextView name) {

@@ -1,5 +1,6 @@
 #include "query_engine/connections/settings.h"
 
+#include "query_engine/drivers/odbc_registry.h"
 #include "query_engine/drivers/sqlite_link.h"
 
 namespace varnock::engine {
@@ -30,9 +31,14 @@ bool isAmongNames(std::span<const TextView> names, TextView name) {
     return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(one, name); });
 }
 
-CString firstPropertyText(const QEPropertySet& properties, std::span<const TextView> names) {
+CString firstPropertyText(const QEPropertySet& properties, std::span<const TextView> names,
+                          bool* isFromFile = nullptr) {
     for (const TextView name : names) {
-        if (CString text = properties.text(name); !text.empty()) return text;
+        const QEProperty* property = properties.find(name);
+        CString text = property ? property->text() : CString();
+        if (text.empty()) continue;
+        if (isFromFile) *isFromFile = property->isFromFile();
+        return text;
     }
     return {};
 }
@@ -43,10 +49,11 @@ Settings odbcSettings(const QEPropertySet& properties) {
     const bool namesDriver = !properties.text(u"Driver").empty() && properties.text(u"DSN").empty();
     const std::span<const TextView> sourceNames =
         namesDriver ? std::span<const TextView>(machineNames) : dataSourceNames;
-    settings.source = firstPropertyText(properties, sourceNames);
-    settings.database = firstPropertyText(properties, databaseNames);
-    settings.user = firstPropertyText(properties, userNames);
-    settings.password = firstPropertyText(properties, passwordNames);
+    Settings::FromFile& fromFile = settings.fromFile;
+    settings.source = firstPropertyText(properties, sourceNames, &fromFile.source);
+    settings.database = firstPropertyText(properties, databaseNames, &fromFile.database);
+    settings.user = firstPropertyText(properties, userNames, &fromFile.user);
+    settings.password = firstPropertyText(properties, passwordNames, &fromFile.password);
     const std::span<const TextView> taken[] = {sourceNames, dataSourceNames, databaseNames,
                                                userNames,   passwordNames,   ownNames};
     for (const QEPropertyPtr& property : properties.items) {
@@ -69,7 +76,29 @@ Settings plainSettings(DriverKind kind, CString source) {
     return settings;
 }
 
+CString besideReport(CString path, const CString& reportFolder) {
+    const bool isComplete = path.empty() || path[0] == u'/' || path[0] == u'\\';
+    return isComplete ? path : reportFolder + path;
+}
+
+// SQLite's ODBC driver writes into any file, and its commands reach all others. So where a report's file
+// leads it to one, that is read with the library's own driver. None for other drivers, and for what hosts
+// set.
+std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const CString& reportFolder) {
+    const Setting* driver = settings.driver();
+    const bool isNamedByReport =
+        settings.fromFile.source || settings.fromFile.database || (driver && driver->isFromFile);
+    if (!isNamedByReport || !findOdbcDriver(settings).isSqlite()) return {};
+    if (settings.database.empty() && !driver) return odbcSourceEntry(settings.source, u"Database");
+    return besideReport(settings.database.empty() ? settings.source : settings.database, reportFolder);
+}
+
 }  // namespace
+
+const Setting* Settings::find(TextView name) const noexcept {
+    const auto found = std::ranges::find_if(others, [&](const Setting& one) { return one.name == name; });
+    return found == others.end() ? nullptr : &*found;
+}
 
 bool Settings::hasSameLogon(const Settings& other) const {
     return user == other.user && password == other.password && secrets == other.secrets;
@@ -93,11 +122,13 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     CString file = isSqlite || isAmongNames(fileDrivers, driverName)
                        ? firstPropertyText(properties, fileNames)
                        : properties.text(property_name::dataFile);
-    if (!file.empty() && file[0] != u'/' && file[0] != u'\\') file = reportFolder + file;
+    file = besideReport(file, reportFolder);
     if (isSqlite || (driverName.empty() && !file.empty()) || isSqliteFile(file))
         return plainSettings(DriverKind::sqlite, file);
-    return isAmongNames(odbcDrivers, driverName) ? odbcSettings(properties)
-                                                 : plainSettings(DriverKind::missing, driverName);
+    if (!isAmongNames(odbcDrivers, driverName)) return plainSettings(DriverKind::missing, driverName);
+    Settings settings = odbcSettings(properties);
+    const std::optional<CString> sqliteFile = sqliteFileNamedByReport(settings, reportFolder);
+    return sqliteFile ? plainSettings(DriverKind::sqlite, *sqliteFile) : settings;
 }
 
 }  // namespace varnock::engine

@@ -15,6 +15,10 @@ struct Settings {
     bool matches(const Settings& open, QEMatchMode mode) const;
     bool hasSameLogon(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
+    // Among the others; null when there is none.
+    const Setting* find(TextView name) const noexcept;
+    // Without one, the source is a data source.
+    const Setting* driver() const noexcept { return find(u"driver"); }
     friend bool operator==(const Settings&, const Settings&) = default;
 
     DriverKind kind = DriverKind::missing;
@@ -24,6 +28,15 @@ struct Settings {
     CString database;
     CString user;
     CString password;
+    // Which of these are a report's word. That makes no other settings of them.
+    struct FromFile {
+        friend bool operator==(const FromFile&, const FromFile&) noexcept { return true; }
+
+        bool source = false;
+        bool database = false;
+        bool user = false;
+        bool password = false;
+    } fromFile;
     // For the ODBC driver, in the order of their names, which are in small letters.
     std::vector<Setting> others;
     std::vector<Setting> secrets;
