@@ -3,9 +3,10 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
-#include <map>
 #include <mutex>
+#include <set>
 #include <shared_mutex>
+#include <span>
 #include <unordered_map>
 
 #include "platform/text/code_page.h"
@@ -44,6 +45,18 @@ const Substitute substitutes[] = {
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}},
 };
+
+std::string textIn(FcPattern* font, const char* property) {
+    FcChar8* text = nullptr;
+    FcPatternGetString(font, property, 0, &text);
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+bool isVariable(FcPattern* font) {
+    FcBool answer = FcFalse;
+    FcPatternGetBool(font, FC_VARIABLE, 0, &answer);
+    return answer == FcTrue;
+}
 
 // The characters of a font, as bits in pages of 256.
 class Characters {
@@ -100,13 +113,27 @@ public:
         FcPattern* all = FcPatternCreate();
         // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed them.
         FcPatternAddBool(all, FC_OUTLINE, FcTrue);
-        FcPatternAddBool(all, FC_VARIABLE, FcFalse);
         FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
-                                               FC_SPACING, FC_CHARSET, FC_FONTFORMAT, nullptr);
+                                               FC_SPACING, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
         FcFontSet* fonts = config ? FcFontList(config, all, wanted) : nullptr;
         FcObjectSetDestroy(wanted);
         FcPatternDestroy(all);
-        for (int i = 0; fonts && i < fonts->nfont; ++i) add(fonts->fonts[i]);
+        const std::span found(fonts ? fonts->fonts : nullptr,
+                              fonts ? static_cast<std::size_t>(fonts->nfont) : 0);
+        std::set<std::string> variableFiles;
+        for (FcPattern* font : found) {
+            if (isVariable(font)) variableFiles.insert(textIn(font, FC_FILE));
+        }
+        for (FcPattern* font : found) {
+            // Of a variable font each named instance is listed, too: those are taken. No PDF can hold compact
+            // outlines that vary. Many families are there in older formats too, which neither the shaper nor
+            // a PDF takes.
+            const std::string kind = textIn(font, FC_FONTFORMAT);
+            if (!isVariable(font) &&
+                (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE))))) {
+                add(font);
+            }
+        }
         if (fonts) FcFontSetDestroy(fonts);
         if (config) FcConfigDestroy(config);
         // Equal answers on every machine need an order that doesn't hang on the file system.
@@ -176,22 +203,13 @@ public:
 
 private:
     void add(FcPattern* font) {
-        // Many families are there in older formats too, which neither the shaper nor a PDF takes.
-        FcChar8* format = nullptr;
-        FcPatternGetString(font, FC_FONTFORMAT, 0, &format);
-        const std::string_view kind = format ? reinterpret_cast<const char*>(format) : "";
-        if (kind != "TrueType" && kind != "CFF") return;
-        FcChar8* file = nullptr;
         int index = 0;
         double weight = FC_WEIGHT_REGULAR;
         int slant = FC_SLANT_ROMAN;
         double width = FC_WIDTH_NORMAL;
         int spacing = FC_PROPORTIONAL;
         FcCharSet* characters = nullptr;
-        if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch ||
-            FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) != FcResultMatch) {
-            return;
-        }
+        if (FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) != FcResultMatch) return;
         FcPatternGetInteger(font, FC_INDEX, 0, &index);
         FcPatternGetDouble(font, FC_WEIGHT, 0, &weight);
         FcPatternGetInteger(font, FC_SLANT, 0, &slant);
@@ -203,10 +221,9 @@ private:
             names.push_back(fromUtf8(reinterpret_cast<const char*>(family)));
         }
         if (names.empty()) return;
-        entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index),
-                            std::move(names), static_cast<LONG>(FcWeightToOpenTypeDouble(weight)),
-                            slant != FC_SLANT_ROMAN, spacing >= FC_MONO, static_cast<int>(width),
-                            Characters(characters)});
+        entries_.push_back({textIn(font, FC_FILE), static_cast<unsigned>(index), std::move(names),
+                            static_cast<LONG>(FcWeightToOpenTypeDouble(weight)), slant != FC_SLANT_ROMAN,
+                            spacing >= FC_MONO, static_cast<int>(width), Characters(characters)});
     }
 
     Choice best(const CString& family, const LOGFONTW& font) const {

@@ -8,6 +8,7 @@
 #include <unicode/uscript.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -78,10 +79,12 @@ bool needsNoShaping(char16_t character) {
     }
 }
 
-// Outlines, their hints and widths. Cutting a subset walks through all characters of a table of them, if it sees one.
+// Outlines, their hints and widths. Cutting a subset walks through all characters of a table of them, if it
+// sees one.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
-    static constexpr std::array<std::string_view, 11> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep", "CFF ",
-                                                               "CFF2", "head", "hhea", "hmtx", "maxp"};
+    static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
+                                                               "CFF ", "head", "hhea", "hmtx", "maxp",
+                                                               "fvar", "avar", "gvar", "HVAR"};
     char name[4];
     hb_tag_to_string(tag, name);
     const bool isDrawn = std::ranges::find(drawn, std::string_view(name, 4)) != drawn.end();
@@ -157,6 +160,12 @@ bool FontFace::load() {
 
     drawnTables_ = hb_face_create_for_tables(referenceDrawnTable, face, nullptr);
     font_ = hb_font_create(face);  // scaled to design units, so one serves all sizes
+    if (hb_ot_var_has_data(face)) {
+        // The tables tell only how a variable font looks by default.
+        weight_ = std::lround(hb_style_get_value(font_, HB_STYLE_TAG_WEIGHT));
+        italic_ = hb_style_get_value(font_, HB_STYLE_TAG_ITALIC) > 0 ||
+                  hb_style_get_value(font_, HB_STYLE_TAG_SLANT_ANGLE) != 0;
+    }
     hb_face_destroy(face);
     hb_font_make_immutable(font_);
     return true;

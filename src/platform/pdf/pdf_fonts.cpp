@@ -52,13 +52,32 @@ std::vector<WORD> ownCodesOf(hb_face_t* face) {
     return codes;
 }
 
-Owned<hb_subset_plan_t> planSubset(hb_face_t* face, const auto& glyphs, bool keepNumbers) {
+// PDFs know no variable fonts: the subset gets the outlines of the face's own instance. False for other
+// fonts.
+bool pinInstance(hb_subset_input_t* input, const FontFace& face) {
+    unsigned count = 0;
+    const float* places = hb_font_get_var_coords_design(face.shaper(), &count);
+    const unsigned axisCount = hb_ot_var_get_axis_count(tablesOf(face));
+    for (unsigned i = 0; i < axisCount; ++i) {
+        hb_ot_var_axis_info_t axis;
+        unsigned one = 1;
+        hb_ot_var_get_axis_infos(tablesOf(face), i, &one, &axis);
+        hb_subset_input_pin_axis_location(input, face.drawnTables(), axis.tag,
+                                          i < count ? places[i] : axis.default_value);
+    }
+    return axisCount > 0;
+}
+
+Owned<hb_subset_plan_t> planSubset(const FontFace& face, const auto& glyphs, bool keepNumbers) {
     const Owned<hb_subset_input_t> input(hb_subset_input_create_or_fail(), hb_subset_input_destroy);
     if (!input) throw std::bad_alloc();
     for (const auto* glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph->number);
-    hb_subset_input_set_flags(
-        input.get(), HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (keepNumbers ? HB_SUBSET_FLAGS_RETAIN_GIDS : 0));
-    return {hb_subset_plan_create_or_fail(face, input.get()), hb_subset_plan_destroy};
+    unsigned flags = HB_SUBSET_FLAGS_NOTDEF_OUTLINE;
+    if (keepNumbers) flags |= HB_SUBSET_FLAGS_RETAIN_GIDS;
+    // Hints fit the default outlines alone.
+    if (pinInstance(input.get(), face)) flags |= HB_SUBSET_FLAGS_NO_HINTING;
+    hb_subset_input_set_flags(input.get(), flags);
+    return {hb_subset_plan_create_or_fail(face.drawnTables(), input.get()), hb_subset_plan_destroy};
 }
 
 }  // namespace
@@ -125,11 +144,20 @@ std::string EmbeddedFace::subsetName() const {
     std::string name;
     for (int i = 0; i < 6; ++i, mark /= 26) name += static_cast<char>('A' + mark % 26);
     name += '+';
-    char own[64] = {};
-    unsigned length = sizeof own;
-    hb_ot_name_get_utf8(tablesOf(face_), HB_OT_NAME_ID_POSTSCRIPT_NAME, HB_LANGUAGE_INVALID, &length, own);
-    for (const char c : std::string_view(own, length)) {
-        if ((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-') name += c;
+    const auto addName = [&](hb_ot_name_id_t id) {
+        char own[64] = {};
+        unsigned length = sizeof own;
+        hb_ot_name_get_utf8(tablesOf(face_), id, HB_LANGUAGE_INVALID, &length, own);
+        for (const char c : std::string_view(own, length)) {
+            const bool isPlain = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+            if (isPlain || c == '-') name += c;
+        }
+    };
+    addName(HB_OT_NAME_ID_POSTSCRIPT_NAME);
+    // The instances of a variable font share its name.
+    if (const unsigned instance = hb_face_get_index(tablesOf(face_)) >> 16) {
+        name += '-';
+        addName(hb_ot_var_named_instance_get_subfamily_name_id(tablesOf(face_), instance - 1));
     }
     return name.back() == '+' ? name + "Font" : name;
 }
@@ -137,7 +165,7 @@ std::string EmbeddedFace::subsetName() const {
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
     const bool keepNumbers = !hasTrueTypeOutlines_ && ownCodes_.empty();
-    const Owned<hb_subset_plan_t> plan = planSubset(face_.drawnTables(), used_, keepNumbers);
+    const Owned<hb_subset_plan_t> plan = planSubset(face_, used_, keepNumbers);
     if (!plan) return false;
     const Owned<hb_face_t> subset(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
     if (!subset) return false;
@@ -160,12 +188,9 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     if (hasTrueTypeOutlines_) {
         data << bytesOf(whole);
         entries << "/Length1 " << data.size();
-    } else if (!bytesOf(compact).empty()) {
+    } else {
         data << bytesOf(compact);
         entries << "/Subtype/CIDFontType0C";
-    } else {
-        data << bytesOf(whole);
-        entries << "/Subtype/OpenType";
     }
     if (data.size() == 0) return false;
     const Reference number = file.reserve();
