@@ -21,7 +21,9 @@ protected:
 
     static void SetUpTestSuite() {
         FontCatalogue::useFolders({"/usr/share/fonts/truetype/liberation", "/usr/share/fonts/truetype/dejavu",
-                                   "/usr/share/fonts/opentype/cantarell"});
+                                   "/usr/share/fonts/truetype/inter-vf",
+                                   "/usr/share/fonts/opentype/cantarell",
+                                   "/usr/share/fonts/opentype/urw-base35"});
     }
     static void TearDownTestSuite() {
         FontCatalogue::useFolders(
@@ -96,7 +98,8 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
         {u"Arial", u"שלום", "שלום"},
         {u"Arial", u"x ☃ مرحبا", "مرحبا"},            // from another face
         {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no face
-        {u"Cantarell", u"Compact outlines", "Compact outlines"},
+        {u"Nimbus Roman", u"Compact outlines", "Compact outlines"},
+        {u"Cantarell", u"Compact outlines, which vary on newer systems", "Compact outlines, which vary"},
     };
     for (const auto& c : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(c.family), {100, 100}, c.text); });
@@ -105,6 +108,18 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
         EXPECT_LT(folder_.read("out.pdf").size(), 40'000U);
     }
     EXPECT_THAT(askReader("pdfinfo " + file_).text, HasSubstr("Übersicht"));
+}
+
+TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
+    const std::pair<TextView, const char*> cases[] = {
+        {u"бра\u0301тья", "<0301>"}, {u"مَرْحَبًا", "<064E>"}, {u"e\u0323\u0301e", "<0301>"}};
+    for (const auto& [word, mark] : cases) {
+        print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
+        const std::string found = textOfPdf(file_, "");
+        EXPECT_EQ(found.find_first_not_of("\n\f", found.find_first_of(" \n")), std::string::npos) << found;
+        const std::string file = askReader("qpdf --qdf " + file_ + " -").text;
+        EXPECT_NE(file.find(mark), std::string::npos) << "for readers that know only texts of single glyphs";
+    }
 }
 
 TEST_F(PdfTargetTest, AFamilyThatIsThereInAnOlderFormatTooGetsItsUsableFiles) {
@@ -120,7 +135,10 @@ TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
          [](DeviceContext& context) {
              write(context, fontOf(u"Times New Roman"), {50, 50},
                    u"A long line, whose letters must not drift: iiiillll");
-             write(context, fontOf(u"Cantarell", 80), {50, 150}, u"Compact");
+             write(context, fontOf(u"Nimbus Roman", 80), {50, 150}, u"Compact");
+             LOGFONTW variable = fontOf(FontCatalogue::has(u"Inter") ? u"Inter" : u"Inter Variable", 80);
+             variable.lfWeight = boldWeight;
+             write(context, variable, {450, 150}, u"Variable");
              write(context, fontOf(u"Arial", 80), {50, 250}, u"مَرْحَبًا a\u0301\u0323 ☃");
              const RECT box{50, 400, 333, 450};
              write(context, fontOf(u"Arial", 80), {50, 400}, u"Cut off here", &box);

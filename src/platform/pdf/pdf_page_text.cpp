@@ -53,6 +53,45 @@ TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
     return start < limit ? TextView(run.text.data() + start, limit - start) : TextView();
 }
 
+struct ShownGlyph {
+    std::uint32_t number;
+    std::int64_t place;  // from the run's start
+    LONG rise;
+};
+
+// Readers measure a word from the start of each piece's first glyph to the end of its last one, and see a
+// blank in a gap and a new line in a step. So a piece begins with a glyph that stands at its start: in texts
+// from right to left that is often the letter, which comes after its marks.
+void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG em,
+                  std::vector<ShownGlyph>& shown) {
+    shown.clear();
+    std::int64_t pen = start;
+    for (const PlacedGlyph& placed : piece) {
+        shown.push_back({placed.glyph & 0xFFFFFF, pen + placed.dx, placed.dy});
+        pen += placed.advance;
+    }
+    const auto first = std::ranges::find_if(shown, [&](const ShownGlyph& glyph) {
+        return glyph.rise == 0 && std::abs(glyph.place - start) * 10 < em;
+    });
+    if (first != shown.end()) std::rotate(shown.begin(), first, first + 1);
+}
+
+// Some readers know no text of a whole piece: they take each glyph for its own. So a letter and its marks
+// learn theirs, where each of the marks has a glyph.
+void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
+                bool rightToLeft) {
+    const std::size_t marks = piece.size() - 1;
+    if (text.size() <= marks) return;
+    const std::size_t letterLength = text.size() - marks;
+    const auto numberOf = [&](std::size_t i) { return piece[rightToLeft ? marks - i : i].glyph & 0xFFFFFF; };
+    for (std::size_t i = 0; i < marks; ++i) {
+        if (font.size.face->glyph(text[letterLength + i]) != numberOf(i + 1)) return;
+    }
+    font.face->standsFor(font.face->use(numberOf(0)), text.substr(0, letterLength));
+    for (std::size_t i = 0; i < marks; ++i)
+        font.face->standsFor(font.face->use(numberOf(i + 1)), text.substr(letterLength + i, 1));
+}
+
 // Whether the glyph's face is lighter than the font, so that its outline is drawn too.
 bool isThickened(const ScaledFont& font, const PlacedGlyph& glyph) {
     const auto fallback = static_cast<BYTE>(glyph.glyph >> 24);
@@ -141,35 +180,53 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::int64_t lag = 0;  // of the reader's position behind the run's
+    std::int64_t pen = 0;     // from the run's start
+    std::int64_t reader = 0;  // where readers would put the next glyph
     LONG rise = 0;
-    std::size_t pieceEnd = 0;
-    bool isSpelledOut = false, thickens = false;
-    for (std::size_t i = 0; i < glyphs.size(); ++i) {
-        const PlacedGlyph& placed = glyphs[i];
-        if (i == 0 || placed.glyph >> 24 != glyphs[i - 1].glyph >> 24) {
-            own = &fontOf(font, placed);
+    bool thickens = false;
+    std::vector<ShownGlyph> arranged;
+    for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
+        while (++end < glyphs.size() && glyphs[end].unit == glyphs[start].unit) {
+        }
+        const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
+        if (start == 0 || piece[0].glyph >> 24 != glyphs[start - 1].glyph >> 24) {
+            own = &fontOf(font, piece[0]);
             if (own != settings_.font) {
                 shown.interrupt();
                 setFont(*own);
             }
-            if (isThickened(font, placed) != thickens)
+            if (isThickened(font, piece[0]) != thickens)
                 shown.interrupt() << ((thickens = !thickens) ? " 2 Tr" : " 0 Tr");
         }
-        EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
-        if (lag + placed.dx != 0)
-            shown.moveRight(static_cast<double>(lag + placed.dx) * 1000 / (font.em * font.stretch));
-        if (i == pieceEnd) {
-            while (++pieceEnd < glyphs.size() && glyphs[pieceEnd].unit == placed.unit) {
-            }
-            const TextView text = textOfPiece(run, i, pieceEnd);
-            isSpelledOut = pieceEnd - i > 1 || !own->face->standsFor(glyph, text);
-            if (isSpelledOut) (shown.interrupt() << "/Span<</ActualText").addText(text) << ">>BDC";
+        arrangePiece(piece, pen, font.em, arranged);
+        for (const PlacedGlyph& placed : piece) pen += placed.advance;
+        const TextView text = textOfPiece(run, start, end);
+        const auto glyphOf = [&](const ShownGlyph& glyph) -> EmbeddedFace::Glyph& {
+            return own->face->use(glyph.number);
+        };
+        const auto endOf = [&](const ShownGlyph& glyph) {
+            return glyph.place + own->size.toDevice(glyphOf(glyph).advance);
+        };
+        bool isSpelledOut = true;
+        std::int64_t spacing = 0;  // lets the last glyph end where the piece does
+        if (piece.size() > 1) {
+            learnParts(*own, piece, text, run.rightToLeft);
+            spacing = pen - endOf(arranged.back());
+        } else {
+            isSpelledOut = !own->face->standsFor(glyphOf(arranged[0]), text);
         }
-        if (placed.dy != rise) shown.interrupt() << " " << (rise = placed.dy) << "Ts";
-        shown.add(glyph);
-        lag = std::int64_t{placed.advance} - placed.dx - own->size.toDevice(glyph.advance);
-        if (isSpelledOut && i + 1 == pieceEnd) shown.interrupt() << "EMC\n";
+        for (const ShownGlyph& glyph : arranged) {
+            if (glyph.place != reader)
+                shown.moveRight(static_cast<double>(glyph.place - reader) * 1000 / (font.em * font.stretch));
+            if (isSpelledOut && &glyph == &arranged.front()) {
+                (shown.interrupt() << "/Span<</ActualText").addText(text) << ">>BDC";
+                if (spacing != 0) out_ << " " << static_cast<double>(spacing) / font.stretch << "Tc";
+            }
+            if (glyph.rise != rise) shown.interrupt() << " " << (rise = glyph.rise) << "Ts";
+            shown.add(glyphOf(glyph));
+            reader = endOf(glyph) + spacing;
+        }
+        if (isSpelledOut) shown.interrupt() << (spacing != 0 ? "0 Tc EMC\n" : "EMC\n");
     }
     shown.interrupt();
     if (rise != 0) out_ << "0 Ts\n";
