@@ -66,7 +66,8 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source) {
     DSDataNode& node = taken.mapped();
     if (node.isRoot && !rootsAreStale_) {
         const auto [first, end] = roots_.equal_range(node.rootKey);
-        roots_.erase(std::find_if(first, end, [&](const auto& entry) { return entry.second == &node; }));
+        const auto root = std::find_if(first, end, [&](const auto& entry) { return entry.second == &node; });
+        if (root != end) roots_.erase(root);
     }
     if (node.parent)
         std::erase_if(node.parent->children, [&](const auto& child) { return child.second == &node; });

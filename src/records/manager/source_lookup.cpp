@@ -45,11 +45,12 @@ std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& paramet
 }
 
 DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourceParameters& parameters) const {
-    if (std::exchange(rootsAreStale_, false)) {
+    if (rootsAreStale_) {
         roots_.clear();
         for (auto& [handle, node] : nodes_) {
             if (node.isRoot) roots_.emplace(node.rootKey = makeRootKey(node.source->parameters()), &node);
         }
+        rootsAreStale_ = false;
     }
     // Values may have become equal since; then the oldest source counts.
     DSDataNode* root = nullptr;
@@ -201,7 +202,11 @@ DSDataSourceBase& DataSourceManager::addDataSource(std::unique_ptr<DSDataSourceB
     node.dataSet = &dataSet;
     ++dataSet.nodeCount;
     node.isRoot = path.count() == 0 && !isStandalone(parameters);
-    if (node.isRoot && !rootsAreStale_) roots_.emplace(node.rootKey = makeRootKey(parameters), &node);
+    // Should memory end here, the roots are made anew.
+    if (node.isRoot && !std::exchange(rootsAreStale_, true)) {
+        roots_.emplace(node.rootKey = makeRootKey(parameters), &node);
+        rootsAreStale_ = false;
+    }
     if (parent && parent->source->parameters().groupPath().count() + 1 == path.count()) {
         parent->children.emplace(path.numbers().back(), &node);
         node.parent = parent;

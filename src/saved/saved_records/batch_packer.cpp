@@ -23,14 +23,14 @@ public:
         return bytes;
     }
     void run() noexcept override {
-        error_ = guarded([this] { return pack(); });
+        error_ = packer_.packUnlessFailed([this] { return pack(); });
     }
     void complete() override {
-        packer_.completedEnd_ = number_ + 1;
         if (error_) {
             if (!packer_.owner_.failure) packer_.owner_.failure = error_;
             return;
         }
+        packer_.completedEnd_ = number_ + 1;
         for (Part& part : parts) {
             if (part.batch) part.store->markBatchWritten(*part.batch, std::move(part.packed));
         }
@@ -86,6 +86,12 @@ BatchPacker::BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyLis
     }
 }
 
+template <class Step>
+ErrorNumber BatchPacker::packUnlessFailed(Step&& step) noexcept {
+    if (!packingError_) packingError_ = guarded(step);
+    return packingError_;
+}
+
 ErrorNumber BatchPacker::closeBatches(const Stores& stores, bool sort, bool isLast) {
     if (isLast) waitForBatches();
     auto job = std::make_unique<Job>(*this, sort, isLast);
@@ -116,13 +122,15 @@ ErrorNumber BatchPacker::sortFillBuffers(const Stores& stores) {
     const auto filling = [&](std::size_t area) {
         return stores[area] ? &stores[area]->fillBuffer() : nullptr;
     };
-    FilledBatches batches(filling(0), filling(1));
-    BatchOrder sorted;
-    if (ErrorNumber error = sorter_.sort(batches, keyMaker_, sorted)) return error;
-    for (RecordBatch* batch : {filling(0), filling(1)}) {
-        if (batch) batch->reorder(sorted.order);
-    }
-    return errors::none;
+    return packUnlessFailed([&] {
+        FilledBatches batches(filling(0), filling(1));
+        BatchOrder sorted;
+        if (ErrorNumber error = sorter_.sort(batches, keyMaker_, sorted)) return error;
+        for (RecordBatch* batch : {filling(0), filling(1)}) {
+            if (batch) batch->reorder(sorted.order);
+        }
+        return errors::none;
+    });
 }
 
 }  // namespace varnock

@@ -37,6 +37,10 @@ public:
 private:
     class Job;
 
+    // After a failure the sorter and the run still hold what failed, so that nothing more can be packed.
+    template <class Step>
+    ErrorNumber packUnlessFailed(Step&& step) noexcept;
+
     Owner owner_;
     std::vector<TextSlot> textSlots_[2];
     DSKeyList keys_;
@@ -44,6 +48,7 @@ private:
     SortKeyMaker keyMaker_{keys_};
     BatchSorter sorter_;
     BatchRun run_;
+    ErrorNumber packingError_;
     // One more than the last batch that was completed, and that was to be sorted.
     DWORD completedEnd_ = 0;
     DWORD sortedEnd_ = 0;
