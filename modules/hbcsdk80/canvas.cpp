@@ -102,6 +102,12 @@ CString Canvas::fitted(TextView text, const Font& font, double width) {
     return kept ? CString(trimmed(TextView(line).substr(0, kept))) + ending : CString();
 }
 
+CString Canvas::fitted(TextView name, TextView number, const Font& font, double width) {
+    if (number.empty()) return fitted(name, font, width);
+    if (widthOf(number, font) > width + 1) return {};
+    return nameWithNumber(fitted(name, font, width - widthOf(u" " + CString(number), font)), number);
+}
+
 std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double width, int mostLines,
                                      bool* isWhole) {
     std::vector<CString> lines;
@@ -171,10 +177,8 @@ void Canvas::text(Element element, CString text, const Font& font, const TextPla
 }
 
 bool Canvas::label(Element element, CString characters, const Font& font, const TextPlace& place) {
-    const Box box = Box::around(cellOf(characters, font, place)), all = whole();
-    const bool isInside = box.left >= 0 && box.top >= 0 && box.right <= all.right && box.bottom <= all.bottom;
-    if (!isInside || std::ranges::any_of(labels_, [&](const Box& other) { return other.overlaps(box); }))
-        return false;
+    const Box box = Box::around(cellOf(characters, font, place));
+    if (!hasRoomFor(box)) return false;
     if (place.hasPlate && !characters.empty())
         area(element, box.inset(-gap / 5, font.height * 0.08).corners(), Brush::solid(white));
     text(element, std::move(characters), font, place);
@@ -184,6 +188,20 @@ bool Canvas::label(Element element, CString characters, const Font& font, const 
 bool Canvas::hasLabelAt(Point point) const {
     const Box place = Box::around({point}).inset(-1, -1);
     return std::any_of(labels_.rbegin(), labels_.rend(), [&](const Box& box) { return box.overlaps(place); });
+}
+
+bool Canvas::hasRoomFor(const Box& label) const {
+    const Box all = whole();
+    return label.left >= 0 && label.top >= 0 && label.right <= all.right && label.bottom <= all.bottom &&
+           std::ranges::none_of(labels_, [&](const Box& other) { return other.overlaps(label); });
+}
+
+bool Canvas::isCovered(Point point, std::size_t firstShape, std::size_t endShape) const {
+    const auto begin = scene_.shapes.begin();
+    return std::any_of(
+        begin + std::ptrdiff_t(firstShape), begin + std::ptrdiff_t(endShape), [&](const Shape& shape) {
+            return shape.kind == Shape::area && shape.brush.style != BrushStyle::none && shape.isHit(point);
+        });
 }
 
 // What the user has removed goes, and texts that were moved stand around the middle of their new places.
@@ -207,6 +225,10 @@ Scene Canvas::finish() && {
         }
     }
     return std::move(scene_);
+}
+
+CString nameWithNumber(TextView name, TextView number) {
+    return CString(name) + (name.empty() || number.empty() ? u"" : u" ") + number;
 }
 
 Point onEllipse(Point centre, Point radii, double angle) {

@@ -59,6 +59,8 @@ public:
     Points cellOf(TextView text, const Font& font, const TextPlace& place);
     // On one line, and shortened with an ellipsis where it must be; empty when not even that fits.
     CString fitted(TextView text, const Font& font, double width);
+    // A name with its number. Only the name is shortened: a number would lie. Empty when that has no room.
+    CString fitted(TextView name, TextView number, const Font& font, double width);
     // Broken at blanks and line ends; the last line is shortened. `isWhole` tells whether nothing was lost.
     std::vector<CString> wrapped(TextView text, const Font& font, double width, int mostLines,
                                  bool* isWhole = nullptr);
@@ -75,7 +77,12 @@ public:
 
     // For labels that may be left out: false, and no text, where another text stands.
     bool label(Element element, CString text, const Font& font, const TextPlace& place);
+    void keepLabelsOff(const Box& place) { labels_.push_back(place); }
     bool hasLabelAt(Point point) const;
+    bool hasRoomFor(const Box& label) const;
+    std::size_t shapeCount() const { return scene_.shapes.size(); }
+    // By the areas among these shapes, which were drawn after what stands there.
+    bool isCovered(Point point, std::size_t firstShape, std::size_t endShape) const;
 
     // What is there already stays on top: titles and legend are laid out first, but may be moved over the
     // data.
@@ -91,6 +98,9 @@ private:
     std::vector<Box> labels_;
     std::size_t onTop_ = 1;  // the first shape is the background
 };
+
+// Either may be empty.
+CString nameWithNumber(TextView name, TextView number);
 
 // Clockwise from the top, in degrees.
 Point onEllipse(Point centre, Point radii, double angle);

@@ -83,9 +83,13 @@ std::optional<double> ChartData::cell(int series, int group) const {
 Paint ChartData::paint(int index) const {
     const Element element = markOf(object::riserColour, index, index);
     Paint paint = palette_[index % paletteSize];
-    if (index >= paletteSize && graph_.hasOwn(attribute::fillColour.number, element))
+    if (index < paletteSize) return paint;
+    if (graph_.hasOwn(attribute::fillColour.number, element)) {
         paint.colour = graph_.get(attribute::fillColour, element).packed();
-    return paint;
+        return paint;
+    }
+    // Each second round is darker, and so differs from the colours of the first.
+    return index / paletteSize % 2 ? paint.shaded(0.55) : paint;
 }
 
 }  // namespace varnock::chart

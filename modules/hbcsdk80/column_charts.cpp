@@ -32,7 +32,7 @@ public:
         if (data_.stacking() == Stacking::sideBySide)
             return value ? std::optional(Column{0, *value, *value}) : std::nullopt;
         // A gap in one area would tear those above it.
-        if (!value && data_.family() != Family::areas) return std::nullopt;
+        if (!value && (data_.family() != Family::areas || data_.seriesCount() == 1)) return std::nullopt;
         Pile& pile = groups_[std::size_t(group)];
         const double share = pile.total > 0 ? value.value_or(0) / pile.total : 0;
         double& end = share < 0 && data_.family() == Family::bars ? pile.below : pile.above;
@@ -124,20 +124,23 @@ private:
             }
         }
         const bool isPlain = data_.stacking() == Stacking::sideBySide;
+        ScaleWishes wishes = dataScaleWishes(
+            graph_, extent, isPlain && data_.family() == Family::lines ? Zero::whereNear : Zero::always);
+        hasZero_ = holdsZero(wishes);
         const bool labelsStandOut =
             isPlain || (data_.stacking() == Stacking::stacked && data_.family() != Family::bars);
         if (labelsStandOut && labels_.areShown() && !extent.isEmpty()) {
             const double need =
                 isUpright ? labels_.height() * 1.5
                           : std::max(labels_.widthOf(extent.low), labels_.widthOf(extent.high)) + gap;
-            const double sides = (extent.low < 0) + (extent.high > 0);
-            const double air = (std::max(extent.high, 0.0) - std::min(extent.low, 0.0)) * need /
-                               std::max(length - sides * need, need);
-            extent = {extent.low < 0 ? extent.low - air : extent.low,
-                      extent.high > 0 ? extent.high + air : extent.high};
+            const bool isBelow = !hasZero_ || extent.low < 0, isAbove = !hasZero_ || extent.high > 0;
+            if (hasZero_) extent.add(0);
+            const double air =
+                (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
+            wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
+            // The air alone is no reason for an axis to begin at zero.
+            if (!hasZero_) wishes.zero = Zero::notNeeded;
         }
-        ScaleWishes wishes = dataScaleWishes(
-            graph_, extent, isPlain && data_.family() == Family::lines ? Zero::whereNear : Zero::always);
         if (data_.stacking() == Stacking::percent && wishes.format.kind != FormatKind::percent)
             wishes.format = {.kind = FormatKind::percent};
         return dataAxis(canvas_, wishes, length, !isUpright);
@@ -161,6 +164,8 @@ private:
                                                      (isPlain ? data_.seriesCount() : 1));
         const double width = room * filled / (isPlain ? data_.seriesCount() : 1);
 
+        const double distance = std::abs(frame_->at(groupRoom_, 0).x - frame_->at(0, 0).x);
+
         std::vector<Bar> bars;
         for (int series = 0; series < data_.seriesCount(); ++series) {
             for (int group : order_) {
@@ -176,8 +181,9 @@ private:
                     const double back = column->value < 0 ? 0 : frame_->isUpright() ? 0.8 : 1;
                     labels_.add(series, group, column->value, tip + frame_->depth() * back,
                                 outwards(column->value));
-                } else if (box.height() >= labels_.height() * 0.9 && box.width() >= labels_.height() * 1.5) {
-                    labels_.add(series, group, column->value, box.centre(), {});
+                } else if (box.height() >= labels_.height() * 0.9) {
+                    labels_.addOn(box, series, group, column->value,
+                                  frame_->isUpright() ? distance : box.width());
                 }
             }
         }
@@ -231,10 +237,11 @@ private:
         Points points;
         for (std::size_t i = 1; i < run.size(); ++i) {
             const double a = run[i - 1].column.to, b = run[i].column.to;
-            if (std::max(a, b) < values.low || std::min(a, b) > values.high) continue;
+            const bool isAbove = a > values.high;
+            if (!frame_->shows(a) && !frame_->shows(b) && isAbove == (b > values.high)) continue;
             const auto cut = [&](double value, double whole) {
                 const double share =
-                    a == b ? whole : (std::clamp(value, values.low, values.high) - a) / (b - a);
+                    frame_->shows(value) ? whole : (std::clamp(value, values.low, values.high) - a) / (b - a);
                 return frame_->at(std::lerp(placeOf(run[i - 1].group), placeOf(run[i].group), share), value);
             };
             if (points.empty()) points.push_back(cut(a, 0));
@@ -245,7 +252,8 @@ private:
 
         MarkerStyle marker = markerStyleOf(graph_, data_, series);
         marker.size = std::min(marker.size, std::max(room * 0.8, 30.0));
-        for (const auto& [group, column] : run) {
+        for (std::size_t i = 0; i < run.size(); ++i) {
+            const auto& [group, column] = run[i];
             if (!frame_->shows(column.to)) continue;
             const Point at = frame_->at(placeOf(group), column.to);
             const Element element = markOf(object::marker, series, group);
@@ -253,7 +261,13 @@ private:
             canvas_.hitArea(element, Box::around({at}).inset(-reach, -gap).corners());
             if (marker.isShown || run.size() == 1)
                 canvas_.marker(element, at, marker.shape, marker.size, paint);
-            labels_.add(series, group, column.value, at + outwards(1) * (marker.size / 2), outwards(1));
+            // From a low point the line rises, so the value is read better below it.
+            const auto [lower, higher] =
+                std::minmax(run[i ? i - 1 : i].column.to, run[std::min(i + 1, run.size() - 1)].column.to);
+            const bool isLow = lower >= column.to && higher > column.to && !hasZero_ && frame_->isUpright() &&
+                               at.y + labels_.height() * 1.2 < frame_->plot().bottom;
+            const Point direction = outwards(isLow ? -1 : 1);
+            labels_.add(series, group, column.value, at + direction * (marker.size / 2), direction);
         }
     }
 
@@ -301,6 +315,7 @@ private:
     ValueLabels labels_;
     std::vector<int> order_;  // the groups along their axis
     double groupRoom_ = 1;    // the least distance of two of them
+    bool hasZero_ = true;     // on the axis of values
     std::optional<Frame> frame_;
 };
 

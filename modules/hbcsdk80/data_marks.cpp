@@ -39,7 +39,13 @@ short ValueLabels::modeOf(int series) const {
 }
 
 void ValueLabels::add(int series, int group, double value, Point at, Point direction) {
-    if (areShown_) labels_.push_back({series, group, value, at, direction});
+    if (areShown_) labels_.push_back({series, group, value, at, direction, canvas_.shapeCount()});
+}
+
+void ValueLabels::addOn(const Box& mark, int series, int group, double value, double room) {
+    if (areShown_)
+        labels_.push_back(
+            {series, group, value, mark.centre(), {}, canvas_.shapeCount(), mark.width(), room});
 }
 
 void ValueLabels::noteMark(const Box& mark) {
@@ -48,13 +54,15 @@ void ValueLabels::noteMark(const Box& mark) {
 }
 
 CString ValueLabels::textOf(int series, int group, double value) const {
+    const Family family = data_.family();
+    const bool hasPoints = family == Family::scatter || family == Family::bubble;
     const bool namesGroups =
-        data_.seriesCount() == 1 || data_.family() == Family::spans || data_.family() == Family::stock;
+        (data_.seriesCount() == 1 && !hasPoints) || family == Family::spans || family == Family::stock;
     const short mode = modeOf(series);
-    CString text;
-    if (mode & showsName) text = namesGroups ? data_.groupLabel(group) : data_.seriesLabel(series);
-    if (mode & showsValue) text += (text.empty() ? u"" : u" ") + numberText(value, format_);
-    return canvas_.fitted(text, font_, font_.height * 10);
+    CString name, number;
+    if (mode & showsName) name = namesGroups ? data_.groupLabel(group) : data_.seriesLabel(series);
+    if (mode & showsValue) number = numberText(value, format_);
+    return canvas_.fitted(name, number, font_, std::max(font_.height * 10, canvas_.widthOf(number, font_)));
 }
 
 // The lowest and the highest value of each series.
@@ -74,27 +82,36 @@ void ValueLabels::draw(const std::optional<Box>& plot) {
     const short object =
         canvas_.graph().get(attribute::graphType).major ? object::valueLabel : object::valueLabel3D;
     const Family family = data_.family();
-    const bool standOnMarks = isCrowded_ || family == Family::areas || family == Family::risers ||
-                              family == Family::surface || family == Family::dial || family == Family::radar;
-    for (const auto& [series, group, value, at, direction] : labels_) {
+    const bool isSolid = family == Family::risers || family == Family::surface;
+    const bool standOnMarks =
+        isCrowded_ || isSolid || family == Family::areas || family == Family::dial || family == Family::radar;
+    const std::size_t marksEnd = canvas_.shapeCount();
+    for (const auto& [series, group, value, at, direction, shape, markWidth, room] : labels_) {
         TextPlace place{at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6},
                         direction.x > 0   ? Align::left
                         : direction.x < 0 ? Align::right
                                           : Align::centre};
         if (!modeOf(series) || canvas_.hasLabelAt(place.anchor)) continue;
         const CString text = textOf(series, group, value);
+        const double width = canvas_.widthOf(text, font_);
+        // A name can't be misread, so it may reach over the neighbours of an upright bar.
+        if (width > room && (room <= markWidth || modeOf(series) & showsValue)) continue;
         if (plot && place.align == Align::centre) {
-            const double half = canvas_.widthOf(text, font_) / 2;
-            place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half), plot->left + half);
+            place.anchor.x =
+                std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);
         }
 
         Font font = font_;
         if (direction.x == 0 && direction.y == 0) {
             const Paint paint = data_.paint(series, group);
-            place.hasPlate = paint.isHatched();
-            if (isDark(paint)) font.colour = white;
+            place.hasPlate = paint.isHatched() || width > markWidth;
+            if (isDark(paint) && !place.hasPlate) font.colour = white;
         } else {
             const Box box = Box::around(canvas_.cellOf(text, font, place));
+            // The value of a hidden mark would seem to be that of the mark before it.
+            if (isSolid && (!canvas_.hasRoomFor(box) || canvas_.isCovered(at, shape, marksEnd) ||
+                            canvas_.isCovered(place.anchor, shape, marksEnd)))
+                continue;
             place.hasPlate = standOnMarks ||
                              std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
         }

@@ -36,8 +36,11 @@ public:
 
     bool areShown() const { return areShown_; }
     double height() const { return font_.height; }
-    // Beside `at` in the given direction; without one on the mark, in a colour that shows there.
+    // Beside `at` in the given direction.
     void add(int series, int group, double value, Point at, Point direction);
+    // In the middle of its mark, in a colour that shows there, or on a white ground where it is wider. Left
+    // out where it is wider than `room`.
+    void addOn(const Box& mark, int series, int group, double value, double room);
     // Labels that fall on it get a white ground.
     void noteMark(const Box& mark);
     // Centred labels are pushed in between its sides.
@@ -51,6 +54,10 @@ private:
         double value;
         Point at;
         Point direction;
+        std::size_t shape;  // the next one to be drawn
+        // Of a label on its mark.
+        double markWidth = 0;
+        double room = std::numeric_limits<double>::infinity();
     };
 
     short modeOf(int series) const;

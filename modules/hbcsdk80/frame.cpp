@@ -21,6 +21,13 @@ double widestOf(Canvas& canvas, const Axis& axis) {
     return widest;
 }
 
+// As years are, and the days of a month.
+bool hasWholeNumbers(const Axis& axis) {
+    return std::ranges::all_of(axis.ticks, [](const Tick& tick) {
+        return std::ranges::all_of(TextView(tick.text), [](char16_t c) { return c >= u'0' && c <= u'9'; });
+    });
+}
+
 // Where only some numbers are named, zero is one of them.
 std::size_t firstShown(const Axis& axis, int stride) {
     const auto zero = std::ranges::find_if(
@@ -31,7 +38,9 @@ std::size_t firstShown(const Axis& axis, int stride) {
 }  // namespace
 
 double sideLabelsWidth(Canvas& canvas, const Axis& axis, const Box& area) {
-    return std::min(widestOf(canvas, axis), area.width() * 0.36);
+    const double widest = widestOf(canvas, axis);
+    if (axis.namesGroups) return std::min(widest, area.width() * 0.36);
+    return widest <= area.width() * 0.6 ? widest : 0;
 }
 
 int strideFor(double need, double room) {
@@ -70,9 +79,12 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double widest = widestOf(canvas_, axis);
     plan.height = font.height;
 
-    // Numbers, and short names such as years, are read best level, even when only some have room.
-    if (!axis.namesGroups || widest < font.height * 2.2) {
-        plan.stride = strideFor(widest + 1.5 * gap, spacing);
+    // Numbers, years among them, are read best level, even when only some have room; so are short names when
+    // slanted ones would not be more.
+    const int levelStride = strideFor(widest + 1.5 * gap, spacing);
+    if (!axis.namesGroups || (widest < font.height * 2.2 &&
+                              (hasWholeNumbers(axis) || (plan.stride > 1 && levelStride <= plan.stride)))) {
+        plan.stride = levelStride;
         plan.width = std::max(widest, spacing * plan.stride - gap);
         return plan;
     }
@@ -111,6 +123,13 @@ void Frame::drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box
             continue;
         }
         at.y += gap + font.height / 2;
+        if (!axis.namesGroups) {
+            // A number isn't shortened, as it would lie, but moved inwards from the sides.
+            const double half = canvas_.widthOf(tick.text, font) / 2;
+            at.x = std::max(std::min(at.x, area.right - half), area.left + half);
+            canvas_.label(tick.element, tick.text, font, {at, Align::centre});
+            continue;
+        }
         const double room = std::min(plan.width, 2 * (std::min(at.x - area.left, area.right - at.x) + gap));
         for (CString& line : canvas_.wrapped(tick.text, font, room, plan.lines)) {
             canvas_.text(tick.element, std::move(line), font, {at, Align::centre});
@@ -158,7 +177,8 @@ void Frame::placeAxes(Box area) {
     const int stride = strideFor(sideFont.height, spacing);
     const int mostLines =
         side.namesGroups ? int(std::clamp((spacing - gap / 2) / sideFont.height, 1.0, 3.0)) : 1;
-    for (std::size_t i = firstShown(side, stride); i < side.ticks.size(); i += std::size_t(stride)) {
+    for (std::size_t i = firstShown(side, stride); sideWidth > 0 && i < side.ticks.size();
+         i += std::size_t(stride)) {
         const Tick& tick = side.ticks[i];
         std::vector<CString> lines = canvas_.wrapped(tick.text, sideFont, sideWidth, mostLines);
         Point at = (isUpright_ ? atPlaces(0, tick.place) : atPlaces(tick.place, 0)) -

@@ -47,7 +47,7 @@ private:
     Box plot_;
 };
 
-// What the labels of an axis at the left side take of the area's width.
+// What the labels of an axis at the left side take of the area's width; 0 for numbers that have no room.
 double sideLabelsWidth(Canvas& canvas, const Axis& axis, const Box& area);
 // Every how many labels one is shown, when each needs `need` and has `room`.
 int strideFor(double need, double room);

@@ -28,7 +28,7 @@ int entryCountOf(const ChartData& data) {
         data.family() != Family::stock && (data.family() != Family::spans || data.coloursByGroup());
     if (!hasColours || data.groupCount() == 0) return 0;
     if (!data.coloursByGroup()) return data.seriesCount();
-    // Once the colours repeat they name nothing.
+    // In its second round the palette is too dark to be told apart at a glance.
     return repeatsAxis(data) && data.groupCount() > paletteSize ? 0 : data.groupCount();
 }
 
@@ -141,8 +141,9 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
         corner.x = area.right - width;
         area.right = corner.x - 3 * gap;
     }
-    canvas.hitArea({object::legendBox},
-                   Box{corner.x, corner.y, corner.x + width, corner.y + height}.inset(-gap, -gap).corners());
+    const Box box{corner.x, corner.y, corner.x + width, corner.y + height};
+    canvas.hitArea({object::legendBox}, box.inset(-gap, -gap).corners());
+    canvas.keepLabelsOff(box);
 
     double usedOfLine = 0;
     for (int n = 0; n < shown; ++n) {

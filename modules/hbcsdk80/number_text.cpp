@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <limits>
 
 #include "platform/locale/date_pictures.h"
 #include "platform/locale/locale_items.h"
@@ -29,11 +30,13 @@ const CString& userItem(DWORD item) {
 CString digitsOf(double value, int decimals, bool dropsZeros) {
     char buffer[48];
     const bool isHuge = value >= 1e18;
-    const char* end = isHuge
-                          ? std::to_chars(buffer, std::end(buffer), value, std::chars_format::general, 4).ptr
-                          : std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed,
-                                          std::clamp(decimals, 0, 15))
-                                .ptr;
+    decimals = std::clamp(decimals, 0, 15);
+    // Halves go up, as those of fields do, also where the nearest double is a little less. A number of more
+    // digits than a double holds would show the difference.
+    if (value * std::pow(10, decimals) < 1e15) value *= 1 + 2 * std::numeric_limits<double>::epsilon();
+    const char* end =
+        isHuge ? std::to_chars(buffer, std::end(buffer), value, std::chars_format::general, 4).ptr
+               : std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed, decimals).ptr;
     std::string_view digits(buffer, end);
     const std::size_t point = std::min(digits.find('.'), digits.size());
     while (dropsZeros && !isHuge && digits.size() > point && (digits.back() == '0' || digits.back() == '.'))

@@ -17,6 +17,12 @@ struct Slice {
     double middle() const { return (from + to) / 2; }
 };
 
+struct SliceLabel {
+    const Slice* slice;
+    CString name;
+    CString number;
+};
+
 class PieChart {
 public:
     PieChart(Canvas& canvas, const ChartData& data)
@@ -65,15 +71,17 @@ private:
         return std::clamp<int>(graph_.ofSeries(attribute::sliceDetachment, series), 0, 100) / 400.0;
     }
 
-    CString labelOf(int series, double value, double total) const {
-        const short mode = graph_.ofSeries(attribute::sliceLabelMode, series);
-        CString text = mode & showsName ? data_.seriesLabel(series) : CString();
-        if (!(mode & showsValue)) return text;
-        if (!text.empty()) text += u' ';
-        if (!(mode & showsShare)) return text + sliceAmountText(graph_, value);
+    SliceLabel labelOf(const Slice& slice, double total) const {
+        const short mode = graph_.ofSeries(attribute::sliceLabelMode, slice.series);
         const NumberFormat format = graph_.get(attribute::sliceLabelFormat);
-        return text + (format.kind == FormatKind::percent ? numberText(value / total, format)
-                                                          : shareText(value / total));
+        const double share = slice.value / total;
+        SliceLabel label{&slice, {}, {}};
+        if (mode & showsName) label.name = data_.seriesLabel(slice.series);
+        if (mode & showsValue)
+            label.number = !(mode & showsShare)                 ? sliceAmountText(graph_, slice.value)
+                           : format.kind == FormatKind::percent ? numberText(share, format)
+                                                                : shareText(share);
+        return label;
     }
 
     // Answers where the pie ends below, with its labels.
@@ -86,16 +94,15 @@ private:
                 slices.push_back({series, value, from, std::min(360.0, from + value / total * 360), {}});
         }
         // The largest slices have the first right to a label.
-        std::vector<std::pair<const Slice*, CString>> labels;
+        std::vector<SliceLabel> labels;
         const bool hasLabels = hasLabels_ && cell.height() > 5 * font_.height;
         for (const Slice& slice : slices) {
-            if (hasLabels && slice.to - slice.from > 1.5)
-                labels.emplace_back(&slice, labelOf(slice.series, slice.value, total));
+            if (hasLabels && slice.to - slice.from > 1.5) labels.push_back(labelOf(slice, total));
         }
-        std::ranges::stable_sort(labels, {}, [](const auto& label) { return -label.first->value; });
+        std::ranges::stable_sort(labels, {}, [](const SliceLabel& label) { return -label.slice->value; });
         double labelWidth = 0;
-        for (const auto& label : labels)
-            labelWidth = std::max(labelWidth, canvas_.widthOf(label.second, font_) + gap);
+        for (const auto& [slice, name, number] : labels)
+            labelWidth = std::max(labelWidth, canvas_.widthOf(nameWithNumber(name, number), font_) + gap);
 
         const double labelHeight = hasLabels ? font_.height + gap : 0;
         const Box room = cell.inset(std::min(labelWidth, cell.width() * 0.27), labelHeight);
@@ -120,7 +127,7 @@ private:
                          ringSector(slice.centre, radii, hole_, slice.from, slice.to), paint.brush(),
                          paint.edge(between));
         }
-        for (const auto& [slice, text] : labels) drawLabel(group, *slice, text, radii, down, cell);
+        for (const SliceLabel& label : labels) drawLabel(group, label, radii, down, cell);
         return cell.centre().y + fullRadius * (flatness_ * (1 + mostDetached_) + depth_ / 2) + labelHeight;
     }
 
@@ -145,8 +152,8 @@ private:
         }
     }
 
-    void drawLabel(int group, const Slice& slice, const CString& text, Point radii, Point down,
-                   const Box& cell) {
+    void drawLabel(int group, const SliceLabel& label, Point radii, Point down, const Box& cell) {
+        const Slice& slice = *label.slice;
         const Point outwards = onEllipse({}, {1, 1}, slice.middle());
         Point at = onEllipse(slice.centre, radii + Point{gap, gap}, slice.middle());
         at.y += outwards.y * font_.height / 2 + (outwards.y > 0 ? down.y * std::min(1.0, 2 * outwards.y) : 0);
@@ -156,8 +163,8 @@ private:
         const double room = align == Align::left    ? cell.right - at.x
                             : align == Align::right ? at.x - cell.left
                                                     : cell.width() / 2;
-        canvas_.label(markOf(object::sliceLabel, slice.series, group), canvas_.fitted(text, font_, room),
-                      font_, {at, align});
+        canvas_.label(markOf(object::sliceLabel, slice.series, group),
+                      canvas_.fitted(label.name, label.number, font_, room), font_, {at, align});
     }
 
     Canvas& canvas_;

@@ -73,6 +73,11 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
         labelAround(canvas, names[std::size_t(group)], nameFont, centre, radius, 360.0 * group / groups,
                     area);
     }
+    for (const Tick& tick : axis.ticks)
+        canvas.label(tick.element, tick.text, valueFont,
+                     {.anchor = at(0, tick.place) + Point{-gap * 0.8, valueFont.height * 0.35},
+                      .align = Align::right,
+                      .hasPlate = true});
 
     ValueLabels labels(canvas, data);
     for (int series = 0; series < data.seriesCount(); ++series) {
@@ -99,11 +104,6 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
             labels.add(series, group, *data.value(series, group), *corner, above);
         }
     }
-    for (const Tick& tick : axis.ticks)
-        canvas.label(tick.element, tick.text, valueFont,
-                     {.anchor = at(0, tick.place) + Point{-gap * 0.8, valueFont.height * 0.35},
-                      .align = Align::right,
-                      .hasPlate = true});
     labels.draw();
 }
 

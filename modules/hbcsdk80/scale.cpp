@@ -71,9 +71,7 @@ std::vector<double> roundDates(double low, double high, int steps) {
 Extent widened(const ScaleWishes& wishes) {
     auto [low, high] = wishes.extent.isEmpty() ? Extent{0, 1} : wishes.extent;
     const bool isDate = wishes.format.kind == FormatKind::date;
-    const bool isNear = std::min(std::abs(low), std::abs(high)) < 1.5 * (high - low);
-    if (!isDate && (wishes.zero == Zero::always || (wishes.zero == Zero::whereNear && isNear)))
-        low = std::min(low, 0.0), high = std::max(high, 0.0);
+    if (holdsZero(wishes)) low = std::min(low, 0.0), high = std::max(high, 0.0);
     if (high - low > std::max(1e-12, std::abs(low) * 1e-9)) return {low, high};
     if (std::abs(low) < 1e-12) return {0, 1};
     const double margin = isDate ? std::max(1.0, std::abs(low) * 1e-9) : std::abs(low) / 10;
@@ -88,6 +86,12 @@ void shorten(NumberFormat& format, double step) {
 }
 
 }  // namespace
+
+bool holdsZero(const ScaleWishes& wishes) {
+    const auto [low, high] = wishes.extent;
+    if (wishes.format.kind == FormatKind::date || wishes.zero == Zero::notNeeded) return false;
+    return wishes.zero == Zero::always || std::min(std::abs(low), std::abs(high)) < 1.5 * (high - low);
+}
 
 ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero) {
     const bool is3D = graph.get(attribute::graphType).major == 0;

@@ -53,6 +53,8 @@ struct ScaleWishes {
 // What the graph's attributes ask of its data axis.
 ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero);
 
+// Whether the axis will reach to zero, unless it is given a range.
+bool holdsZero(const ScaleWishes& wishes);
 // With round ends and about as many steps as `length` has room for.
 Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);
 // The data axis of a flat chart, with its gridlines and title.

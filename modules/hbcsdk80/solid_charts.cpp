@@ -101,9 +101,8 @@ private:
         seriesWidth_ = widestName(
             series_, object::seriesLabelFont3D, [&](int n) { return data_.seriesLabel(n); },
             area_.width() * 0.2);
-        const double valueWidth = widestName(
-            int(axis_.ticks.size()), object::dataLabelFont3D,
-            [&](int n) { return axis_.ticks[std::size_t(n)].text; }, area_.width() * 0.25);
+        const double valueWidth = sideLabelsWidth(canvas_, axis_, area_);
+        namesValues_ = valueWidth > 0;
         room_.left +=
             titleRoom(Title::data, attribute::showsDataTitle3D, object::dataTitle3D) + valueWidth + gap;
         room_.right -= titleRoom(Title::series, attribute::showsSeriesTitle3D, object::seriesTitle3D) +
@@ -241,11 +240,17 @@ private:
             wall(a, d, 0.75);
             if (groups_ == 1) wall(b, c, 0.75);
             wall(a, b, 1.1);
-        } else if (a && b && c && d) {
-            // Slopes that rise to the right catch the light.
-            const double light = std::clamp(1.1 + (b->y - a->y + c->y - d->y) * 0.4, 0.8, 1.45);
+        } else if (a.has_value() + b.has_value() + c.has_value() + d.has_value() >= 3) {
+            Points corners;
+            for (const auto& spot : {a, b, c, d}) {
+                if (spot) corners.push_back(project(*spot));
+            }
+            // Slopes that rise to the right catch the light. Beside a missing value the other edge tells the
+            // slope.
+            const double front = a && b ? b->y - a->y : c->y - d->y, back = c && d ? c->y - d->y : front;
+            const double light = std::clamp(1.1 + (front + back) * 0.4, 0.8, 1.45);
             const Paint lit = paint.shaded(light);
-            canvas_.area(element, projected({*a, *b, *c, *d}), lit.brush(),
+            canvas_.area(element, std::move(corners), lit.brush(),
                          lit.edge({PenStyle::solid, 6, paint.shaded(0.75).colour}));
             if (data_.minorType() == surfaceWithSides && group + 2 >= groups_) wall(b, c, 0.7);
             if (data_.minorType() == surfaceWithSides && series == 0) wall(a, b, 0.9);
@@ -258,7 +263,7 @@ private:
     void drawLabels() {
         const Font& valueFont = canvas_.fontOf(object::dataLabelFont3D);
         const int valueStride = strideFor(valueFont.height * double(axis_.ticks.size() - 1), -alongY_.y);
-        for (std::size_t i = 0; i < axis_.ticks.size(); i += std::size_t(valueStride)) {
+        for (std::size_t i = 0; namesValues_ && i < axis_.ticks.size(); i += std::size_t(valueStride)) {
             const Tick& tick = axis_.ticks[i];
             canvas_.text(tick.element, tick.text, valueFont,
                          {project({0, tick.place, 0}) - Point{gap, 0}, Align::right});
@@ -309,6 +314,7 @@ private:
     ValueLabels labels_;
     Axis axis_;
     double base_ = 0;  // the place of zero
+    bool namesValues_ = true;
     double groupWidth_ = 0;
     double seriesWidth_ = 0;
     Point origin_;

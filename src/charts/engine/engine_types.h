@@ -21,7 +21,7 @@ inline constexpr short allSeries = -11;
 
 // Series, groups and addresses are 16 bits wide.
 inline constexpr int maximumCount = 32767;
-// Colours repeat after so many series or groups.
+// The colours of so many series or groups come again, darker and lighter in turn.
 inline constexpr int paletteSize = 17;
 // What the getters of titles may write, with the closing zero.
 inline constexpr int titleBufferLength = 300;
