@@ -1,11 +1,12 @@
 #include "kit/html_writer.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 
 #include "kit/markup.h"
 #include "platform/drawing/pens.h"
-#include "platform/fonts/device_font.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock::kit {
 
@@ -18,8 +19,9 @@ constexpr std::string_view documentStyle =
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{color:inherit;text-decoration:none}"
     ".o{overflow:hidden}.o div,.o i{white-space:pre;font:0 a}"
+    ".o b{display:inline-block;text-align:center;font-weight:inherit}"
     "@media print{body{background:none}nav{display:none}.page{margin:0;box-shadow:none;break-after:page}}"
-    "@page{margin:0}";
+    "";
 
 std::string points(std::int64_t twips) {
     const std::int64_t hundredths = std::abs(twips) * 5;
@@ -39,11 +41,31 @@ std::string cssPlace(const RECT& rect) {
            ";height:" + points(rect.height());
 }
 
+// For an item that stands out of its subreport. A turned one is cut before it is turned.
+std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
+    if (!item.clip) return {};
+    const RECT& clip = *item.clip;
+    // Above, at the right, below and at the left; what is below 0 lies outside.
+    std::array cuts{clip.top - shown.top, shown.right - clip.right, shown.bottom - clip.bottom,
+                    clip.left - shown.left};
+    if (std::ranges::max(cuts) <= 0) return {};
+    std::ranges::rotate(cuts, cuts.begin() + (360 - rotation) / 90 % 4);
+    std::string css = ";clip-path:inset(";
+    for (const LONG& cut : cuts) css += points(cut) + (&cut == &cuts.back() ? ")" : " ");
+    return css;
+}
+
+// Of the font that stands for it here: what reports and hosts say of the kind of an unknown font may be
+// wrong.
 std::string cssFamily(const PageFont& font) {
     std::u16string face(font.face.view());
     std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });
-    const int family = font.pitchAndFamily & 0xF0;
-    const bool isFixed = family == fontFamily::modern || (font.pitchAndFamily & 3) == fontPitch::fixed;
+    LOGFONTW wanted;
+    wanted.setFaceName(font.face);
+    wanted.lfPitchAndFamily = font.pitchAndFamily;
+    const BYTE found = FontCatalogue::match(wanted).pitchAndFamily;
+    const int family = found & 0xF0;
+    const bool isFixed = family == fontFamily::modern || (found & 3) == fontPitch::fixed;
     return "\"" + escaped(face) + "\"," +
            (isFixed                       ? "monospace"
             : family == fontFamily::roman ? "serif"
@@ -79,13 +101,28 @@ void HtmlWriter::end() {
     out_ << "</body>\n</html>\n";
 }
 
-void HtmlWriter::writePage(const PageContent& page) {
+void HtmlWriter::writePage(const PageContent& page, bool isLastInFile) {
     page_.clear();
+    const std::string paper = classOfPaper(page.paper);
     for (const PageItem& item : page.items) writeItem(item);
     if (!newRules_.empty()) out_ << "<style>" << std::exchange(newRules_, {}) << "</style>\n";
-    out_ << "<div class=\"page\" id=\"page" << std::to_string(page.number)
-         << "\" style=\"width:" << points(page.paper.cx) << ";height:" << points(page.paper.cy) << "\">\n"
-         << page_ << "</div>\n";
+    out_ << "<div class=\"page " << paper << "\" id=\"page" << std::to_string(page.number) << "\">\n"
+         << (isLastInFile ? "<div id=\"last\"></div>\n" : "") << page_ << "</div>\n";
+}
+
+// Without a size, browsers print on the paper that they are set to. Those that know no named pages take that
+// of the first page for all.
+std::string HtmlWriter::classOfPaper(SIZE paper) {
+    const std::string width = points(paper.cx), height = points(paper.cy);
+    const auto [known, isNew] = papers_.try_emplace(width + " " + height, papers_.size());
+    const std::string name = "p" + std::to_string(known->second);
+    if (isNew) {
+        const std::string size = "{margin:0;size:" + known->first + "}";
+        if (papers_.size() == 1) newRules_ += "@page" + size;
+        newRules_ += "@page " + name + size + "." + name + "{width:" + width + ";height:" + height +
+                     ";page:" + name + "}";
+    }
+    return name;
 }
 
 void HtmlWriter::writeNavigator(const PageContent& page, const std::function<CString(LONG)>& addressOfPage,
@@ -127,6 +164,7 @@ void HtmlWriter::writeFrame(const PageItem& item) {
     if (css.empty()) return;
     if (border.corner.cx > 0 && border.corner.cy > 0)
         css += ";border-radius:" + points(border.corner.cx / 2) + "/" + points(border.corner.cy / 2);
+    css += cssClip(item, outer);
     page_ += "<div style=\"" + cssPlace(outer) + css + "\"></div>\n";
 }
 
@@ -137,14 +175,16 @@ void HtmlWriter::writeItem(const PageItem& item) {
     const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
     std::string markup;
     if (const std::vector<BYTE> png = pngOf(item.packedBitmap); !png.empty()) {
-        markup = "<img alt=\"\"" + title + " style=\"" + cssPlace(box) + "\" src=\"data:image/png;base64," +
-                 base64(png) + "\"/>";
+        markup = "<img alt=\"\"" + title + " style=\"" + cssPlace(box) + cssClip(item, box) +
+                 "\" src=\"data:image/png;base64," + base64(png) + "\"/>";
     }
     std::string lines;
     for (const PageTextLine& line : item.lines) lines += markupOf(line);
     if (!lines.empty()) {
         std::string more = item.mayBeClipped ? "" : ";overflow:visible";
-        if (item.rotation == 90 || item.rotation == 270) {
+        const bool isTurned = item.rotation == 90 || item.rotation == 270;
+        more += cssClip(item, box, isTurned ? item.rotation : 0);
+        if (isTurned) {
             // Laid out lying, and turned about its middle.
             const LONG shift = (box.height() - box.width()) / 2;
             box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
@@ -166,8 +206,11 @@ std::string HtmlWriter::markupOf(const PageTextLine& line) {
             const bool isLast = &piece == &line.pieces.back() && &run == &piece.runs.back();
             TextView text = run.text;
             while (isLast && text.ends_with(u' ')) text.remove_suffix(1);
-            if (!text.empty())
-                runs += "<span class=\"" + classOf(run.font) + "\">" + escaped(text) + "</span>";
+            if (text.empty()) continue;
+            const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
+            runs += "<span class=\"" + classOf(run.font) +
+                    (turnsOrder ? run.rightToLeft ? "\" dir=\"rtl" : "\" dir=\"ltr" : "") + "\">" +
+                    (run.spacing ? markupOfLetters(run, text) : escaped(text)) + "</span>";
         }
         if (!piece.position || runs.empty()) {
             pieces += runs;
@@ -190,6 +233,17 @@ std::string HtmlWriter::markupOf(const PageTextLine& line) {
                                                     : "";
     return std::string("<div") + (line.rightToLeft ? " dir=\"rtl\"" : "") + " style=\"" + css + "\">" +
            pieces + "</div>";
+}
+
+std::string HtmlWriter::markupOfLetters(const PageTextLine::Run& run, TextView text) {
+    std::string letters;
+    for (std::size_t i = 0; i < run.letterStarts.size() && run.letterStarts[i] < text.size(); ++i) {
+        const std::size_t start = run.letterStarts[i];
+        const std::size_t end = i + 1 < run.letterStarts.size() ? run.letterStarts[i + 1] : text.size();
+        letters += "<b style=\"width:" + points(run.spacing) + "\">" +
+                   escaped(text.substr(start, end - start)) + "</b>";
+    }
+    return letters;
 }
 
 std::string HtmlWriter::classOf(const PageFont& font) {

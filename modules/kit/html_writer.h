@@ -23,8 +23,8 @@ public:
     // The address behind the headers and footers of a group; without it they are no links.
     std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
 
-    // The page has the id "page" and its number.
-    void writePage(const PageContent& page);
+    // The page has the id "page" and its number. The last one holds something with the id "last".
+    void writePage(const PageContent& page, bool isLastInFile = false);
     // First, previous, next and last page. `more` is markup that stands behind them.
     void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,
                         const CString& addressOfLast, std::string_view more = {});
@@ -34,11 +34,14 @@ private:
     void writeItem(const PageItem& item);
     void writeFrame(const PageItem& item);
     std::string markupOf(const PageTextLine& line);
+    std::string classOfPaper(SIZE paper);
+    std::string markupOfLetters(const PageTextLine::Run& run, TextView text);
     std::string classOf(const PageFont& font);
 
     Output& out_;
     std::map<std::string, std::size_t> fontClasses_;  // by their rules
     std::string newRules_;
+    std::map<std::string, std::size_t> papers_;
     std::string page_;
 };
 

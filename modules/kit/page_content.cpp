@@ -1,6 +1,7 @@
 // The one reader of page data; docs/page-data.md has its records.
 #include "kit/page_content.h"
 
+#include <limits>
 #include <map>
 
 #include "kit/data_records.h"
@@ -80,7 +81,7 @@ public:
             record.tag = usualTagOf(record.tag);
             if (!readTable(record) && !readLine(record) && !readStructure(record)) readObject(record);
         }
-        if (reports_.contains(0)) place(reports_[0], reports_[0].contents[0], page_.margins, true);
+        if (reports_.contains(0)) place(reports_[0], reports_[0].contents[0], page_.margins);
         return std::move(page_);
     }
 
@@ -103,6 +104,8 @@ private:
     struct Object : PageItem {
         std::optional<LONG> image;
         std::optional<LONG> subreportPage;
+        // Where its section ends.
+        LONG rightEdge = std::numeric_limits<LONG>::max();
     };
     struct Content {
         std::vector<Object> backgrounds, boxes, rules, objects;
@@ -216,9 +219,22 @@ private:
             pieces.push_back(pieces.empty() ? PageTextLine::Piece()
                                             : PageTextLine::Piece{record.p31(), alignment, {}});
         } else if (!pieces.empty()) {
-            pieces.back().runs.push_back({entryAt(fonts_, record.p15()), record.str()});
+            readRun(record, pieces.back().runs.emplace_back());
         }
         return true;
+    }
+
+    void readRun(DataRecord& record, PageTextLine::Run& run) const {
+        run.font = entryAt(fonts_, record.p15());
+        run.text = record.str();
+        run.spacing = record.p31();
+        if (run.spacing == 0) return;
+        run.rightToLeft = record.u8();
+        const auto length = static_cast<std::size_t>(record.p15());
+        const std::span<const BYTE> starts = record.take((length + 7) / 8);
+        for (std::size_t unit = 0; unit < std::min(length, run.text.view().size()); ++unit) {
+            if (unit == 0 || starts[unit / 8] >> unit % 8 & 1) run.letterStarts.push_back(unit);
+        }
     }
 
     bool readStructure(DataRecord& record) {
@@ -274,6 +290,7 @@ private:
         background.rect = record.placeAndSize();
         background.border.background = readBackground(record);
         sectionCorner_ = {background.rect.left, background.rect.top};
+        sectionRight_ = background.rect.right;
         const LONG kind = record.u8() & 0x7F;
         const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
@@ -344,6 +361,7 @@ private:
         object.insets = description.insets;
         object.rotation = format.rotation;
         object.groupPath = sectionGroup_;
+        object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
         object.toolTip = record.str();
         object.link = record.str();
@@ -407,25 +425,29 @@ private:
                 {font, symbols[0] + symbols[2] + record.str() + symbols[3] + symbols[1]});
     }
 
-    // Subreports hold none of their own.
-    void place(Report& owner, Content& shown, POINT corner, bool isOfMainReport) {
+    // Subreports hold none of their own. `frame` is the inside of the one that is placed.
+    void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
         for (std::vector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {
                 object.rect = movedBy(object.rect, corner);
+                object.clip = frame;
+                if (frame && object.rightEdge < frame->right - corner.x)
+                    object.clip->right = corner.x + object.rightEdge;
                 const LONG firstTop = object.lines.empty() ? 0 : object.lines.front().top;
                 for (PageTextLine& line : object.lines) line.top -= firstTop;
                 if (object.image)
                     object.packedBitmap.assign(owner.bitmaps[*object.image].begin(),
                                                owner.bitmaps[*object.image].end());
-                const POINT inside{object.rect.left + object.insets.left,
-                                   object.rect.top + object.insets.top};
-                const auto subreport = object.subreportPage && isOfMainReport
+                const RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
+                                  object.rect.right - object.insets.right,
+                                  object.rect.bottom - object.insets.bottom};
+                const auto subreport = object.subreportPage && !frame
                                            ? reportOfSubreportPage_.find(*object.subreportPage)
                                            : reportOfSubreportPage_.end();
                 page_.items.push_back(std::move(object));
                 if (subreport == reportOfSubreportPage_.end()) continue;
                 Report& inner = reports_[subreport->second];
-                place(inner, inner.contents[subreport->first], inside, false);
+                place(inner, inner.contents[subreport->first], {inside.left, inside.top}, inside);
             }
         }
     }
@@ -442,6 +464,7 @@ private:
     LONG reportNumber_ = 0;
     LONG contentNumber_ = 0;
     POINT sectionCorner_;
+    LONG sectionRight_ = 0;
     std::vector<LONG> sectionGroup_;
     std::vector<PageTextLine>* lines_ = nullptr;
     std::vector<PageTextLine> unplacedLines_;

@@ -27,6 +27,11 @@ struct PageTextLine {
     struct Run {
         PageFont font;
         CString text;
+        // With a spacing, every letter stands in the middle of a cell of that width, together with its
+        // accents.
+        LONG spacing = 0;
+        bool rightToLeft = false;
+        std::vector<std::size_t> letterStarts{};
     };
     // What stands between two tabs. All but a line's first have a position, at which they are aligned.
     struct Piece {
@@ -60,6 +65,8 @@ struct PageBorder {
 // A section's background, a line, a box or an object.
 struct PageItem {
     RECT rect;
+    // The inside of the subreport that it belongs to, at whose edges it ends.
+    std::optional<RECT> clip;
     RECT insets;
     PageBorder border;
     std::vector<PageTextLine> lines;

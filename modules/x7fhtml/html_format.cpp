@@ -92,10 +92,7 @@ private:
 
     void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
         const PageContent page = readPageData(data);
-        if (!separatesPages() || number == 1) {
-            if (isLast) out() << "<div id=\"last\"></div>\n";
-            return writePage(*main_, page);
-        }
+        if (!separatesPages() || number == 1) return writePage(*main_, page, isLast);
         writeOwnFile(std::to_string(number), page);
         if (isLast && wanted_.hasPageNavigator) writeOwnFile("Last", page);
     }
@@ -103,13 +100,13 @@ private:
     void writeOwnFile(const std::string& mark, const PageContent& page) {
         Output file(further_->add(fileNameWith(mark)));
         HtmlWriter writer(file, report_.title);
-        writePage(writer, page);
+        writePage(writer, page, false);
         writer.end();
         file.commit();
     }
 
-    void writePage(HtmlWriter& writer, const PageContent& page) {
-        writer.writePage(page);
+    void writePage(HtmlWriter& writer, const PageContent& page, bool isLastInFile) {
+        writer.writePage(page, isLastInFile);
         if (!wanted_.hasPageNavigator) return;
         writer.writeNavigator(
             page, [this](LONG other) { return addressOfPage(other); },

@@ -146,6 +146,52 @@ TEST(HtmlExport, CutsNoNumberThatMustStayWhole) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
 }
 
+TEST(HtmlExport, CutsOnlyWhatStandsOutOfASubreport) {
+    ExportedSales sales(1);
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {1000, 0, 4000, 240});
+    inner.addText(u"inside", inner.details(), {0, 0, 3000, 240});
+    EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
+    inner.addText(u"cut", inner.details(), {2000, 0, 3600, 240});
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("clip-path:inset(0pt 30pt 0pt -100pt)"));
+}
+
+TEST(HtmlExport, PrintsEachPageOnItsOwnPaper) {
+    ExportedSales sales(60);
+    sales.report().page().setMargins({1000, 1000, 1000, 1000});
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    designs::addCrossTab(sales, sales.footer(0), {u"Orders.Region"}, {u"Orders.Id"});
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, HasSubstr("@page{margin:0;size:612pt 792pt}"));
+    EXPECT_THAT(html, HasSubstr("@page p1{margin:0;size:"));
+}
+
+TEST(HtmlExport, NamesTheKindOfTheFontThatStandsForAName) {
+    ExportedSales sales(1);
+    const auto addText = [&](const CString& face, BYTE storedFamily) {
+        sales.addText(face, sales.details(), {0, 0, 3000, 240})
+            .setFont(sales.report().getFontCache()->getFont(face, storedFamily, 0, {.size = 200}));
+    };
+    addText(u"Arial", fontFamily::roman);
+    addText(u"Courier New", fontFamily::unknown);
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, HasSubstr("\"Arial\",sans-serif"));
+    EXPECT_THAT(html, HasSubstr("\"Courier New\",monospace"));
+}
+
+TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
+    ExportedSales sales(1);
+    const auto addSpaced = [&](const CString& text) {
+        RDFieldObject& field = sales.addField(sales.addFormula(text, u"'" + text + u"'"), sales.details(),
+                                              designs::column(0, 3000));
+        field.fieldFormatToChange().string().characterSpacing = 300;
+    };
+    addSpaced(u"e\u0301t");
+    addSpaced(u"\u05D0\u05D1");
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, testing::ContainsRegex(">e\u0301</b><b[^>]*>t</b>"));
+    EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"><b[^>]*>\u05D0</b>"));
+}
+
 TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {
     ExportedSales sales(130);
     designs::listing(sales);
