@@ -1,6 +1,7 @@
 // Databases beside PostgreSQL and SQLite: MariaDB, and one whose driver the library doesn't know.
-#include <gmock/gmock.h>
+#include <future>
 
+#include "database/queries/field_reader.h"
 #include "fields/definitions/parameter_field.h"
 #include "rows/parameters/prompting_value.h"
 #include "rows/selection/condition_tree.h"
@@ -9,8 +10,6 @@
 
 namespace varnock {
 namespace {
-
-using testing::HasSubstr;
 
 class MariaDbTest : public DatabaseTest {
 protected:
@@ -135,6 +134,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         {u"SELECT id FROM t WHERE region = \"it's\"", u"", "1\n"},
         {u"SELECT id FROM t WHERE region = \"{?P}\"", u"it's", "1\n"},
         {u"SELECT id FROM t WHERE region = \"it's{?P}\"", u"", "1\n"},
+        {u"SELECT CONCAT('{?P}', region) AS id FROM t WHERE id = 3", u"abc", "abcc\n"},
         {u"SELECT id FROM t ORDER BY id LIMIT {?P}", u"2", "1\n2\n"},
         {u"SELECT id FROM t WHERE region = '{?P}'", u"b\\", "2\n"},
     };
@@ -173,6 +173,25 @@ TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
                                      {document->fieldsOf().findParameterFieldByName(u"least"), &two});
                              }),
               "20\n30\n");
+}
+
+// Its driver can't share a connection.
+TEST_F(MariaDbTest, QueriesRunAtOnceOnSeveralThreads) {
+    run("CREATE TABLE t (n int, s varchar(9)); INSERT INTO t SELECT seq, 'row' FROM seq_1_to_5000;");
+    add(u"t");
+    ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0)) << lastErrorText();
+    const std::string all = document->rows({u"t.n", u"t.s"});
+    std::vector<std::future<bool>> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.push_back(std::async(std::launch::async, [&] {
+            const auto report = DatabaseReport::open(folder.text("report.rpt"));
+            QEFieldReader outer(report->database(), false);
+            bool gotRow = false;
+            return !outer.addField(report->field(u"t.n")) && !outer.prepare() && !outer.fetchNext(gotRow) &&
+                   report->rows({u"t.n", u"t.s"}) == all && !outer.fetchNext(gotRow) && gotRow;
+        }));
+    }
+    for (std::future<bool>& reader : readers) EXPECT_TRUE(reader.get());
 }
 
 // It reaches a SQLite file, whose columns hold what they like.

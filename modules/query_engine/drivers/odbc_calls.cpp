@@ -11,9 +11,11 @@ bool OdbcSession::isAlive() {
     // Far longer than the answer takes, so that the question costs nothing where queries follow each other.
     constexpr std::chrono::milliseconds longestTrust{50};
     if (isLost_) return false;
+    const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
+    // A driver that knows whether its server is there may have to ask it for that.
+    if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
-    const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
     if (isDead != SQL_CD_FALSE || (!isCurrent && !answers())) isLost_ = true;
     return !isLost_;
 }

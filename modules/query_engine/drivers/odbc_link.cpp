@@ -3,6 +3,7 @@
 #include "platform/locale/locale_items.h"
 #include "query_engine/drivers/odbc_cursor.h"
 #include "query_engine/drivers/odbc_logon.h"
+#include "query_engine/drivers/spare_links.h"
 #include "query_engine/failure.h"
 #include "query_engine/values.h"
 
@@ -109,6 +110,8 @@ QETableKind kindOfOdbcTable(const CString& type) {
 class OdbcLink final : public Link {
 public:
     explicit OdbcLink(const Settings& settings);
+
+    bool sharesConnection() const noexcept { return driver().sharesConnections(); }
 
     std::shared_ptr<const Dialect> dialect() override;
     bool isThere() const override { return connection_.session().isAlive(); }
@@ -417,11 +420,18 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
         SQLLEN isUnsigned = SQL_FALSE;
         SQLColAttributeW(prepared, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
-        const CString typeName = answeredText(prepared, [&](char16_t* text, SQLSMALLINT bytes) {
-            return SQLColAttributeW(prepared, number, SQL_DESC_TYPE_NAME, text, bytes, nullptr, nullptr);
-        });
-        fields.push_back(fieldOf(typeName, column.sqlType, column.size, isUnsigned == SQL_TRUE));
+        const auto answer = [&](SQLUSMALLINT attribute) {
+            return answeredText(prepared, [&](char16_t* text, SQLSMALLINT bytes) {
+                return SQLColAttributeW(prepared, number, attribute, text, bytes, nullptr, nullptr);
+            });
+        };
+        fields.push_back(
+            fieldOf(answer(SQL_DESC_TYPE_NAME), column.sqlType, column.size, isUnsigned == SQL_TRUE));
         fields.back().name = column.name;
+        // A text that is computed with a parameter has the length that a null gives it.
+        const bool isComputed = !statement.values.empty() && !dialect()->nestsQueries() &&
+                                answer(SQL_DESC_BASE_COLUMN_NAME).empty();
+        if (isComputed && fields.back().type == ValueType::string) fields.back().length = longestStringLength;
     }
     return fields;
 }
@@ -429,7 +439,9 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
 }  // namespace
 
 LinkPtr openOdbcLink(const Settings& settings) {
-    return makeForThisProcess<OdbcLink>(settings);
+    const auto link = makeForThisProcess<OdbcLink>(settings);
+    if (link->sharesConnection()) return link;
+    return linkWithSpares(link, [settings] { return makeForThisProcess<OdbcLink>(settings); });
 }
 
 }  // namespace varnock::engine

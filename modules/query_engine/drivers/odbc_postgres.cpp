@@ -25,6 +25,7 @@ public:
     // connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
     bool holdsAllRows() const override { return true; }
+    bool sharesConnections() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
     // Those after the year 9999.

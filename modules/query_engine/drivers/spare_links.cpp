@@ -1,0 +1,105 @@
+#include "query_engine/drivers/spare_links.h"
+
+#include <atomic>
+
+namespace varnock::engine {
+
+namespace {
+
+class LinkWithSpares final : public Link {
+public:
+    LinkWithSpares(LinkPtr first, LinkMaker make) : make_(std::move(make)) {
+        idle_.push_back(std::move(first));
+    }
+
+    std::shared_ptr<const Dialect> dialect() override { return Loan(*this)->dialect(); }
+    std::vector<CatalogueEntry> listTables() override { return Loan(*this)->listTables(); }
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override {
+        return Loan(*this)->findTable(schema, name);
+    }
+    std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override {
+        return Loan(*this)->describeParameters(procedure);
+    }
+    std::vector<QEField> describe(const Sql& statement, const QETable* known) override {
+        return Loan(*this)->describe(statement, known);
+    }
+    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override {
+        return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request,
+                                      std::move(stop));
+    }
+
+private:
+    // A link that nobody else uses meanwhile.
+    class Loan {
+    public:
+        explicit Loan(LinkWithSpares& owner) : owner_(owner), link_(owner.take()) {}
+        ~Loan() { owner_.giveBack(std::move(link_)); }
+        Loan(const Loan&) = delete;
+        Loan& operator=(const Loan&) = delete;
+        Link* operator->() const noexcept { return link_.get(); }
+
+    private:
+        LinkWithSpares& owner_;
+        LinkPtr link_;
+    };
+
+    class Rows final : public Cursor {
+    public:
+        Rows(std::shared_ptr<LinkWithSpares> owner, const Request& request, std::stop_token stop)
+            : owner_(std::move(owner)), loan_(*owner_), rows_(loan_->open(request, std::move(stop))) {}
+        bool fetch(std::span<QEValue> row) override { return rows_->fetch(row); }
+
+    private:
+        std::shared_ptr<LinkWithSpares> owner_;
+        Loan loan_;
+        std::unique_ptr<Cursor> rows_;
+    };
+
+    LinkPtr take() {
+        if (LinkPtr idle = takeIdle()) return idle;
+        LinkPtr made = make_();
+        ++lent_;
+        return made;
+    }
+    // The one that was given back last knows the statements that are asked again and again. None when all
+    // that are alive are in use.
+    LinkPtr takeIdle() const {
+        while (true) {
+            LinkPtr link;
+            {
+                const std::lock_guard hold(lock_);
+                if (idle_.empty()) return nullptr;
+                link = std::move(idle_.back());
+                idle_.pop_back();
+                ++lent_;
+            }
+            if (link->isAlive()) return link;
+            --lent_;
+        }
+    }
+    void giveBack(LinkPtr link) const {
+        const std::lock_guard hold(lock_);
+        idle_.push_back(std::move(link));
+        --lent_;
+    }
+
+    bool isThere() const override {
+        LinkPtr link = takeIdle();
+        if (!link) return lent_ > 0;
+        giveBack(std::move(link));
+        return true;
+    }
+
+    const LinkMaker make_;
+    mutable std::mutex lock_;
+    mutable std::vector<LinkPtr> idle_;
+    mutable std::atomic<int> lent_ = 0;
+};
+
+}  // namespace
+
+LinkPtr linkWithSpares(LinkPtr first, LinkMaker make) {
+    return makeForThisProcess<LinkWithSpares>(std::move(first), std::move(make));
+}
+
+}  // namespace varnock::engine
