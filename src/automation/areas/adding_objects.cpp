@@ -1,7 +1,5 @@
 #include "automation/areas/adding_objects.h"
 
-#include <ranges>
-
 #include "automation/areas/section_references.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
@@ -9,6 +7,7 @@
 #include "automation/frame/parents.h"
 #include "automation/objects/report_objects.h"
 #include "automation/objects/subreport_object.h"
+#include "automation/objects/text_size.h"
 #include "charts/model/chart_object.h"
 #include "document/report_document/running_document.h"
 #include "foundation/document/summary_info.h"
@@ -62,19 +61,6 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     auto& crossTab = existing(
         modelObjectOf<RDCrossTabObject>(given.as<IUnknown*>(E_INVALIDARG), report.document()), E_INVALIDARG);
     return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
-}
-
-SIZE measureLines(CZDrawContext& context, TextView text, const LogicalFont& font) {
-    constexpr LONG highestNewText = 7200;  // a page has room for it
-    // Between lines stands the font's leading; the last of six would lack the room otherwise.
-    const bool hasMore = text.find(u'\n') != TextView::npos;
-    const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
-    SIZE size{};
-    for (const auto line : std::views::split(text, u'\n')) {
-        size.cx = std::max(size.cx, context.getTextExtent(TextView(line.begin(), line.end())).cx);
-        size.cy = std::min(size.cy + lineHeight, highestNewText);
-    }
-    return {size.cx, std::max(size.cy, lineHeight)};
 }
 
 // Subreports have none of their own.
@@ -167,10 +153,8 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     formatText.valueOr(false, E_INVALIDARG);
     const RDReportDefinition& report = reportOf(section);
     LogicalFont& font = usualFont(report, object_font::text);
-    CZDrawContext& context = existing(report.page().printer(), E_OUTOFMEMORY).getDrawContext();
-    context.selectFont(&font);
     return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
-                       measureLines(context, text, font));
+                       sizeOfWords(report, text, font));
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,

@@ -7,6 +7,7 @@
 #include "automation/formats/font_link.h"
 #include "automation/objects/report_object_proxy.h"
 #include "automation/objects/text_object_faces.h"
+#include "automation/objects/text_size.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
@@ -16,6 +17,11 @@ namespace {
 void announceTextFormat(RDTextObject& text) {
     RDObjectFormatChangeData record(text, false);
     announce(text, ReportChange::objectFormat, &record);
+}
+
+// Of what decides how much room the words need.
+void changeFormat(RDTextObject& text, const std::function<void()>& change) {
+    if (changeWords(text, change)) announceTextFormat(text);
 }
 
 class TextObjectState : public RDReportObjectProxy, public FontLink {
@@ -29,8 +35,7 @@ private:
     LogicalFont* shownFont() override { return text().getFont(); }
     void showFont(LogicalFont& font) override {
         requireEditable(sectionOf(text()));
-        text().setFont(&font);
-        announceTextFormat(text());
+        changeFormat(text(), [&] { text().setFont(&font); });
     }
     void onModelObjectEnding() noexcept override { disconnectFont(); }
 };
@@ -62,8 +67,7 @@ struct TextObjectMembers : ReportObjectMembers {
         // Hosts hear of each field that isn't used any more.
         while (living && !text.isInFormatEvent() && !text.isPlainText())
             text.removeElement(*text.getEmbeddedFieldElement(text.countEmbeddedFieldElements() - 1));
-        existing(living.get()).setText(content);
-        announceTextFormat(text);
+        changeFormat(existing(living.get()), [&] { text.setText(content); });
     }
     static auto FieldElements(RDTextObject& text) { return createFieldElements(text); }
 
@@ -112,8 +116,8 @@ struct TextObjectMembers : ReportObjectMembers {
     static LONG CharacterSpacing(RDTextObject& text) { return text.getCharacterSpacing(); }
     static void CharacterSpacing(RDTextObject& text, LONG twips) {
         requireDesign(sectionOf(text));
-        text.setCharacterSpacing(soundLength(twips));
-        announceTextFormat(text);
+        soundLength(twips);
+        changeFormat(text, [&] { text.setCharacterSpacing(twips); });
     }
 
     static varnock::LineSpacingType LineSpacingType(RDTextObject& text) {
@@ -128,8 +132,8 @@ struct TextObjectMembers : ReportObjectMembers {
     }
     static void SetLineSpacing(RDTextObject& text, double spacing, host::QVLineSpacingType type) {
         requireDesign(sectionOf(text));
-        text.setLineSpacing(storedLineSpacing(spacing, type), static_cast<varnock::LineSpacingType>(type));
-        announceTextFormat(text);
+        const LONG stored = storedLineSpacing(spacing, type);
+        changeFormat(text, [&] { text.setLineSpacing(stored, static_cast<varnock::LineSpacingType>(type)); });
     }
 };
 

@@ -1,7 +1,7 @@
 // Areas, sections and objects, as a host makes them and as they are printed.
 #include "model/report/host_ids.h"
-#include "support/compound_files.h"
 #include "platform/com/interface_object.h"
+#include "support/compound_files.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -120,6 +120,45 @@ TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
     const auto one = text("Street"), two = text("Street\nTown");
     EXPECT_EQ(two.Width(), one.Width());
     EXPECT_GE(two.Height(), 2 * one.Height());
+}
+
+TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
+    const auto header = sectionOf(report, "RH").Height(100);
+    for (const char* other : {"PH", "GH1", "D", "GF1", "PF"}) sectionOf(report, other).Suppress(true);
+    const std::function<void(TextObject)> changes[] = {
+        [](TextObject text) { text.Font().Bold(true); }, [](TextObject text) { text.Font().Size(24); },
+        [](TextObject text) { text.Font(text.Font().Size(30)); },
+        [](TextObject text) { text.CharacterSpacing(60); },
+        [](TextObject text) {
+            text.SetText("Customers\r\nand orders").SetLineSpacing(2, qvMultipleSpacing);
+        }};
+    std::vector<std::string> expected;
+    for (LONG top = 0; const auto& change : changes) {
+        const auto text = header.AddTextObject("Customer", 0, top);
+        change(text);
+        top += text.Height() + 100;
+        expected.push_back("Customer");
+    }
+    expected.back() = "Customers";
+    expected.push_back("and orders");
+    EXPECT_EQ(printedRows(report), expected);
+    EXPECT_EQ(printedRows(reopened(report)), expected);
+
+    // Never smaller, and not where a host has set the size or the text makes its own room.
+    const auto text = header.AddTextObject("Customer", 0, 0);
+    const LONG width = text.Width(), height = text.Height();
+    EXPECT_EQ(text.SetText("C").Width(), width);
+    EXPECT_EQ(header.AddTextObject("Customer", 0, 0).Width(width + 1).SetText("Customers of ours").Width(),
+              width + 1);
+    EXPECT_GT(header.AddTextObject("Customer", 0, 0).Height(height + 1).SetText("Customers of ours").Width(),
+              width);
+    EXPECT_EQ(header.AddTextObject("Customer", 0, 0).CanGrow(true).SetText("Customers of ours").Width(),
+              width);
+    EXPECT_EQ(header.AddTextObject("Customer", 0, 0)
+                  .TextRotationAngle(qvRotate90)
+                  .SetText("Customers of ours")
+                  .Width(),
+              width);
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
@@ -367,8 +406,9 @@ TEST_F(HostLayout, AConditionFromTheEventOfASubreportCountsForTheNextRecord) {
     for (int object = 0; object < 2; ++object) footer.DeleteObject(1);
     const Report inner = footer.AddSubreportObject("Inner", 0, 0).OpenSubreport();
     tablesOf(inner).Add(database, "Customers");
-    const auto listener = sectionOf(inner, "RF").format(
-        [&] { id.ConditionFormula(qvEnableSuppressConditionFormulaType, "True"); });
+    const auto listener = sectionOf(inner, "RF").format([&] {
+        id.ConditionFormula(qvEnableSuppressConditionFormulaType, "True");
+    });
     EXPECT_EQ(printedRows(report), sqlRows("SELECT iif(Product = (SELECT min(Product) FROM Orders), "
                                            "Id || '|', '') || Quantity || '.00' FROM Orders "
                                            "ORDER BY Product, Id"));

@@ -1,0 +1,71 @@
+#include "automation/objects/text_size.h"
+
+#include <ranges>
+
+#include "automation/frame/parents.h"
+#include "automation/objects/report_object_proxy.h"
+#include "foundation/drawing/draw_context.h"
+
+namespace varnock {
+
+namespace {
+
+LONG roomFor(std::int64_t length) {
+    return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
+}
+
+SIZE sizeOfWords(const RDTextObject& text) {
+    LogicalFont* const font = text.getFont();
+    const CString words = text.getText(true);
+    if (!font) return {};
+    SIZE size = sizeOfWords(reportOf(text), words, *font, text.getCharacterSpacing());
+    LineSpacingType type{};
+    const std::int64_t spacing = text.getLineSpacing(type);
+    const std::int64_t height = type == LineSpacingType::multiple
+                                    ? size.cy * spacing / ParagraphFormat::oneLine
+                                    : spacing * (std::ranges::count(words, u'\n') + 1);
+    size.cy = roomFor(height);
+    return size;
+}
+
+}  // namespace
+
+SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& font, LONG spacing) {
+    constexpr LONG highestNewText = 7200;  // a page has room for it
+    CZDrawContext& context = existing(report.page().printer(), E_OUTOFMEMORY).getDrawContext();
+    context.selectFont(&font);
+    // Between lines stands the font's leading; the last of six would lack the room otherwise.
+    const bool hasMore = text.find(u'\n') != TextView::npos;
+    const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
+    SIZE size{};
+    for (const auto part : std::views::split(text, u'\n')) {
+        TextView line(part.begin(), part.end());
+        if (line.ends_with(u'\r')) line.remove_suffix(1);
+        const std::int64_t width = context.getTextExtent(line).cx + std::int64_t{spacing} * std::ssize(line);
+        size.cx = std::max(size.cx, roomFor(width));
+        size.cy = std::min(size.cy + lineHeight, highestNewText);
+    }
+    return {size.cx, std::max(size.cy, lineHeight)};
+}
+
+bool changeWords(RDTextObject& text, const std::function<void()>& change) {
+    const RDReportObjectFormat& format = text.getObjectFormat();
+    const bool keepsSize = text.isInFormatEvent() || text.isInGrid() || format.canGrow ||
+                           format.rotation != 0 || !text.isPlainText() || !reportOf(text).page().printer();
+    if (keepsSize) {
+        change();
+        return true;
+    }
+    const SIZE before = sizeOfWords(text), size = text.getSize();
+    change();
+    const SIZE after = sizeOfWords(text);
+    RECT rect = text.getRect();
+    if (size.cx == before.cx) rect.right = rect.left + std::max(size.cx, after.cx);
+    if (size.cy == before.cy) rect.bottom = rect.top + std::max(size.cy, after.cy);
+    // Whoever hears of it may delete the text.
+    const ObservedPtr<RDTextObject> living(&text);
+    if (rect != text.getRect()) moveObject(text, rect);
+    return bool(living);
+}
+
+}  // namespace varnock
