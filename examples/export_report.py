@@ -33,6 +33,8 @@ def main(report_file, pdf_file, *settings):
 
 
 if __name__ == '__main__':
+    if len(sys.argv) < 3:
+        sys.exit(__doc__)
     try:
         main(*sys.argv[1:])
     except varnock.Error as error:

@@ -79,8 +79,7 @@ def main(database, pdf_file):
     tables = report.Database.Tables
     for name in 'Customers', 'Orders':
         tables.Add(database, name)
-    customers, orders = tables['Customers'], tables['Orders']
-    report.Database.Links.Add(customers, orders, customers.Fields['Id'], orders.Fields['CustomerId'],
+    report.Database.Links.Add(tables['Customers'], tables['Orders'], '{Customers.Id}', '{Orders.CustomerId}',
                               varnock.qvJTEqual, varnock.qvLTLookupParallel, False, 0)
     report.RecordSelectionFormula = '{Orders.Ordered} in Date(2025, 1, 1) to Date(2025, 3, 31)'
     report.RecordSortFields.Add('{Orders.Ordered}', varnock.qvAscendingOrder)
@@ -96,6 +95,8 @@ def main(database, pdf_file):
 
 
 if __name__ == '__main__':
+    if len(sys.argv) != 3:
+        sys.exit(__doc__)
     try:
         main(*sys.argv[1:])
     except varnock.Error as error:

@@ -5,6 +5,7 @@
 //     ./letter build/demo/sales.db letters.pdf
 #include <varnock.h>
 
+#include <algorithm>
 #include <iostream>
 
 using namespace varnock::host;
@@ -23,10 +24,13 @@ TextObject write(Section section, int top, std::initializer_list<std::string> pi
     const TextObject text = section.AddTextObject(words, margin, top);
     text.Width(lineWidth).CanGrow(true).Font().Size(11);
 
+    // Characters count, not bytes: "é" is one of two bytes, of which only the first begins a character.
+    const auto beginsCharacter = [](char byte) { return (byte & 0xC0) != 0x80; };
     int position = 1;
     for (const auto& piece : pieces) {
         if (isField(piece)) text.FieldElements().Add(position, piece);
-        position += isField(piece) ? 2 : piece.size();  // a field counts as "[]"
+        position +=
+            isField(piece) ? 2 : std::ranges::count_if(piece, beginsCharacter);  // a field counts as "[]"
     }
     for (const FieldElement field : text.FieldElements()) field.Font().Size(11);
     return text;
@@ -105,8 +109,7 @@ int main(int argc, char** argv) try {
     const Report report = Application().NewReport();
     const DatabaseTables tables = report.Database().Tables();
     for (const char* name : {"Customers", "Orders"}) tables.Add(argv[1], name);
-    report.Database().Links().Add(tables[1], tables[2], tables[1].Fields().GetItemByName("Id"),
-                                  tables[2].Fields().GetItemByName("CustomerId"), qvJTEqual,
+    report.Database().Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}", qvJTEqual,
                                   qvLTLookupParallel, false, 0);
     report.RecordSelectionFormula("Year({Orders.Ordered}) = 2025");
     report.RecordSortFields().Add("{Orders.Ordered}", qvAscendingOrder);

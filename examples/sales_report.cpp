@@ -90,10 +90,8 @@ void chooseData(Report report, const std::string& source) {
             tables.Add(std::filesystem::absolute(source).string(), name);
         }
     }
-    const DatabaseTable customers = tables[1], orders = tables[2];
-    database.Links().Add(customers, orders, customers.Fields().GetItemByName("Id"),
-                         orders.Fields().GetItemByName("CustomerId"), qvJTEqual, qvLTLookupParallel, false,
-                         0);
+    database.Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}", qvJTEqual,
+                         qvLTLookupParallel, false, 0);
 
     const auto year = report.ParameterFields().Add("Year", qvNumberField);
     report.RecordSelectionFormula("Year({Orders.Ordered}) = {?Year}");
@@ -243,10 +241,7 @@ int main(int argc, char** argv) try {
         report.Save(folder + "/sales.rpt");
     }
     // The report was saved with its data, so it needs the database no more.
-    const bool isFile = std::filesystem::exists(database);
-    if (isFile) std::filesystem::rename(database, database + ".away");
     exportPdf(application.OpenReport(folder + "/sales.rpt"), folder + "/sales_again.pdf");
-    if (isFile) std::filesystem::rename(database + ".away", database);
 
     std::cout << folder << "/sales.pdf        the report\n"
               << folder << "/sales.rpt        its definition, with the data\n"

@@ -69,8 +69,8 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     soundLength(place.x);
     soundLength(place.y);
     RDReportDocument& document = documentOf(section);
-    return existing(document.isSubreport() ? nullptr : objectCast<RunningDocument>(&document),
-                    refusal::notSupported);
+    require(!document.isSubreport(), refusal::notSupported, u"A subreport can't hold another one.");
+    return existing(objectCast<RunningDocument>(&document), refusal::notSupported);
 }
 
 // The subdocument goes again when it gets no object.

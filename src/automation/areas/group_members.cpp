@@ -2,6 +2,7 @@
 
 #include "automation/areas/group_conditions.h"
 #include "automation/fields/summary_fields_interfaces.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
@@ -82,7 +83,8 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
     if (wanted.order != host::qvAllGroupsUnsorted) {
         std::vector<RDFieldDefinition*> summaries;
         group.collectSummaryFields(summaries, false);
-        require(!summaries.empty(), refusal::invalidSummaryField);
+        require(!summaries.empty(), refusal::invalidSummaryField,
+                u"Groups are put in the order of a summary: add one to the group's header or footer first.");
         const bool descends = isLimited ? wanted.order == host::qvTopNGroups
                                         : group.groupOptions().sortDirection() == QVSortDirection::descending;
         sort = std::make_unique<RDSortField>(

@@ -70,6 +70,8 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
     const bool isMinimum = which == Limit::minimum;
     const double other =
         limitOf(parameter.options(), parameter.valueType(), isMinimum ? Limit::maximum : Limit::minimum);
+    if (isMinimum && measure > other && other == 0 && hasNumberLimits(parameter.valueType()))
+        refuse(startBehindEnd, u"Set MaximumValue first: it is 0 until then.");
     require(isMinimum ? measure <= other : measure >= other, startBehindEnd);
 }
 

@@ -24,9 +24,14 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     if (!isPercentage) settings.operation = static_cast<QVSummaryType>(type);
 
     if (isPercentage) {
+        constexpr TextView wantsOuterGroup =
+            u"A percentage wants the number of an outer group as its last argument, 0 for the report, which "
+            u"has "
+            u"none itself.";
+        require(secondFieldOrFactor.isGiven(), E_INVALIDARG, wantsOuterGroup);
         // Levels below the report's are the report's too.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
-        require(whole < place.getLevel());
+        require(whole < place.getLevel(), E_INVALIDARG, wantsOuterGroup);
         settings.percentageOfLevel = static_cast<WORD>(whole);
     } else if (takesParameter(settings.operation)) {
         settings.operationParameter =

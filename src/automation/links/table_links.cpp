@@ -1,4 +1,5 @@
 #include "automation/links/table_links.h"
+#include "automation/frame/explained_refusal.h"
 
 #include "automation/database/database_changes.h"
 #include "automation/database/database_objects.h"
@@ -114,7 +115,10 @@ std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table
     const FieldReference field = requireField(report, given, unknown);
     const auto& column = existing(objectCast<RDDatabaseFieldDefinition>(field.get()), E_INVALIDARG);
     const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
-    require(place >= 0, unknown);
+    if (place < 0) {
+        refuse(unknown, u"The table \"" + table.getAlias() +
+                            u"\" has no such field. Each field belongs to the table in the same place.");
+    }
     return static_cast<std::size_t>(place);
 }
 

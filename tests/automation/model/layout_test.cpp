@@ -81,11 +81,34 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     const auto details = sectionOf(report, "D");
     addFormula(report, "Broken", "{Orders.Product} + 1");
     const auto year = report.ParameterFields().Add("Year", qvNumberField);
+    const auto footer = sectionOf(report, "RF");
+    const auto subreport = footer.AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    const auto sum = objectOf<FieldObject>(report, "GF1", 1).Field();
+    report.AddGroup(1, "{Orders.Id}", qvGCAnyValue, qvAscendingOrder);
+    addFormula(report, "Later", "WhilePrintingRecords; 1");
+    const auto joined = newReport({"Customers", "Orders"});
     const struct {
         std::function<void()> call;
         HRESULT result;
         const char* words;
     } cases[] = {
+        {[&] { report.AddGroup(0, "{@Later}", qvGCAnyValue, qvAscendingOrder); }, E_INVALIDARG,
+         "known while records are read"},
+        {[&] {
+             joined.Database().Links().Add(tablesOf(joined)[1], tablesOf(joined)[2], "{Orders.CustomerId}",
+                                           "{Customers.Id}", qvJTEqual, qvLTLookupParallel, false, 0);
+         },
+         E_INVALIDARG, "in the same place"},
+        {[&] { sectionOf(report, "GF1").AddSummaryFieldObject(sum, qvSTDPercentage, 0, 0); }, E_INVALIDARG,
+         "0 for the report"},
+        {[&] { footer.AddSummaryFieldObject(sum, qvSTDPercentage, 0, 0, 0); }, E_INVALIDARG,
+         "0 for the report"},
+        {[&] { sectionOf(subreport, "PH"); }, DISP_E_BADINDEX, "Subreports have no"},
+        {[&] { sectionOf(subreport, "D").AddSubreportObject("Innermost", 0, 0); },
+         resultOfError(errors::notSupported.value()), "another one"},
+        {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
+         "add one"},
+        {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
         {[&] { details.AddFieldObject("Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
         {[&] { details.AddFieldObject("{@Broken}", 0, 0); }, E_INVALIDARG,
          "{@Broken} has an error. A string is required here."},
