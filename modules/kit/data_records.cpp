@@ -41,10 +41,10 @@ CString DataRecord::str() {
                          : fromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size() - 1});
 }
 
-std::vector<DataRecord> splitIntoRecords(std::span<BYTE> bytes) {
+KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes) {
     constexpr BYTE mask = 0x5C;
     for (BYTE& byte : bytes) byte ^= mask;
-    std::vector<DataRecord> records;
+    KeptVector<DataRecord> records;
     for (DataRecord all(0, false, bytes); !all.rest().empty();) {
         const auto head = static_cast<WORD>(all.i16());
         if (head & 0x2000) all.take(2);

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <span>
-#include <vector>
 
+#include "platform/memory/kept_blocks.h"
 #include "platform/text/string.h"
 
 namespace varnock::kit {
@@ -38,7 +38,7 @@ private:
 };
 
 // Takes the mask off the bytes, into which the records then point.
-std::vector<DataRecord> splitIntoRecords(std::span<BYTE> bytes);
+KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes);
 
 [[noreturn]] void throwDamagedData();
 

@@ -6,6 +6,7 @@
 
 #include "kit/failure.h"
 #include "platform/files/replacement_file.h"
+#include "platform/memory/kept_blocks.h"
 
 namespace varnock::kit {
 
@@ -13,7 +14,7 @@ namespace varnock::kit {
 void appendUtf8(std::string& bytes, TextView text);
 
 // Of a native path.
-std::vector<BYTE> readWholeFile(const std::string& path);
+KeptVector<BYTE> readWholeFile(const std::string& path);
 
 class Output {
 public:

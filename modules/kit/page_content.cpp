@@ -76,7 +76,7 @@ RECT movedBy(const RECT& rect, POINT by) {
 
 class PageReader {
 public:
-    PageContent read(std::vector<DataRecord> records) {
+    PageContent read(KeptVector<DataRecord> records) {
         for (DataRecord& record : records) {
             record.tag = usualTagOf(record.tag);
             if (!readTable(record) && !readLine(record) && !readStructure(record)) readObject(record);
@@ -108,7 +108,7 @@ private:
         LONG rightEdge = std::numeric_limits<LONG>::max();
     };
     struct Content {
-        std::vector<Object> backgrounds, boxes, rules, objects;
+        KeptVector<Object> backgrounds, boxes, rules, objects;
     };
     struct Report {
         std::vector<Description> descriptions;
@@ -427,7 +427,7 @@ private:
 
     // Subreports hold none of their own. `frame` is the inside of the one that is placed.
     void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
-        for (std::vector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
+        for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {
                 object.rect = movedBy(object.rect, corner);
                 object.clip = frame;
@@ -476,7 +476,7 @@ private:
 }  // namespace
 
 PageContent readPageData(std::span<const BYTE> data) {
-    std::vector<BYTE> bytes(data.begin(), data.end());
+    KeptVector<BYTE> bytes(data.begin(), data.end());
     return PageReader().read(splitIntoRecords(bytes));
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/memory/kept_blocks.h"
 #include "platform/text/string.h"
 
 namespace varnock::kit {
@@ -87,7 +88,7 @@ struct PageContent {
     bool isLast = true;
     std::optional<LONG> count;
     // In the order of drawing; subreports are resolved into theirs.
-    std::vector<PageItem> items;
+    KeptVector<PageItem> items;
 };
 
 // Throws a Failure for damaged data.

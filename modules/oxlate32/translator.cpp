@@ -46,7 +46,7 @@ public:
           options_(options) {}
 
     void run() const {
-        std::vector<BYTE> data = readWholeFile(source_);
+        KeptVector<BYTE> data = readWholeFile(source_);
         Output out(target_);
         HtmlWriter writer(out, {});
         isOfPage_ ? writePage(writer, readPageData(data)) : writeTree(out, splitIntoRecords(data));
@@ -91,7 +91,7 @@ private:
 
     // The data has the groups level by level; ordered by their paths, each stands behind its parent. Where
     // one is to be open, only that one and those around it show what is in them.
-    void writeTree(Output& out, std::vector<DataRecord> records) const {
+    void writeTree(Output& out, KeptVector<DataRecord> records) const {
         constexpr WORD groupTag = 401;
         struct Group {
             CString name;

@@ -98,10 +98,11 @@ ErrorNumber PageExportSink::handOverPage(bool isLast) {
                           static_cast<DWORD>(data ? data->size() : 0));
     }
     if (!wantsData_) return callModule(entries_.processPage, pageNumber_, isLast, nullptr);
-    if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.setLength(0) : dataFile_.createTemporary(u"epf"))
+    if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.seekToBegin() : dataFile_.createTemporary(u"epf"))
         return error;
-    if (ErrorNumber error = dataFile_.seekToBegin()) return error;
     if (ErrorNumber error = job_.writePageState(request, dataFile_, result)) return error;
+    // Not emptied before: file systems bring a file that was to the disk as soon as the module closes it.
+    if (ErrorNumber error = dataFile_.setLength(dataFile_.getPosition())) return error;
     return callModule(entries_.processPage, pageNumber_, isLast, dataFile_.name().c_str());
 }
 
