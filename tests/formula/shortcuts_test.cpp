@@ -39,6 +39,14 @@ TEST_F(Shortcuts, GiveWhatTheirInstructionsGive) {
          u"s",
          text(u"ababcabc")},
         {u"local numberVar i; while i < 99999 do i := i + 1; i", number(99999)},
+        // An array of constants is made once, and changes only where it was put.
+        {u"local numberVar i; local stringVar s; local stringVar array a; for i := 1 to 2 do (a := ['x', "
+         u"'y']; "
+         u"s := s + a[1]; a[1] := 'z'); s + a[1]",
+         text(u"xxz")},
+        {u"local numberVar array a := [1, 2.5, {Orders.Amount}, 3]; a[3] + [7, 8][2] + (if 5 in [1, 3 to 6] "
+         u"then 1)",
+         number(14)},
     };
     for (const auto& tested : cases) {
         SCOPED_TRACE(narrow(tested.formula));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "fields/definitions/formula_field_base.h"
@@ -51,6 +52,8 @@ private:
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;
+    // What parameters with several values gave last. The next record mostly finds the same there.
+    std::unordered_map<const RDFieldDefinition*, FLValue> valueLists_;
     bool isReporting_ = false;  // while values are read for an error's record
     FLRandomGenerator randomNumbers_;
 };

@@ -1,4 +1,5 @@
 // Values of fields in the records around the running formula, and alerts.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -29,9 +30,19 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
         return error;
     }
     const bool ofRanges = !field.allowsDiscreteValues() || !flags.empty();
+    const ValueType type = field.recordValueType();
+    const auto isSame = [type](const void* one, const FLValue& known) {
+        return one && isStoredValue(type, one, known);
+    };
+    if (const auto last = evaluator_.valueLists_.find(&field);
+        !ofRanges && last != evaluator_.valueLists_.end() &&
+        std::ranges::equal(stored, last->second.asArray().elements, isSame)) {
+        value = last->second;
+        return errors::none;
+    }
     std::vector<FLValue> values;
     const auto read = [&](std::size_t index, FLValue& one) {
-        return stored[index] ? readStoredValue(field.recordValueType(), stored[index], one) : errors::none;
+        return stored[index] ? readStoredValue(type, stored[index], one) : errors::none;
     };
     if (ofRanges) {
         for (std::size_t i = 0; i + 1 < stored.size() && i / 2 < flags.size(); i += 2) {
@@ -65,6 +76,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     const FLValueKind kind = values.front().kind();
     const FLValueKind inner = ofRanges ? values.front().asRange().elementKind : FLValueKind::none;
     value = FLValue::array(kind, std::move(values), inner);
+    if (!ofRanges) evaluator_.valueLists_[&field] = value;
     return errors::none;
 }
 

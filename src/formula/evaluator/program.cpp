@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
+
+#include "formula/evaluator/collections.h"
 
 namespace varnock {
 
@@ -200,6 +203,54 @@ private:
     bool failed_ = false;
 };
 
+// The value that the instruction pushes, if it always is the same.
+std::optional<FLValue> constantOf(const FLInstruction& one, const FLCode::Program& program) {
+    switch (one.code) {
+        case FLOpcode::PushNumber:
+            return FLValue::number(one.number);
+        case FLOpcode::PushCurrency:
+            return FLValue::currency(one.number);
+        case FLOpcode::PushBoolean:
+            return FLValue::boolean(one.small != 0);
+        case FLOpcode::PushInteger:
+        case FLOpcode::PushDate:
+        case FLOpcode::PushTime:
+        case FLOpcode::PushDateTime:
+        case FLOpcode::PushString:
+        case FLOpcode::PushNumberRange:
+        case FLOpcode::PushCurrencyRange:
+        case FLOpcode::PushIntegerRange:
+        case FLOpcode::PushDateRange:
+        case FLOpcode::PushTimeRange:
+        case FLOpcode::PushDateTimeRange:
+        case FLOpcode::PushStringRange:
+            return program.constants[one.operand];
+        default:
+            return {};
+    }
+}
+
+std::vector<FLConstantArray> makeConstantArrays(FLCode::Program& program) {
+    std::vector<FLConstantArray> arrays;
+    std::vector<FLValue> constants;  // those right before
+    for (std::size_t place = 0; place < program.instructions.size(); ++place) {
+        const FLInstruction& one = program.instructions[place];
+        if (std::optional<FLValue> constant = constantOf(one, program)) {
+            constants.push_back(std::move(*constant));
+            continue;
+        }
+        FLValue array;
+        if (one.code == FLOpcode::MakeArray && one.count > 0 && one.count <= constants.size() &&
+            !makeArray(static_cast<FLType::Code>(one.operand),
+                       constants.data() + constants.size() - one.count, one.count, array)) {
+            arrays.push_back({place - one.count, place + 1, static_cast<DWORD>(program.constants.size())});
+            program.constants.push_back(std::move(array));
+        }
+        constants.clear();
+    }
+    return arrays;
+}
+
 }  // namespace
 
 FLCode::Program decodeInstructions(const FLCode& code) {
@@ -210,7 +261,10 @@ FLCode::Program decodeInstructions(const FLCode& code) {
 
 const FLCode::Program& decodeProgram(const FLCode& code) {
     auto program = std::make_shared<FLCode::Program>(decodeInstructions(code));
-    if (program->isSound) program->instructions = linkInstructions(code, program->instructions);
+    if (program->isSound) {
+        const std::vector<FLConstantArray> arrays = makeConstantArrays(*program);
+        program->instructions = linkInstructions(code, program->instructions, arrays);
+    }
     code.program = std::move(program);
     return *code.program;
 }

@@ -73,7 +73,16 @@ inline const FLCode::Program& programOf(const FLCode& code) {
     return code.program ? *code.program : decodeProgram(code);
 }
 
-// Makes a program of decoded instructions, the operands of whose jumps count instructions.
-std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded);
+// The instructions that make an array of constants, which the program then keeps among its own.
+struct FLConstantArray {
+    std::size_t first;
+    std::size_t end;
+    DWORD constant;
+};
+
+// Makes a program of decoded instructions, the operands of whose jumps count instructions. The arrays are in
+// the order of their places.
+std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded,
+                                            const std::vector<FLConstantArray>& arrays);
 
 }  // namespace varnock

@@ -1,5 +1,5 @@
 // Finds what can run in one step: calculations with numbers together with the fetching of their operands and
-// the use of their result, and the ends of loops.
+// the use of their result, arrays of constants, and the ends of loops.
 #include <algorithm>
 #include <optional>
 
@@ -55,10 +55,13 @@ struct Shortcut {
 
 class ShortcutFinder {
 public:
-    ShortcutFinder(const FLCode& code, const std::vector<FLInstruction>& decoded)
-        : code_(code), decoded_(decoded) {}
+    ShortcutFinder(const FLCode& code, const std::vector<FLInstruction>& decoded,
+                   const std::vector<FLConstantArray>& arrays)
+        : code_(code), decoded_(decoded), arrays_(arrays) {}
 
     std::optional<Shortcut> findAt(std::size_t first) const {
+        const auto array = std::ranges::lower_bound(arrays_, first, {}, &FLConstantArray::first);
+        if (array != arrays_.end() && array->first == first) return pushArray(*array);
         if (at(first).code == FLOpcode::ForStep) return findNextPass(first);
         const std::optional<Source> one = findSource(first);
         const std::optional<Source> other = one ? findSource(first + 1) : std::nullopt;
@@ -120,6 +123,16 @@ public:
 private:
     // Enough for any sensible formula; what is longer runs step by step.
     static constexpr int mostJumps = 64;
+
+    // Any constant can be pushed as texts are.
+    Shortcut pushArray(const FLConstantArray& array) const {
+        Shortcut found;
+        found.instruction = at(array.end - 1);
+        found.instruction.code = FLOpcode::PushString;
+        found.instruction.operand = array.constant;
+        found.end = array.end;
+        return found;
+    }
 
     const FLInstruction& at(std::size_t place) const {
         return place < decoded_.size() ? decoded_[place] : decoded_.back();
@@ -237,18 +250,20 @@ private:
 
     const FLCode& code_;
     const std::vector<FLInstruction>& decoded_;
+    const std::vector<FLConstantArray>& arrays_;
 };
 
 }  // namespace
 
-std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded) {
+std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded,
+                                            const std::vector<FLConstantArray>& arrays) {
     struct Placed {
         Shortcut shortcut;
         std::size_t first;
         std::size_t place;
         std::size_t plain;
     };
-    const ShortcutFinder finder(code, decoded);
+    const ShortcutFinder finder(code, decoded, arrays);
     std::vector<FLInstruction> linked;
     std::vector<Placed> shortcuts;
     std::vector<std::size_t> places(decoded.size());

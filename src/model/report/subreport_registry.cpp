@@ -27,8 +27,10 @@ void SubreportRegistry::remove(RDSubreportObject& object) {
 }
 
 RDSubreportObject* SubreportRegistry::find(const CZDoc* document) const {
+    // Each object would search all documents for its own, so most are told apart by their numbers.
     const auto found = std::ranges::find_if(subreports_, [&](const RDSubreportObject* object) {
-        return object->getSubreportDocument() == document;
+        return (!document || object->subreportNumber() == document->subdocumentNumber()) &&
+               object->getSubreportDocument() == document;
     });
     return found == subreports_.end() ? nullptr : *found;
 }

@@ -2,6 +2,7 @@
 // they answer may be held without counting.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -17,13 +18,19 @@ class BuiltOnce {
 public:
     template <class... Arguments>
     const T& get(const Arguments&... arguments) const {
-        std::call_once(built_, [&] { value_ = std::make_unique<const T>(arguments...); });
+        // Each comparison of texts comes here, and `call_once` is slow also when there is nothing to do.
+        if (const T* known = known_.load(std::memory_order_acquire)) return *known;
+        std::call_once(built_, [&] {
+            value_ = std::make_unique<const T>(arguments...);
+            known_.store(value_.get(), std::memory_order_release);
+        });
         return *value_;
     }
 
 private:
     mutable std::once_flag built_;
     mutable std::unique_ptr<const T> value_;
+    mutable std::atomic<const T*> known_ = nullptr;
 };
 
 class Collation;

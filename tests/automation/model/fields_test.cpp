@@ -98,6 +98,19 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
 }
 
+TEST_F(HostFields, AParameterThatTheDatabaseCannotSelectByHasItsPresentValues) {
+    const auto products = addParameter(report, "Products", qvStringField);
+    products.EnableMultipleValues(true);
+    report.RecordSelectionFormula("UpperCase({Orders.Product}) = {?Products}");
+    showPlainly(report, "D", {"{Orders.Id}"});
+    for (const std::string other : {"OLIVE OIL, 5 L", "SEA SALT, 25 KG"}) {
+        report.DiscardSavedData();
+        products.AddCurrentValue("ASSAM TEA, 2 KG").AddCurrentValue(other);
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE upper(Product) IN ('" + other +
+                                               "', 'ASSAM TEA, 2 KG')"));
+    }
+}
+
 TEST_F(HostFields, ATableLinkIsReplacedUnlessTheNewOneIsRefused) {
     report = newReport({"Customers", "Orders"});
     linkTables(report);
