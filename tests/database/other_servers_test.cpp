@@ -203,6 +203,8 @@ TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
     ASSERT_EQ(document->addServerTable(u"T", logon), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.code", u"t.n", u"t.at"}),
               "0000000000|70000|2024-02-29 01:02:03\nb||\n|-1|\n");
+    EXPECT_NE(document->addCommand(u"bad", u"SELECT nothing"), errors::none);
+    EXPECT_EQ(document->addCommand(u"good", u"SELECT * FROM t"), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.note", u"t.n"}),
               "Dear Anna|70000\n" + std::string(1999, '0') + "5|\nDear Carl|-1\n");
 }

@@ -306,6 +306,16 @@ TEST_F(PostgresTest, ColumnsOfACommandThatShareANameAreToldApart) {
     EXPECT_THAT(document->rows({u"both.id"}), HasSubstr("use Verify Database"));
 }
 
+// Its driver takes those for today that it can't read.
+TEST_F(PostgresTest, DatesBehindTheCalendarAreNull) {
+    run("CREATE TABLE t (d date, at timestamp); INSERT INTO t VALUES (current_date, current_date), "
+        "('12024-01-01', '12024-01-01');");
+    add(u"t");
+    std::string today = run("SELECT current_date");
+    today.pop_back();
+    EXPECT_EQ(document->rows({u"t.d", u"t.at"}), today + "|" + today + " 00:00:00\n|\n");
+}
+
 TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
     run("CREATE SCHEMA other; CREATE TABLE other.t_1 AS SELECT 1 AS n; CREATE TABLE t_1 AS SELECT 2 AS n; "
         "CREATE TABLE tx1 AS SELECT 3 AS n;");

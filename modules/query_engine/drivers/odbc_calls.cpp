@@ -21,9 +21,10 @@ bool OdbcSession::isAlive() {
 }
 
 bool OdbcSession::isLostAfter(const CString& state) {
-    const bool isLost = driver->faultOf(state) == OdbcDriver::Fault::link ||
-                        (state == generalState && connection && !answers());
-    if (isLost) isLost_ = true;
+    const bool mayBeLost = state == generalState && connection;
+    const bool isLost = driver->faultOf(state) == OdbcDriver::Fault::link || (mayBeLost && !answers());
+    // Where the server can't be asked, what comes next gets another connection.
+    if (isLost || (mayBeLost && driver->probe().empty())) isLost_ = true;
     return isLost;
 }
 

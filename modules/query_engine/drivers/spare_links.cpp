@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "query_engine/failure.h"
+
 namespace varnock::engine {
 
 namespace {
@@ -55,27 +57,26 @@ private:
         std::unique_ptr<Cursor> rows_;
     };
 
-    LinkPtr take() {
-        if (LinkPtr idle = takeIdle()) return idle;
-        LinkPtr made = make_();
+    // The one that was given back last knows the statements that are asked again and again. Logs on where
+    // none is left that is alive.
+    LinkPtr take() const {
         ++lent_;
-        return made;
-    }
-    // The one that was given back last knows the statements that are asked again and again. None when all
-    // that are alive are in use.
-    LinkPtr takeIdle() const {
-        while (true) {
-            LinkPtr link;
-            {
-                const std::lock_guard hold(lock_);
-                if (idle_.empty()) return nullptr;
-                link = std::move(idle_.back());
-                idle_.pop_back();
-                ++lent_;
-            }
+        while (LinkPtr link = takeIdle()) {
             if (link->isAlive()) return link;
-            --lent_;
         }
+        try {
+            return make_();
+        } catch (...) {
+            --lent_;
+            throw;
+        }
+    }
+    LinkPtr takeIdle() const {
+        const std::lock_guard hold(lock_);
+        if (idle_.empty()) return nullptr;
+        LinkPtr link = std::move(idle_.back());
+        idle_.pop_back();
+        return link;
     }
     void giveBack(LinkPtr link) const {
         const std::lock_guard hold(lock_);
@@ -83,11 +84,15 @@ private:
         --lent_;
     }
 
+    // While one is in use, that will tell.
     bool isThere() const override {
-        LinkPtr link = takeIdle();
-        if (!link) return lent_ > 0;
-        giveBack(std::move(link));
-        return true;
+        if (lent_ > 0) return true;
+        try {
+            giveBack(take());
+            return true;
+        } catch (const Failure&) {
+            return false;
+        }
     }
 
     const LinkMaker make_;
