@@ -2,11 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 
 #include "kit/markup.h"
-#include "platform/drawing/pens.h"
-#include "platform/fonts/font_catalogue.h"
 
 namespace varnock::kit {
 
@@ -15,30 +12,23 @@ namespace {
 constexpr std::string_view documentStyle =
     "body{margin:0;background:#e8e8e8;font:10pt sans-serif}"
     "nav{margin:8pt;text-align:center}nav>*{margin:0 5pt}nav form{display:inline}nav span{color:#777}"
-    ".page{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999}"
+    ".page{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
+    "-webkit-print-color-adjust:exact;print-color-adjust:exact}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{color:inherit;text-decoration:none}"
-    ".o{overflow:hidden}.o div,.o i{white-space:pre;font:0 a}"
-    ".o b{display:inline-block;text-align:center;font-weight:inherit}"
-    "@media print{body{background:none}nav{display:none}.page{margin:0;box-shadow:none;break-after:page}}"
-    "";
+    ".page div{overflow:hidden;white-space:pre}"
+    ".page div div{left:0;right:0;overflow:visible}.page div div,.page i{font:0 a}"
+    ".page b{display:inline-block;text-align:center;font-weight:inherit}"
+    "@media print{body{background:none}nav{display:none}.page{margin:0;box-shadow:none;break-after:page}}";
 
-std::string points(std::int64_t twips) {
-    const std::int64_t hundredths = std::abs(twips) * 5;
-    std::string text = (twips < 0 ? "-" : "") + std::to_string(hundredths / 100);
-    if (hundredths % 100) text += "." + std::to_string(100 + hundredths % 100).substr(1);
-    return text + "pt";
-}
-
-std::string cssColour(COLORREF colour) {
-    char text[8];
-    std::snprintf(text, sizeof text, "#%02x%02x%02x", redOf(colour), greenOf(colour), blueOf(colour));
-    return text;
-}
-
+// Without the top, in which the rows of a list differ.
 std::string cssPlace(const RECT& rect) {
-    return "left:" + points(rect.left) + ";top:" + points(rect.top) + ";width:" + points(rect.width()) +
+    return "left:" + points(rect.left) + ";width:" + points(rect.width()) +
            ";height:" + points(rect.height());
+}
+
+std::string cssTop(LONG top) {
+    return "top:" + points(top);
 }
 
 // For an item that stands out of its subreport. A turned one is cut before it is turned.
@@ -55,21 +45,31 @@ std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) 
     return css;
 }
 
-// Of the font that stands for it here: what reports and hosts say of the kind of an unknown font may be
-// wrong.
-std::string cssFamily(const PageFont& font) {
-    std::u16string face(font.face.view());
-    std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });
-    LOGFONTW wanted;
-    wanted.setFaceName(font.face);
-    wanted.lfPitchAndFamily = font.pitchAndFamily;
-    const BYTE found = FontCatalogue::match(wanted).pitchAndFamily;
-    const int family = found & 0xF0;
-    const bool isFixed = family == fontFamily::modern || (found & 3) == fontPitch::fixed;
-    return "\"" + escaped(face) + "\"," +
-           (isFixed                       ? "monospace"
-            : family == fontFamily::roman ? "serif"
-                                          : "sans-serif");
+std::string cssAlignment(const PageTextLine& line) {
+    std::string css;
+    if (line.alignment == PageAlignment::justified && !line.endsParagraph && line.pieces.size() == 1)
+        css = ";white-space:nowrap;text-align-last:justify";
+    return css + (line.alignment == PageAlignment::centre  ? ";text-align:center"
+                  : line.alignment == PageAlignment::right ? ";text-align:right"
+                  : line.rightToLeft                       ? ";text-align:left"
+                                                           : "");
+}
+
+std::string directionOf(const PageTextLine& line) {
+    return line.rightToLeft ? " dir=\"rtl\"" : "";
+}
+
+// The blanks at which a line was broken would push it from its edge.
+TextView withoutLastBlanks(TextView text) {
+    while (text.ends_with(u' ')) text.remove_suffix(1);
+    return text;
+}
+
+// Of a line that needs no elements inside it; none for others.
+const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
+    const bool isPlain =
+        line.pieces.size() == 1 && line.pieces[0].runs.size() == 1 && line.pieces[0].runs[0].spacing == 0;
+    return isPlain ? &line.pieces[0].runs[0] : nullptr;
 }
 
 }  // namespace
@@ -103,26 +103,13 @@ void HtmlWriter::end() {
 
 void HtmlWriter::writePage(const PageContent& page, bool isLastInFile) {
     page_.clear();
-    const std::string paper = classOfPaper(page.paper);
+    HtmlLook look{"page", {}};
+    styles_.addPaper(look, page.paper);
     for (const PageItem& item : page.items) writeItem(item);
-    if (!newRules_.empty()) out_ << "<style>" << std::exchange(newRules_, {}) << "</style>\n";
-    out_ << "<div class=\"page " << paper << "\" id=\"page" << std::to_string(page.number) << "\">\n"
+    if (const std::string sheet = styles_.takeStyleSheet(); !sheet.empty())
+        out_ << "<style>" << sheet << "</style>\n";
+    out_ << "<div" << look.attributes() << " id=\"page" << std::to_string(page.number) << "\">\n"
          << (isLastInFile ? "<div id=\"last\"></div>\n" : "") << page_ << "</div>\n";
-}
-
-// Without a size, browsers print on the paper that they are set to. Those that know no named pages take that
-// of the first page for all.
-std::string HtmlWriter::classOfPaper(SIZE paper) {
-    const std::string width = points(paper.cx), height = points(paper.cy);
-    const auto [known, isNew] = papers_.try_emplace(width + " " + height, papers_.size());
-    const std::string name = "p" + std::to_string(known->second);
-    if (isNew) {
-        const std::string size = "{margin:0;size:" + known->first + "}";
-        if (papers_.size() == 1) newRules_ += "@page" + size;
-        newRules_ += "@page " + name + size + "." + name + "{width:" + width + ";height:" + height +
-                     ";page:" + name + "}";
-    }
-    return name;
 }
 
 void HtmlWriter::writeNavigator(const PageContent& page, const std::function<CString(LONG)>& addressOfPage,
@@ -164,53 +151,96 @@ void HtmlWriter::writeFrame(const PageItem& item) {
     if (css.empty()) return;
     if (border.corner.cx > 0 && border.corner.cy > 0)
         css += ";border-radius:" + points(border.corner.cx / 2) + "/" + points(border.corner.cy / 2);
-    css += cssClip(item, outer);
-    page_ += "<div style=\"" + cssPlace(outer) + css + "\"></div>\n";
+    HtmlLook look{{}, cssTop(outer.top)};
+    styles_.add(look, cssPlace(outer) + css + cssClip(item, outer));
+    page_ += "<div" + look.attributes() + "></div>\n";
 }
 
 void HtmlWriter::writeItem(const PageItem& item) {
     writeFrame(item);
-    RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
-             item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
+    const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
+                   item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
     const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
-    std::string markup;
-    if (const std::vector<BYTE> png = pngOf(item.packedBitmap); !png.empty()) {
-        markup = "<img alt=\"\"" + title + " style=\"" + cssPlace(box) + cssClip(item, box) +
-                 "\" src=\"data:image/png;base64," + base64(png) + "\"/>";
-    }
-    std::string lines;
-    for (const PageTextLine& line : item.lines) lines += markupOf(line);
-    if (!lines.empty()) {
-        std::string more = item.mayBeClipped ? "" : ";overflow:visible";
-        const bool isTurned = item.rotation == 90 || item.rotation == 270;
-        more += cssClip(item, box, isTurned ? item.rotation : 0);
-        if (isTurned) {
-            // Laid out lying, and turned about its middle.
-            const LONG shift = (box.height() - box.width()) / 2;
-            box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
-            more += ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";
-        }
-        markup += "<div class=\"o\"" + title + " style=\"" + cssPlace(box) + more + "\">" + lines + "</div>";
-    }
+    const std::string markup = markupOfPicture(item, box, title) + markupOfLines(item, box, title);
     if (markup.empty()) return;
     const bool drills = item.link.empty() && addressOfGroup && !item.groupPath.empty();
     page_ += linkTo(drills ? addressOfGroup(item.groupPath) : item.link, markup) + "\n";
 }
 
-std::string HtmlWriter::markupOf(const PageTextLine& line) {
+// Mail programs and word processors know pictures, but no backgrounds.
+std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, const std::string& title) {
+    if (item.packedBitmap.empty()) return {};
+    HtmlLook look{{}, cssTop(box.top)};
+    const std::string place = cssPlace(box) + cssClip(item, box);
+    if (styles_.addPicture(look, item.packedBitmap)) {
+        styles_.add(look, place);
+        return "<div" + title + look.attributes() + "></div>";
+    }
+    const std::vector<BYTE> png = pngOf(item.packedBitmap);
+    if (png.empty()) return {};
+    look.addRules(place);
+    return "<img alt=\"\"" + title + look.attributes() + " src=\"data:image/png;base64," + base64(png) +
+           "\"/>";
+}
+
+std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std::string& title) {
+    if (item.lines.empty()) return {};
+    const PageTextLine& first = item.lines.front();
+    const bool isOneElement = item.lines.size() == 1 && first.top == 0 && first.leftIndent == 0 &&
+                              first.rightIndent == 0 && onlyRunOf(first);
+    HtmlLook look;
+    std::string content;
+    std::string more = item.mayBeClipped ? "" : ";overflow:visible";
+    if (isOneElement) {
+        content = contentOf(first, look);
+        more += cssAlignment(first);
+    } else {
+        for (const PageTextLine& line : item.lines) {
+            HtmlLook lineLook{{}, cssTop(line.top)};
+            const std::string inside = contentOf(line, lineLook);
+            if (inside.empty()) continue;
+            if (line.leftIndent) lineLook.addRules("left:" + points(line.leftIndent));
+            if (line.rightIndent) lineLook.addRules("right:" + points(line.rightIndent));
+            if (const std::string css = cssAlignment(line); !css.empty())
+                styles_.add(lineLook, css.substr(1));
+            content += "<div" + directionOf(line) + lineLook.attributes() + ">" + inside + "</div>";
+        }
+    }
+    if (content.empty()) return {};
+    const bool isTurned = item.rotation == 90 || item.rotation == 270;
+    more += cssClip(item, box, isTurned ? item.rotation : 0);
+    if (isTurned) {
+        // Laid out lying, and turned about its middle.
+        const LONG shift = (box.height() - box.width()) / 2;
+        box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
+        more += ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";
+    }
+    styles_.add(look, cssPlace(box) + more);
+    look.addRules(cssTop(box.top));
+    return "<div" + (isOneElement ? directionOf(first) : "") + title + look.attributes() + ">" + content +
+           "</div>";
+}
+
+std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
+    if (const PageTextLine::Run* run = onlyRunOf(line)) {
+        const TextView text = withoutLastBlanks(run->text);
+        if (!text.empty()) styles_.add(look, run->font);
+        return escaped(text);
+    }
     std::string pieces;
     for (const PageTextLine::Piece& piece : line.pieces) {
         std::string runs;
         for (const PageTextLine::Run& run : piece.runs) {
-            // The blanks at which the line was broken would push it from its edge.
             const bool isLast = &piece == &line.pieces.back() && &run == &piece.runs.back();
-            TextView text = run.text;
-            while (isLast && text.ends_with(u' ')) text.remove_suffix(1);
+            const TextView text = isLast ? withoutLastBlanks(run.text) : TextView(run.text);
             if (text.empty()) continue;
+            HtmlLook runLook;
+            styles_.add(runLook, run.font);
             const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
-            runs += "<span class=\"" + classOf(run.font) +
-                    (turnsOrder ? run.rightToLeft ? "\" dir=\"rtl" : "\" dir=\"ltr" : "") + "\">" +
-                    (run.spacing ? markupOfLetters(run, text) : escaped(text)) + "</span>";
+            runs += std::string("<span") +
+                    (turnsOrder ? run.rightToLeft ? " dir=\"rtl\"" : " dir=\"ltr\"" : "") +
+                    runLook.attributes() + ">" + (run.spacing ? markupOfLetters(run, text) : escaped(text)) +
+                    "</span>";
         }
         if (!piece.position || runs.empty()) {
             pieces += runs;
@@ -219,45 +249,23 @@ std::string HtmlWriter::markupOf(const PageTextLine& line) {
         const char* shift = piece.alignment == PageAlignment::left     ? ""
                             : piece.alignment == PageAlignment::centre ? ";translate:-50%"
                                                                        : ";translate:-100%";
-        pieces +=
-            "<i style=\"left:" + points(*piece.position - line.leftIndent) + shift + "\">" + runs + "</i>";
+        HtmlLook pieceLook;
+        styles_.add(pieceLook, "left:" + points(*piece.position - line.leftIndent) + shift);
+        pieces += "<i" + pieceLook.attributes() + ">" + runs + "</i>";
     }
-    if (pieces.empty()) return {};
-    std::string css =
-        "left:" + points(line.leftIndent) + ";right:" + points(line.rightIndent) + ";top:" + points(line.top);
-    if (line.alignment == PageAlignment::justified && !line.endsParagraph && line.pieces.size() == 1)
-        css += ";white-space:nowrap;text-align-last:justify";
-    css += line.alignment == PageAlignment::centre  ? ";text-align:center"
-           : line.alignment == PageAlignment::right ? ";text-align:right"
-           : line.rightToLeft                       ? ";text-align:left"
-                                                    : "";
-    return std::string("<div") + (line.rightToLeft ? " dir=\"rtl\"" : "") + " style=\"" + css + "\">" +
-           pieces + "</div>";
+    return pieces;
 }
 
 std::string HtmlWriter::markupOfLetters(const PageTextLine::Run& run, TextView text) {
+    HtmlLook cell;
+    styles_.add(cell, "width:" + points(run.spacing));
     std::string letters;
     for (std::size_t i = 0; i < run.letterStarts.size() && run.letterStarts[i] < text.size(); ++i) {
         const std::size_t start = run.letterStarts[i];
         const std::size_t end = i + 1 < run.letterStarts.size() ? run.letterStarts[i + 1] : text.size();
-        letters += "<b style=\"width:" + points(run.spacing) + "\">" +
-                   escaped(text.substr(start, end - start)) + "</b>";
+        letters += "<b" + cell.attributes() + ">" + escaped(text.substr(start, end - start)) + "</b>";
     }
     return letters;
-}
-
-std::string HtmlWriter::classOf(const PageFont& font) {
-    std::string rules = std::string("font:") + (font.italic ? "italic " : "") +
-                        std::to_string(std::clamp(font.weight, 100, 900)) + " " + points(font.size) + "/" +
-                        points(font.lineHeight) + " " + cssFamily(font) +
-                        ";font-kerning:none;color:" + cssColour(font.colour);
-    if (font.underline || font.strikeOut)
-        rules += std::string(";text-decoration:") + (font.underline ? " underline" : "") +
-                 (font.strikeOut ? " line-through" : "");
-    const auto [known, isNew] = fontClasses_.try_emplace(std::move(rules), fontClasses_.size());
-    const std::string name = "f" + std::to_string(known->second);
-    if (isNew) newRules_ += "." + name + "{" + known->first + "}";
-    return name;
 }
 
 }  // namespace varnock::kit

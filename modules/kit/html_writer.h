@@ -3,10 +3,9 @@
 #pragma once
 
 #include <functional>
-#include <map>
 
+#include "kit/html_styles.h"
 #include "kit/output.h"
-#include "kit/page_content.h"
 
 namespace varnock::kit {
 
@@ -33,15 +32,14 @@ public:
 private:
     void writeItem(const PageItem& item);
     void writeFrame(const PageItem& item);
-    std::string markupOf(const PageTextLine& line);
-    std::string classOfPaper(SIZE paper);
+    std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
+    std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);
+    // What stands in a line. The look is that of its element.
+    std::string contentOf(const PageTextLine& line, HtmlLook& look);
     std::string markupOfLetters(const PageTextLine::Run& run, TextView text);
-    std::string classOf(const PageFont& font);
 
     Output& out_;
-    std::map<std::string, std::size_t> fontClasses_;  // by their rules
-    std::string newRules_;
-    std::map<std::string, std::size_t> papers_;
+    HtmlStyles styles_;
     std::string page_;
 };
 

@@ -20,6 +20,8 @@ struct PageFont {
     bool underline = false;
     bool strikeOut = false;
     COLORREF colour = 0;
+
+    friend auto operator<=>(const PageFont&, const PageFont&) = default;
 };
 
 enum class PageAlignment : LONG { usual, left, centre, right, justified, decimal };

@@ -162,7 +162,7 @@ TEST(HtmlExport, PrintsEachPageOnItsOwnPaper) {
     designs::addCrossTab(sales, sales.footer(0), {u"Orders.Region"}, {u"Orders.Id"});
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html, HasSubstr("@page{margin:0;size:612pt 792pt}"));
-    EXPECT_THAT(html, HasSubstr("@page p1{margin:0;size:"));
+    EXPECT_THAT(html, HasSubstr("@page p2{margin:0;size:"));
 }
 
 TEST(HtmlExport, NamesTheKindOfTheFontThatStandsForAName) {
@@ -174,8 +174,8 @@ TEST(HtmlExport, NamesTheKindOfTheFontThatStandsForAName) {
     addText(u"Arial", fontFamily::roman);
     addText(u"Courier New", fontFamily::unknown);
     const std::string html = sales.textAs(html40);
-    EXPECT_THAT(html, HasSubstr("\"Arial\",sans-serif"));
-    EXPECT_THAT(html, HasSubstr("\"Courier New\",monospace"));
+    EXPECT_THAT(html, HasSubstr("'Arial',sans-serif"));
+    EXPECT_THAT(html, HasSubstr("'Courier New',monospace"));
 }
 
 TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
@@ -189,7 +189,23 @@ TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
     addSpaced(u"\u05D0\u05D1");
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html, testing::ContainsRegex(">e\u0301</b><b[^>]*>t</b>"));
-    EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"><b[^>]*>\u05D0</b>"));
+    EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"[^>]*><b[^>]*>\u05D0</b>"));
+}
+
+TEST(HtmlExport, HoldsWhatComesAgainOnce) {
+    ExportedSales sales(40);
+    sales.addPicture(*designs::flag(), sales.details(), {0, 0, 300, 240});
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(1));
+    const std::string html = sales.textAs(html40);
+    const auto count = [&](std::string_view part) {
+        int found = 0;
+        for (std::size_t at = 0; (at = html.find(part, at)) != html.npos; at += part.size()) ++found;
+        return found;
+    };
+    EXPECT_EQ(count("<img"), 1);
+    EXPECT_EQ(count("data:image"), 2);
+    EXPECT_LE(count("left:"), 5);
+    EXPECT_EQ(count("top:"), 80);
 }
 
 TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {

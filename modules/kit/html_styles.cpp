@@ -1,0 +1,123 @@
+#include "kit/html_styles.h"
+
+#include <cstdio>
+
+#include "kit/markup.h"
+#include "platform/drawing/pens.h"
+#include "platform/fonts/font_catalogue.h"
+
+namespace varnock::kit {
+
+namespace {
+
+// Beyond them every element has its own rules, and they take no more memory.
+constexpr std::size_t mostClasses = 10'000;
+constexpr std::size_t mostPictures = 1'000;
+constexpr std::size_t mostPictureBytes = 16 << 20;
+
+// Of the face that stands for it here: what reports and hosts say of the kind of a font may be wrong.
+std::string cssFamily(const PageFont& font) {
+    std::u16string face(font.face.view());
+    std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });
+    LOGFONTW wanted;
+    wanted.setFaceName(font.face);
+    wanted.lfPitchAndFamily = font.pitchAndFamily;
+    const BYTE found = FontCatalogue::match(wanted).pitchAndFamily;
+    const int family = found & 0xF0;
+    const bool isFixed = family == fontFamily::modern || (found & 3) == fontPitch::fixed;
+    return "'" + escaped(face) + "'," +
+           (isFixed                       ? "monospace"
+            : family == fontFamily::roman ? "serif"
+                                          : "sans-serif");
+}
+
+std::string cssFont(const PageFont& font) {
+    std::string rules = std::string("font:") + (font.italic ? "italic " : "") +
+                        std::to_string(std::clamp(font.weight, 100, 900)) + " " + points(font.size) + "/" +
+                        points(font.lineHeight) + " " + cssFamily(font) +
+                        ";font-kerning:none;color:" + cssColour(font.colour);
+    if (font.underline || font.strikeOut)
+        rules += std::string(";text-decoration:") + (font.underline ? " underline" : "") +
+                 (font.strikeOut ? " line-through" : "");
+    return rules;
+}
+
+}  // namespace
+
+std::string points(std::int64_t twips) {
+    const std::int64_t hundredths = std::abs(twips) * 5;
+    std::string text = (twips < 0 ? "-" : "") + std::to_string(hundredths / 100);
+    if (hundredths % 100) text += "." + std::to_string(100 + hundredths % 100).substr(1);
+    return text + "pt";
+}
+
+std::string cssColour(COLORREF colour) {
+    char text[8];
+    std::snprintf(text, sizeof text, "#%02x%02x%02x", redOf(colour), greenOf(colour), blueOf(colour));
+    return text;
+}
+
+std::string HtmlLook::attributes() const {
+    std::string text;
+    if (!classes.empty()) text = " class=\"" + classes + "\"";
+    if (!rules.empty()) text += " style=\"" + rules + "\"";
+    return text;
+}
+
+// Names are short, since lists have them in every field. `.page` makes them stronger than the document's own
+// rules.
+void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& rules) {
+    if (name.empty()) {
+        name = "c" + std::to_string(classCount_++);
+        sheet_ += ".page ." + name + "{" + rules + "}";
+    }
+    look.classes += (look.classes.empty() ? "" : " ") + name;
+}
+
+void HtmlStyles::add(HtmlLook& look, const std::string& rules) {
+    const auto known = rules_.find(rules);
+    if (known == rules_.end() && classCount_ >= mostClasses) return look.addRules(rules);
+    addClass(look, known == rules_.end() ? rules_[rules] : known->second, rules);
+}
+
+void HtmlStyles::add(HtmlLook& look, const PageFont& font) {
+    const auto known = fonts_.find(font);
+    if (known != fonts_.end()) return addClass(look, known->second, {});
+    if (classCount_ >= mostClasses) return look.addRules(cssFont(font));
+    addClass(look, fonts_[font], cssFont(font));
+}
+
+void HtmlStyles::addPaper(HtmlLook& look, SIZE paper) {
+    std::string& name = papers_[{paper.cx, paper.cy}];
+    if (name.empty()) {
+        name = "p" + std::to_string(papers_.size());
+        const bool isFirst = papers_.size() == 1;
+        const std::string width = points(paper.cx), height = points(paper.cy);
+        sheet_ += "@page" + (isFirst ? "" : " " + name) + "{margin:0;size:" + width + " " + height + "}." +
+                  name + "{width:" + width + ";height:" + height + (isFirst ? "}" : ";page:" + name + "}");
+    }
+    look.classes += (look.classes.empty() ? "" : " ") + name;
+}
+
+bool HtmlStyles::addPicture(HtmlLook& look, std::span<const BYTE> packedBitmap) {
+    const auto known = std::ranges::find_if(pictures_, [&](const Picture& picture) {
+        return std::ranges::equal(picture.packedBitmap, packedBitmap);
+    });
+    if (known != pictures_.end()) {
+        pictures_.splice(pictures_.begin(), pictures_, known);
+        std::string rules;
+        if (known->className.empty())
+            rules = "background:url(data:image/png;base64," + base64(pngOf(packedBitmap)) + ") 0 0/100% 100%";
+        addClass(look, known->className, rules);
+        return true;
+    }
+    pictureBytes_ += packedBitmap.size();
+    pictures_.push_front({{packedBitmap.begin(), packedBitmap.end()}, {}});
+    while (pictures_.size() > mostPictures || (pictureBytes_ > mostPictureBytes && pictures_.size() > 1)) {
+        pictureBytes_ -= pictures_.back().packedBitmap.size();
+        pictures_.pop_back();
+    }
+    return false;
+}
+
+}  // namespace varnock::kit
