@@ -1,4 +1,6 @@
-// Databases beside PostgreSQL and SQLite: MariaDB, and one whose driver the library doesn't know.
+// Databases beside PostgreSQL and SQLite: MariaDB, and one behind a driver of which little is known.
+#include <gmock/gmock.h>
+
 #include <future>
 
 #include "database/queries/field_reader.h"
@@ -10,6 +12,18 @@
 
 namespace varnock {
 namespace {
+
+using testing::HasSubstr;
+
+// The rows that the server finds for a selection.
+std::string rowsWhere(DatabaseReport& document, const CString& column, const CString& selection) {
+    RDFormulaFieldDefinition& formula = document.addFormula(u"where " + selection, selection);
+    const FieldReference used(&formula);
+    EXPECT_EQ(formula.compile(), errors::none) << lastErrorText();
+    SelectionConditionTree tree;
+    analyzeSelectionFormula(formula, {}, tree);
+    return document.rows({column}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
+}
 
 class MariaDbTest : public DatabaseTest {
 protected:
@@ -27,15 +41,6 @@ protected:
     }
     void add(const CString& table) {
         ASSERT_EQ(document->addServerTable(table, logon()), errors::none) << lastErrorText();
-    }
-    // The rows that the server finds for a selection.
-    std::string rowsWhere(const CString& column, const CString& selection) {
-        RDFormulaFieldDefinition& formula = document->addFormula(u"where " + selection, selection);
-        const FieldReference used(&formula);
-        EXPECT_EQ(formula.compile(), errors::none) << lastErrorText();
-        SelectionConditionTree tree;
-        analyzeSelectionFormula(formula, {}, tree);
-        return document->rows({column}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
     }
 
     const MariaDbServer& server = sharedMariaDbServer();
@@ -112,8 +117,8 @@ TEST_F(MariaDbTest, NullsAreFoundWhereTheReportShowsThem) {
         "(3, '0000-00-00', '0000-00-00', '24:00:00'), (4, '2024-02-00', '2024-02-00', '-00:00:01');");
     add(u"t");
     for (const CString name : {u"{t.shipped}", u"{t.packed}", u"{t.took}"}) {
-        EXPECT_EQ(rowsWhere(u"t.id", u"IsNull(" + name + u")"), "2\n3\n4\n") << toUtf8(name);
-        EXPECT_EQ(rowsWhere(u"t.id", u"not IsNull(" + name + u")"), "1\n") << toUtf8(name);
+        EXPECT_EQ(rowsWhere(*document, u"t.id", u"IsNull(" + name + u")"), "2\n3\n4\n") << toUtf8(name);
+        EXPECT_EQ(rowsWhere(*document, u"t.id", u"not IsNull(" + name + u")"), "1\n") << toUtf8(name);
     }
 }
 
@@ -152,6 +157,9 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         };
         EXPECT_EQ(document->rows({name + u".id"}, setParameter), one.rows);
     }
+    // The backslash would take the closing quote of what stands before the value.
+    EXPECT_NE(document->addCommand(u"open", u"SELECT id FROM t WHERE region = 'b\\{?P}'"), errors::none);
+    EXPECT_THAT(lastErrorText(), HasSubstr("isn't closed"));
     // Hosts may hand that text back.
     EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
 }
@@ -203,6 +211,9 @@ TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
     ASSERT_EQ(document->addServerTable(u"T", logon), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.code", u"t.n", u"t.at"}),
               "0000000000|70000|2024-02-29 01:02:03\nb||\n|-1|\n");
+    // Its dates are texts, and the driver compares them with "2024-02-29 01:02:03.000".
+    EXPECT_THAT(rowsWhere(*document, u"t.n", u"{t.at} = DateTime(2024, 2, 29, 1, 2, 3)"), HasSubstr("70000"));
+    EXPECT_EQ(rowsWhere(*document, u"t.n", u"{t.n} = 70000"), "70000\n");
     EXPECT_NE(document->addCommand(u"bad", u"SELECT nothing"), errors::none);
     EXPECT_EQ(document->addCommand(u"good", u"SELECT * FROM t"), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.note", u"t.n"}),

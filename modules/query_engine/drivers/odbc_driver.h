@@ -53,5 +53,6 @@ public:
 const OdbcDriver& odbcDriverNamed(const CString& name);
 const OdbcDriver& postgresOdbcDriver();
 const OdbcDriver& mySqlOdbcDriver();
+const OdbcDriver& sqliteOdbcDriver();
 
 }  // namespace varnock::engine

@@ -412,6 +412,8 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
+    // A text that is computed with them has the length that a null gives it.
+    const bool hasUntypedValues = !statement.values.empty() && !dialect()->nestsQueries();
     const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
     prepareOdbc(prepared, statement.text);
     executeOdbc(prepared, statement.values);
@@ -420,18 +422,18 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
         SQLLEN isUnsigned = SQL_FALSE;
         SQLColAttributeW(prepared, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        // Empty where the driver doesn't know the attribute.
         const auto answer = [&](SQLUSMALLINT attribute) {
-            return answeredText(prepared, [&](char16_t* text, SQLSMALLINT bytes) {
-                return SQLColAttributeW(prepared, number, attribute, text, bytes, nullptr, nullptr);
-            });
+            char16_t text[256] = {};
+            SQLColAttributeW(prepared, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
+            return CString(text);
         };
         fields.push_back(
             fieldOf(answer(SQL_DESC_TYPE_NAME), column.sqlType, column.size, isUnsigned == SQL_TRUE));
         fields.back().name = column.name;
-        // A text that is computed with a parameter has the length that a null gives it.
-        const bool isComputed = !statement.values.empty() && !dialect()->nestsQueries() &&
-                                answer(SQL_DESC_BASE_COLUMN_NAME).empty();
-        if (isComputed && fields.back().type == ValueType::string) fields.back().length = longestStringLength;
+        if (hasUntypedValues && fields.back().type == ValueType::string &&
+            answer(SQL_DESC_BASE_COLUMN_NAME).empty())
+            fields.back().length = longestStringLength;
     }
     return fields;
 }

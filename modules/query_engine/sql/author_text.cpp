@@ -91,7 +91,8 @@ private:
         }
         text = mark + text + mark;
         // A backslash before a parameter's mark would reach beyond the part.
-        if (dialect_.firstToken(text).text != text.view()) failAsNotClosed();
+        const SqlToken whole = dialect_.firstToken(text);
+        if (!whole.isClosed || whole.text != text.view()) failAsNotClosed();
         return text;
     }
 

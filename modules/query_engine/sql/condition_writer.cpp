@@ -57,6 +57,7 @@ public:
           term_(termOf(condition.operand)) {}
 
     std::optional<Sql> write() {
+        if (dialect_.hasLooseTypes() && dependsOnTypes()) return {};
         const auto bound = [&](bool inclusive) {
             QEBound made = condition_.values.at(0);
             made.inclusive = inclusive;
@@ -91,6 +92,13 @@ public:
 
 private:
     enum class Use { plain, negated };
+
+    // Dates and nulls; a text among numbers is greater than all of them, so that at most too many rows come.
+    bool dependsOnTypes() const {
+        const ValueType type = condition_.operand.field().type;
+        return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
+               condition_.comparison == QEOperator::isNull || condition_.comparison == QEOperator::isNotNull;
+    }
 
     static std::optional<Sql> negated(const std::optional<Sql>& condition) {
         if (!condition) return {};

@@ -1,0 +1,28 @@
+// SQLite through its ODBC driver, where a host asks for that.
+#include "query_engine/drivers/odbc_driver.h"
+
+namespace varnock::engine {
+
+namespace {
+
+class SqliteOdbcDialect final : public Dialect {
+public:
+    using Dialect::Dialect;
+    bool hasLooseTypes() const override { return true; }
+};
+
+class SqliteOdbcDriver final : public OdbcDriver {
+public:
+    std::shared_ptr<const Dialect> dialect(char16_t quote, const CString&, const Ask&) const override {
+        return std::make_shared<SqliteOdbcDialect>(quote);
+    }
+};
+
+}  // namespace
+
+const OdbcDriver& sqliteOdbcDriver() {
+    static const SqliteOdbcDriver driver;
+    return driver;
+}
+
+}  // namespace varnock::engine
