@@ -12,7 +12,7 @@ set(limits [["\x7F\xFF\xFF\xFF"]] [["\x80\x00\x00\x00"]] [["\x7F\xFF"]] [["\xFF\
 list(TRANSFORM limits APPEND "\n")
 file(WRITE ${CMAKE_BINARY_DIR}/reports.words ${limits})
 
-foreach(name reports formulas)
+foreach(name reports formulas markup rich_text pictures maps settings)
   set(program fuzz_${name})
   add_executable(${program} tests/fuzzers/${name}.cpp)
   target_include_directories(${program} PRIVATE ${CMAKE_BINARY_DIR}/interfaces/src tests include)
@@ -24,8 +24,19 @@ foreach(name reports formulas)
   add_dependencies(${program} ${VARNOCK_MODULES})
 
   file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/reached/${name})
+  set(words "")
+  if(EXISTS ${CMAKE_BINARY_DIR}/${name}.words)
+    set(words -dict=${name}.words)
+  endif()
   add_test(NAME ${name} WORKING_DIRECTORY ${CMAKE_BINARY_DIR} COMMAND sh -c
-      "exec bin/${program} -max_total_time=\${FUZZ_SECONDS:-20} -timeout=60 -max_len=100000 -dict=${name}.words -artifact_prefix=${name}- \
+      "exec bin/${program} -max_total_time=\${FUZZ_SECONDS:-20} -timeout=60 -max_len=100000 ${words} -artifact_prefix=${name}- \
        reached/${name} ${PROJECT_SOURCE_DIR}/tests/fuzzers/${name}")
   set_tests_properties(${name} PROPERTIES TIMEOUT 1000000)
 endforeach()
+
+# Hosts reach these only through a module.
+set(map_sources geojson.cpp layer_content.cpp shapes.cpp)
+list(TRANSFORM map_sources PREPEND modules/map_control/)
+target_sources(fuzz_maps PRIVATE ${map_sources})
+target_include_directories(fuzz_maps PRIVATE modules)
+target_link_libraries(fuzz_maps PRIVATE nlohmann_json::nlohmann_json)

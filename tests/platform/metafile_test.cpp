@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <random>
 
 #include "platform/base/byte_order.h"
@@ -170,6 +171,14 @@ TEST_F(MetafileTest, SurvivesDamagedPictures) {
                 picture->play(*context_, {0, 0, 100, 100});
             convertToEnhancedMetafile(bad, {100, 100});
         }
+    }
+    // A hatched arc some billions of pixels away, and a frame wider than numbers are.
+    for (const char* name : {"distant_arc.emf", "endless_frame.emf"}) {
+        std::ifstream file(std::string(PROJECT_SOURCES "/tests/fuzzers/pictures/") + name, std::ios::binary);
+        const std::vector<BYTE> bits{std::istreambuf_iterator<char>(file), {}};
+        ASSERT_FALSE(bits.empty());
+        if (const MetafilePtr picture = Metafile::fromBits(bits))
+            picture->play(*createBitmapContext(whitePaper(100, 100)), {0, 0, 100, 100});
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <cairo.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/drawing/device_context.h"
@@ -47,27 +48,31 @@ void CairoTarget::setColour(COLORREF colour) {
     cairo_set_source_rgb(context_, redOf(colour) / 255.0, greenOf(colour) / 255.0, blueOf(colour) / 255.0);
 }
 
+// The drawing library counts 256ths of a pixel in 32 bits, also between two points. Beyond that it writes
+// anywhere.
 void CairoTarget::addPath(const Path& path, PathPoint shift) {
+    constexpr double farthest = 1 << 22;
+    // What is no number ends there, too.
+    const auto bounded = [&](double place) { return std::max(-farthest, std::min(farthest, place)); };
+    const auto placeOf = [&](PathPoint point) {
+        return PathPoint{bounded(point.x + shift.x), bounded(point.y + shift.y)};
+    };
     cairo_new_path(context_);
-    const PathPoint* point = path.points().data();
+    const PathPoint* next = path.points().data();
     for (const Path::Step step : path.steps()) {
-        switch (step) {
-            case Path::Step::move:
-                cairo_move_to(context_, point[0].x + shift.x, point[0].y + shift.y);
-                break;
-            case Path::Step::line:
-                cairo_line_to(context_, point[0].x + shift.x, point[0].y + shift.y);
-                break;
-            case Path::Step::curve:
-                cairo_curve_to(context_, point[0].x + shift.x, point[0].y + shift.y, point[1].x + shift.x,
-                               point[1].y + shift.y, point[2].x + shift.x, point[2].y + shift.y);
-                point += 2;
-                break;
-            case Path::Step::close:
-                cairo_close_path(context_);
-                continue;
+        if (step == Path::Step::close) {
+            cairo_close_path(context_);
+            continue;
         }
-        ++point;
+        const PathPoint point = placeOf(*next++);
+        if (step == Path::Step::move) {
+            cairo_move_to(context_, point.x, point.y);
+        } else if (step == Path::Step::line) {
+            cairo_line_to(context_, point.x, point.y);
+        } else {
+            const PathPoint second = placeOf(*next++), end = placeOf(*next++);
+            cairo_curve_to(context_, point.x, point.y, second.x, second.y, end.x, end.y);
+        }
     }
 }
 

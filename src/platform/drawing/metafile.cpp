@@ -51,9 +51,11 @@ MetafilePtr Metafile::fromBits(std::span<const BYTE> bits) {
             const RECT& b = result->bounds_;
             result->frame_ = {whole(b.left / scale.x), whole(b.top / scale.y),
                               whole((b.right + 1.0) / scale.x), whole((b.bottom + 1.0) / scale.y)};
-            if (isEmpty(result->frame_)) return {};
         }
-        return result;
+        const RECT& frame = result->frame_;
+        const bool isMeasurable = static_cast<double>(frame.right) - frame.left <= INT32_MAX &&
+                                  static_cast<double>(frame.bottom) - frame.top <= INT32_MAX;
+        return isMeasurable && !isEmpty(frame) ? result : nullptr;
     }
     if (bits.size() >= windowsHeader) {
         const WORD kind = loadLittle<WORD>(bits.data());

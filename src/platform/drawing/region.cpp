@@ -102,7 +102,13 @@ void Region::subtract(const Region& other) {
 }
 
 void Region::offset(LONG dx, LONG dy) {
-    for (RECT& r : rectangles_) r = {r.left + dx, r.top + dy, r.right + dx, r.bottom + dy};
+    const auto moved = [](LONG edge, LONG distance) {
+        return static_cast<LONG>(
+            std::clamp<std::int64_t>(std::int64_t{edge} + distance, INT32_MIN, INT32_MAX));
+    };
+    for (RECT& r : rectangles_)
+        r = {moved(r.left, dx), moved(r.top, dy), moved(r.right, dx), moved(r.bottom, dy)};
+    std::erase_if(rectangles_, isEmpty);
 }
 
 }  // namespace varnock

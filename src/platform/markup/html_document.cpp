@@ -4,7 +4,9 @@
 #include <tidy/tidybuffio.h>
 
 #include <algorithm>
-#include <memory>
+#include <cstddef>
+#include <cstdlib>
+#include <new>
 #include <string>
 
 #include "platform/text/code_page.h"
@@ -142,31 +144,77 @@ private:
     std::string rawEnd_;
 };
 
-struct DocumentEnd {
-    void operator()(TidyDoc document) const noexcept { tidyRelease(document); }
+// All that the parser takes while it reads one text. Its own way would end the process when there is no more,
+// and it forgets some attributes.
+class ParserMemory : TidyAllocator {
+public:
+    ParserMemory() : TidyAllocator{&functions} {}
+    ~ParserMemory() {
+        while (first_.next != &first_) release(first_.next);
+    }
+    ParserMemory(const ParserMemory&) = delete;
+    ParserMemory& operator=(const ParserMemory&) = delete;
+
+    TidyAllocator* allocator() noexcept { return this; }
+
+private:
+    // Stands before each block, in a ring of all.
+    struct alignas(std::max_align_t) Link {
+        Link* next;
+        Link* previous;
+    };
+
+    static void enter(Link* link, Link* next, Link* previous) noexcept {
+        *link = {next, previous};
+        next->previous = previous->next = link;
+    }
+    static void release(Link* link) noexcept {
+        link->next->previous = link->previous;
+        link->previous->next = link->next;
+        std::free(link);
+    }
+    static void* TIDY_CALL allocate(TidyAllocator* self, std::size_t size) {
+        return reallocate(self, nullptr, size);
+    }
+    // Throws through the parser, which is then given up as a whole.
+    static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
+        Link& first = static_cast<ParserMemory*>(self)->first_;
+        Link* old = block ? static_cast<Link*>(block) - 1 : nullptr;
+        const Link place = old ? *old : Link{first.next, &first};
+        auto* made = static_cast<Link*>(std::realloc(old, sizeof(Link) + size));
+        if (!made) throw std::bad_alloc();
+        enter(made, place.next, place.previous);
+        return made + 1;
+    }
+    static void TIDY_CALL free(TidyAllocator*, void* block) {
+        if (block) release(static_cast<Link*>(block) - 1);
+    }
+    static void TIDY_CALL panic(TidyAllocator*, ctmbstr) { throw std::bad_alloc(); }
+
+    static constexpr TidyAllocatorVtbl functions{allocate, reallocate, free, panic};
+    Link first_{&first_, &first_};
 };
-using DocumentPtr = std::unique_ptr<const _TidyDoc, DocumentEnd>;
 
 // What the parser thinks of the text interests nobody.
 Bool TIDY_CALL dropReport(TidyDoc, TidyReportLevel, uint, uint, ctmbstr) {
     return no;
 }
 
-CString textOf(TidyDoc document, TidyNode node) {
+CString textOf(TidyDoc document, TidyNode node, ParserMemory& memory) {
     TidyBuffer buffer;
-    tidyBufInit(&buffer);
+    tidyBufInitWithAllocator(&buffer, memory.allocator());
     tidyNodeGetValue(document, node, &buffer);
     const CString text = fromUtf8({reinterpret_cast<const char*>(buffer.bp), buffer.size});
     tidyBufFree(&buffer);
     return text;
 }
 
-void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node) {
+void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory& memory) {
     for (TidyNode child = tidyGetChild(node); child; child = tidyGetNext(child)) {
         const TidyNodeType type = tidyNodeGetType(child);
         HtmlNode made;
         if (type == TidyNode_Text) {
-            made.text = textOf(document, child);
+            made.text = textOf(document, child, memory);
         } else if (type == TidyNode_Start || type == TidyNode_StartEnd) {
             const char* name = tidyNodeGetName(child);
             made.name = fromUtf8(name ? name : "?");
@@ -178,7 +226,7 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node) {
                 const char* value = tidyAttrValue(attribute);
                 made.attributes.emplace_back(fromUtf8(attributeName), fromUtf8(value ? value : ""));
             }
-            addChildren(made, document, child);
+            addChildren(made, document, child, memory);
         } else {
             continue;
         }
@@ -192,15 +240,16 @@ std::optional<HtmlNode> parseHtml(TextView text) {
     // Only the part before a zero character is text.
     const std::string narrow = toUtf8(text.substr(0, text.find(u'\0')));
     if (!NestingCheck(narrow).isSound()) return std::nullopt;
-    const DocumentPtr document(tidyCreate());
-    const TidyDoc parser = document.get();
+    ParserMemory memory;
+    // It goes with the memory.
+    const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
     tidySetReportFilter(parser, dropReport);
     tidyOptSetBool(parser, TidyQuiet, yes);
     tidyOptSetBool(parser, TidyDropEmptyElems, no);
     tidySetInCharEncoding(parser, "utf8");
     if (tidyParseString(parser, narrow.c_str()) < 0) return std::nullopt;
     std::optional<HtmlNode> root(std::in_place);
-    addChildren(*root, parser, tidyGetRoot(parser));
+    addChildren(*root, parser, tidyGetRoot(parser), memory);
     return root;
 }
 

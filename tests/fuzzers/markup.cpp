@@ -1,0 +1,33 @@
+// Shows any value as text that is HTML, and reads it as XML.
+#include "model/text/html_reader.h"
+#include "platform/markup/xml_document.h"
+#include "platform/text/code_page.h"
+#include "support/placed_objects.h"
+#include "support/sanitizer_options.h"
+
+using namespace varnock;
+
+namespace {
+
+class Markup : public PlacedObjects {
+public:
+    void TestBody() override {}
+    void read(TextView text) {
+        RDTextContent content;
+        interpretHtml(content, text, *font(), report()).ignore();
+        CString reason;
+        parseXml(text, reason);
+    }
+};
+
+}  // namespace
+
+extern "C" const char* __asan_default_options() {
+    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static Markup markup;
+    markup.read(fromUtf8({reinterpret_cast<const char*>(data), size}));
+    return 0;
+}

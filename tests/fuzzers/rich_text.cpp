@@ -1,0 +1,30 @@
+// Shows any value as text that is RTF.
+#include "model/text/rich_text_content.h"
+#include "platform/text/code_page.h"
+#include "support/placed_objects.h"
+#include "support/sanitizer_options.h"
+
+using namespace varnock;
+
+namespace {
+
+class RichText : public PlacedObjects {
+public:
+    void TestBody() override {}
+    void read(TextView text) {
+        RDTextContent content;
+        interpretRichText(content, text, report()).ignore();
+    }
+};
+
+}  // namespace
+
+extern "C" const char* __asan_default_options() {
+    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static RichText text;
+    text.read(fromUtf8({reinterpret_cast<const char*>(data), size}));
+    return 0;
+}

@@ -1,0 +1,24 @@
+// Reads any text as settings, and changes one of them.
+#include "platform/settings/settings_file.h"
+#include "support/sanitizer_options.h"
+#include "support/temp_folder.h"
+
+using namespace varnock;
+
+extern "C" const char* __asan_default_options() {
+    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static const TempFolder folder;
+    folder.write("settings.ini", {reinterpret_cast<const char*>(data), size});
+    SettingsFile settings(folder.path("settings.ini"));
+    const SettingsFile::Value value = CString(u"a \"b\" \\n");
+    // What was written is read again, whatever stands around it.
+    if (!settings.write(u"Section\\Inner", u"Name", value) ||
+        settings.value(u"section\\inner", u"name") != value)
+        std::abort();
+    settings.write(u"Section", {}, {});
+    if (settings.value(u"Section\\Inner", u"Name")) std::abort();
+    return 0;
+}
