@@ -3,8 +3,8 @@
 #include "automation/pages/page_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
+#include "foundation/files/disk_file.h"
 #include "foundation/files/named_files.h"
-#include "foundation/files/temp_file.h"
 #include "model/groups/group_path.h"
 
 namespace varnock {
@@ -13,9 +13,9 @@ Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
                              const Translate& translate) const {
     const auto remove = [](const CString* path) { safeRemoveFile(*path).ignore(); };
     const std::unique_ptr<const CString, decltype(remove)> removal(&renderedFile, remove);
-    CZTempFile html(true);
-    check(html.createTemporary(u"htm"));
-    check(html.close());
+    // Where it had a name, the translator would replace the file there, and wait for the disk.
+    CZFile html;
+    check(html.createUnnamedFile());
     check(translator->load());
     check(translate(*translator, renderedFile, html.name()));
     Variant result;

@@ -6,7 +6,8 @@ namespace varnock {
 
 CZTempFile::~CZTempFile() {
     if (isOpen()) abort();
-    if (deleteOnClose_ && !name().empty()) safeRemoveFile(name()).ignore();
+    const bool hasPlace = !name().empty() && !name().view().starts_with(unnamedFileStart);
+    if (deleteOnClose_ && hasPlace) safeRemoveFile(name()).ignore();
 }
 
 ErrorNumber CZTempFile::createTemporary(TextView prefix) {

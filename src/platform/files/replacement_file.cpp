@@ -303,8 +303,7 @@ int ReplacementFile::replaceTarget(Safety safety, int former) {
         if (!rights) rights = olderRights_;
         // What can't be kept, such as another owner, must not hinder the saving.
         if (rights) rights->giveTo(descriptor_);
-        // With an empty file nothing is lost, such as one whose name somebody took to write a temporary file.
-        const bool isSynced = (exists && status.st_size > 0) || safety == Safety::ofContent;
+        const bool isSynced = exists || safety == Safety::ofContent;
         if (isSynced && ::fsync(descriptor_) != 0) return errno;
         const int error = takeName();
         if (!error && isSynced) syncFolder(folderOf(target_));
