@@ -420,9 +420,11 @@ private:
                 ? format.alignment
             : flags & isNumeric ? PageAlignment::right
                                 : PageAlignment::left;
-        if (isVisible)
-            line.pieces.emplace_back().runs.push_back(
-                {font, symbols[0] + symbols[2] + record.str() + symbols[3] + symbols[1]});
+        if (!isVisible) return;
+        CString text = record.str();
+        if (!std::ranges::all_of(symbols, &CString::empty))
+            text = symbols[0] + symbols[2] + text + symbols[3] + symbols[1];
+        line.pieces.emplace_back().runs.push_back({font, std::move(text)});
     }
 
     // Subreports hold none of their own. `frame` is the inside of the one that is placed.

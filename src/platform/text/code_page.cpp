@@ -137,8 +137,10 @@ std::string toUtf8(TextView text) {
 
 CString fromUtf8(std::string_view text) {
     // UTF-16 never takes more units than UTF-8 takes bytes.
-    CString result;
     const int32_t room = checkedLength(text.size());
+    if (room == 0) return {};
+    if (isAscii(text)) return widenAscii(text);
+    CString result;
     int32_t length = 0;
     UErrorCode status = U_ZERO_ERROR;
     u_strFromUTF8WithSub(result.writable(room), room, &length, text.data(), room, replacement, nullptr,
