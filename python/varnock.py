@@ -81,7 +81,7 @@ class _Exception(c.Structure):
                 ('help_context', c.c_uint32), ('result', c.c_int32)]
 
 
-_I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN = 3, 5, 6, 7, 8, 9, 11, 12, 13
+_I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN, _BYTE = 3, 5, 6, 7, 8, 9, 11, 12, 13, 17
 _ARRAY, _REFERENCE = 0x2000, 0x4000
 _NOTHING = (0, 1, 10)  # empty, null and left out
 _NULL = object()
@@ -190,6 +190,8 @@ def _read_date(date):
 def _read_array(array):
     bounds = c.cast(c.byref(array, _Array.bounds.offset), c.POINTER(_Bound))
     counts = [bounds[i].count for i in range(array.dimensions)]
+    if array.type == _BYTE and len(counts) == 1:
+        return c.string_at(array.data, counts[0])
     values = []
     for number in range(math.prod(counts)):
         place = array.data + number * array.element_size

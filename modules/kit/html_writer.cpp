@@ -105,7 +105,7 @@ void HtmlWriter::writePage(const PageContent& page, bool isLastInFile) {
     page_.clear();
     HtmlLook look{"page", {}};
     styles_.addPaper(look, page.paper);
-    for (const PageItem& item : page.items) writeItem(item);
+    for (const PageItem& item : page.items) writeItem(item, page.margins);
     if (const std::string sheet = styles_.takeStyleSheet(); !sheet.empty())
         out_ << "<style>" << sheet << "</style>\n";
     out_ << "<div" << look.attributes() << " id=\"page" << std::to_string(page.number) << "\">\n"
@@ -156,15 +156,22 @@ void HtmlWriter::writeFrame(const PageItem& item) {
     page_ += "<div" + look.attributes() + "></div>\n";
 }
 
-void HtmlWriter::writeItem(const PageItem& item) {
+CString HtmlWriter::addressBehind(const PageItem& item, POINT margins) const {
+    if (!item.link.empty()) return item.link;
+    if (item.opensSubreport && addressOfSubreport)
+        return addressOfSubreport(item.groupPath, {(item.rect.left + item.rect.right) / 2 - margins.x,
+                                                   (item.rect.top + item.rect.bottom) / 2 - margins.y});
+    return addressOfGroup && !item.groupPath.empty() ? addressOfGroup(item.groupPath) : CString();
+}
+
+void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     writeFrame(item);
     const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
                    item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
     const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
     const std::string markup = markupOfPicture(item, box, title) + markupOfLines(item, box, title);
     if (markup.empty()) return;
-    const bool drills = item.link.empty() && addressOfGroup && !item.groupPath.empty();
-    page_ += linkTo(drills ? addressOfGroup(item.groupPath) : item.link, markup) + "\n";
+    page_ += linkTo(addressBehind(item, margins), markup) + "\n";
 }
 
 // Mail programs and word processors know pictures, but no backgrounds.

@@ -21,6 +21,9 @@ public:
 
     // The address behind the headers and footers of a group; without it they are no links.
     std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
+    // That behind the caption of a subreport on demand. The point is its middle, from the corner inside the
+    // margins.
+    std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
     // The page has the id "page" and its number. The last one holds something with the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
@@ -30,7 +33,8 @@ public:
     void end();
 
 private:
-    void writeItem(const PageItem& item);
+    void writeItem(const PageItem& item, POINT margins);
+    CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
     std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
     std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);

@@ -385,6 +385,7 @@ private:
             record.str();
             record.str();
             object.lines = std::exchange(unplacedLines_, {});
+            object.opensSubreport = true;
         } else if (tag != frameTag) {
             const LONG first = record.p15();
             const LONG last = record.p15();

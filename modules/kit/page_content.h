@@ -81,6 +81,8 @@ struct PageItem {
     CString link;
     // Of the group in whose header or footer it stands.
     std::vector<LONG> groupPath;
+    // It is the caption of a subreport that opens on demand.
+    bool opensSubreport = false;
 };
 
 struct PageContent {

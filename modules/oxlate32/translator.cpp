@@ -1,6 +1,6 @@
 // A rendered page or group tree as an HTML document for a web server. Links lead to the caller's base address
 // with the query "cmd=page&group=1-3&page=2"; other commands are "last", "refresh", "search" (with "text"),
-// "drill" into a group, "goto" its page, and "tree" to open it there.
+// "drill" into a group or the subreport at a point, "goto" a group's page, and "tree" to open it there.
 #include <algorithm>
 #include <charconv>
 #include <ranges>
@@ -80,10 +80,18 @@ private:
                 [this](LONG other) { return addressOf("page", view_, "&page=" + std::to_string(other)); },
                 addressOf("last", view_), more);
         };
-        if (options_.hasLinks)
+        if (options_.hasLinks) {
             writer.addressOfGroup = [this](std::span<const LONG> path) {
                 return addressOf("drill", joinedPath(path));
             };
+            // Hosts that only know groups find theirs in front.
+            writer.addressOfSubreport = [&](std::span<const LONG> path, POINT middle) {
+                return addressOf("drill", {},
+                                 "&group=" + joinedPath(path) + "&view=" + view_ +
+                                     "&page=" + std::to_string(page.number) +
+                                     "&x=" + std::to_string(middle.x) + "&y=" + std::to_string(middle.y));
+            };
+        }
         if (options_.toolbarAtTop) writeToolbar();
         writer.writePage(page);
         if (options_.toolbarAtBottom) writeToolbar();
@@ -123,7 +131,9 @@ private:
                 return linkTo(options_.hasLinks ? addressOf(command, joinedPath(path)) : CString(), label,
                               target);
             };
-            out << "<li>" << link("goto", escaped(group.name), pageFrame_);
+            // A link without a letter can't be clicked.
+            const bool hasName = std::ranges::any_of(group.name.view(), [](char16_t c) { return c > u' '; });
+            out << "<li>" << link("goto", hasName ? escaped(group.name) : "–", pageFrame_);
             if (group.hasChildren && options_.hasLinks) out << " " << link("tree", "+", {});
         }
         for (; depth > 0; --depth) out << "</li></ul>\n";

@@ -1,4 +1,6 @@
 // What viewers and hosts ask of a report besides files.
+#include <regex>
+
 #include "export/exported_sales.h"
 #include "export/request/page_translator.h"
 #include "platform/com/safe_array.h"
@@ -49,9 +51,10 @@ TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
 
 std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {
     sales.options.formatType = ExportFormatType::commaSeparatedValues;
+    sales.options.diskFileName = u"the host's own";
     Variant bytes;
     if (sales.request.exportToArray(&view, bytes, {}) != S_OK) return errorChain();
-    EXPECT_FALSE(std::filesystem::exists(nativePath(sales.options.diskFileName)));
+    EXPECT_EQ(sales.options.diskFileName, u"the host's own");
     return {static_cast<const char*>(bytes.array->data), bytes.array->elementCount()};
 }
 
@@ -71,17 +74,68 @@ TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
     EXPECT_TRUE(failed(sales.request.drill(nullptr, {}, 1, {9000, 9000}, view, {})));
 }
 
+TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
+    ExportedSales sales(20, 1);
+    sales.clear(sales.header(1));
+    designs::addCrossTab(sales, sales.footer(0), {u"Orders.Region"}, {});
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.footer(0), {0, 3000, 4000, 3300});
+    inner.addText(u"Inside", inner.header(0), designs::column(0));
+    inner.addText(u"Hidden", inner.header(0), designs::column(1)).formatToChange().visible = false;
+    RDSubreportObject* closed = nullptr;
+    sales.addSubreportOfOrders(sales.footer(0), {5000, 3000, 8000, 3300}, &closed)
+        .report()
+        .document()
+        ->reportName = u"Click here";
+    closed->setOnDemand(true);
+    for (const bool backward : {false, true}) {
+        for (const auto& [text, isShown] : {std::pair{u"north", true},
+                                            {u"Total", true},
+                                            {u"inside", true},
+                                            {u"click", true},
+                                            {u"hidden", false}}) {
+            LONG page = 1;
+            EXPECT_EQ(succeeded(sales.request.searchForText(nullptr, {}, text, backward, page, {})), isShown)
+                << toUtf8(text) << backward;
+        }
+    }
+}
+
+TEST(ViewerRequest, LinksCaptionsToTheirSubreports) {
+    ExportedSales sales(8);
+    designs::subreports(sales);
+    auto& subreport = static_cast<RDSubreportObject&>(*sales.header(1).objects().back());
+    subreport.setOnDemand(true);
+    subreport.getSubreportDocument()->reportName = u"Orders";
+    PageTranslator translator;
+    CString page;
+    ASSERT_EQ(translator.load(), S_OK);
+    ASSERT_EQ(sales.request.writePageFile(nullptr, 1, page, {}), S_OK) << errorChain();
+    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view"), S_OK);
+    std::filesystem::remove(nativePath(page));
+    const std::string html = sales.folder.read("page");
+    const std::regex link("cmd=drill&amp;group=1&amp;view=&amp;page=1&amp;x=(\\d+)&amp;y=(\\d+)");
+    std::smatch place;
+    ASSERT_TRUE(std::regex_search(html, place, link)) << html;
+    PageRequestContext view;
+    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {std::stoi(place[1]), std::stoi(place[2])}, view, {}), S_OK)
+        << errorChain();
+    EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
+}
+
 TEST(ViewerRequest, ShowsAGroupTreeOpenAlongOnePath) {
     ExportedSales sales(40, 2);
-    sales.query("UPDATE Orders SET City = Region || ' ' || (Id % 2)");
+    sales.query(
+        "UPDATE Orders SET City = Region || ' ' || (Id % 2); UPDATE Orders SET Region = ' ', City = "
+        "'Nowhere' WHERE Id = 1");
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
     CString tree;
     ASSERT_EQ(sales.request.writeTotallerFile(nullptr, {}, 1, 2, Variant::missing(), tree, {}), S_OK);
     const std::pair<std::vector<LONG>, const char*> cases[] = {
-        {{}, "SELECT Region FROM Orders UNION SELECT City FROM Orders ORDER BY 1"},
-        {{1}, "SELECT Region FROM Orders UNION SELECT City FROM Orders WHERE Region = 'North' ORDER BY 1"}};
+        {{}, "SELECT '–' UNION SELECT Region FROM Orders UNION SELECT City FROM Orders"},
+        {{2},
+         "SELECT '–' UNION SELECT Region FROM Orders UNION SELECT City FROM Orders WHERE Region = 'North'"}};
     for (const auto& [open, shown] : cases) {
         EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, open, false, {}), S_OK);
         EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf(sales.query(shown)));

@@ -32,6 +32,15 @@ TEST_F(Viewers, GetTheFirstPageBeforeAllAreCounted) {
     EXPECT_THAT(textOfPage(*sales.page(1)), testing::EndsWith("Page 1 of 13\n"));
 }
 
+TEST_F(Viewers, SeeNoPageCountBeforeItIsKnown) {
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    sales.addField(sales.special(QVSpecialVarType::totalPageCount), sales.pageHeader(), designs::column(0));
+    sales.job().options.allowsMissingPageCount = true;
+    EXPECT_THAT(textOfPage(*sales.page(2)), testing::StartsWith("30.00\n"));
+    sales.job().options.allowsMissingPageCount = false;
+    EXPECT_THAT(textOfPage(*sales.page(2)), testing::StartsWith("11\n30.00\n"));
+}
+
 TEST_F(Viewers, GetPlaceholdersThatLeaveNoTraceInLaterPages) {
     designs::crossTab(sales);
     const std::size_t pages = sales.texts().size();

@@ -162,7 +162,10 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     ErrorNumber error = file.createTemporary(u"exp");
     if (!error) error = file.close();
     if (error) return fail(caller, error);
-    options_.destinationType = ExportDestinationType::diskFile;
+    // The host's own, for its next export.
+    const CString hostsFiles[] = {options_.diskFileName, options_.htmlFileName, options_.xmlFileName};
+    const ExportDestinationType hostsDestination =
+        std::exchange(options_.destinationType, ExportDestinationType::diskFile);
     options_.diskFileName = file.name();
     // Formats that name files of their own must make this one, and no other.
     using enum ExportFormatType;
@@ -175,6 +178,10 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     const HRESULT result = exportByOptions(view, caller);
     options_.htmlEnableSeparatedPages = separatedPages;
     options_.xmlAllowMultipleFiles = multipleFiles;
+    options_.diskFileName = hostsFiles[0];
+    options_.htmlFileName = hostsFiles[1];
+    options_.xmlFileName = hostsFiles[2];
+    if (hostsDestination != ExportDestinationType::noDestination) options_.destinationType = hostsDestination;
     return finishRender(result, file.name(), bytes);
 }
 

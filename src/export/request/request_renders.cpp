@@ -200,9 +200,17 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
                                              const GroupPath& group, LONG& page, const IID& caller) {
     page = 0;
     if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
+    const WORD common = std::min(shown.count(), group.count());
     DWORD found = 0;
-    const HRESULT result = runOnPages(
-        view, caller, [&](ExportPageJobContext& job) { return findPageOfGroup(job, group, found); });
+    const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
+        // The pages of a group's view know nothing of the groups beside it, and begin with those around it.
+        if (!std::ranges::equal(shown.numbers().first(common), group.numbers().first(common)))
+            return errors::none;
+        if (group.count() >= shown.count()) return findPageOfGroup(job, group, found);
+        found = 1;
+        return errors::none;
+    });
     page = static_cast<LONG>(found);
     if (found == 0 && succeeded(result) && status_ == PrintingProgress::completed)
         setStatus(PrintingProgress::failed);
@@ -239,11 +247,7 @@ HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextVie
             RDFormulaFieldDefinition& condition = *report.getSpecialFormula(SpecialFormula::recordSearch);
             report.setFormulaTextIfChanged(condition, searchFormula, QVFormulaSyntax::varnock);
             if (ErrorNumber error = condition.hasCode() ? errors::none : condition.compile()) return error;
-            // It may need fields that the records lack so far.
-            if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true)) return error;
-            ExportPageJobContext searching(report_->source(), report_->parameters());
-            const RunningReport::ActiveJob active(*report_, searching);
-            return findRecordOnPages(searching, condition, false, place);
+            return findRecordOnPages(job, condition, false, place);
         });
     if (place.isMatch) object = place.position.section;
     return result;

@@ -274,6 +274,19 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
 
 // --- Searching
 
+bool PFFormattedGridObject::findText(const TextSearch& search, LONG& position) const {
+    LONG number = 0;
+    bool isFound = false;
+    forEachObject([&](const PFFormattedReportObject& object) {
+        if (!isFound && number >= position && object.showsText(search)) {
+            position = number;
+            isFound = true;
+        }
+        ++number;
+    });
+    return isFound;
+}
+
 const PFFormattedReportObject* PFFormattedGridObject::findObjectAt(POINT point) const {
     const POINT inside{point.x - getBounds().left, point.y - getBounds().top};
     const PFFormattedReportObject* found = nullptr;

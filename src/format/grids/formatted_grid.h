@@ -21,6 +21,8 @@ public:
     bool hasContentOnPage() const final { return true; }
     bool isLeafObject() const final { return false; }
     bool isGridObject() const final { return true; }
+    // Its position is the number of a field or text in it, those of the headings first.
+    bool findText(const TextSearch& search, LONG& position) const override;
 
     // None when it has no values to show.
     const GridPiece* piece() const noexcept { return piece_ ? &*piece_ : nullptr; }

@@ -65,6 +65,20 @@ ErrorNumber PFFormattedOlapGridObject::placeContent(const FormatArguments& argum
     return errors::none;
 }
 
+// The labels above it come first.
+bool PFFormattedOlapGridObject::findText(const TextSearch& search, LONG& position) const {
+    const LONG labelCount = heading_ ? static_cast<LONG>(heading_->labels().size()) : 0;
+    for (LONG number = position; number < labelCount; ++number) {
+        if (!heading_->labels()[static_cast<std::size_t>(number)].text->showsText(search)) continue;
+        position = number;
+        return true;
+    }
+    LONG inGrid = std::max<LONG>(position - labelCount, 0);
+    if (!PFFormattedGridObject::findText(search, inGrid)) return false;
+    position = labelCount + inGrid;
+    return true;
+}
+
 const PFFormattedReportObject* PFFormattedOlapGridObject::findObjectAt(POINT point) const {
     const PFFormattedReportObject* found =
         heading_ ? heading_->findObjectAt({point.x - getBounds().left, point.y - getBounds().top}) : nullptr;

@@ -15,6 +15,7 @@ public:
 
     // None where this piece shows no labels.
     const PFFormattedSectionHeading* sectionHeading() const noexcept { return heading_.get(); }
+    bool findText(const TextSearch& search, LONG& position) const override;
     const PFFormattedReportObject* findObjectAt(POINT point) const override;
     std::vector<const PFFormattedReportObject*> collectObjectsOf(
         const RDReportObject& element) const override;

@@ -45,9 +45,8 @@ bool showsNothing(const RDFieldDefinition& field, const void* value, const RDFie
     }
 }
 
-bool isUncountedPageCount(const RDFieldDefinition& field, const void* value) {
-    return storedLength(field.recordValueType()) == sizeof(LONG) && readStored<LONG>(value) == -1 &&
-           field.getSpecialVarType() == QVSpecialVarType::totalPageCount;
+bool isUncountedPageCount(const RDFieldDefinition& field, const RecordCursor& cursor) {
+    return cursor.pageFlags.lacksPageCount && field.getSpecialVarType() == QVSpecialVarType::totalPageCount;
 }
 
 }  // namespace
@@ -76,7 +75,7 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
                              RecordCursor& cursor, const void*& value, bool isOfRecord) {
     if (!value) return errors::none;
-    bool isDropped = showsNothing(field, value, format) || isUncountedPageCount(field, value);
+    bool isDropped = showsNothing(field, value, format) || isUncountedPageCount(field, cursor);
     if (!isDropped && format.common()->suppressIfDuplicated && isOfRecord && !showsValuesInFull(cursor)) {
         if (ErrorNumber error = cursor.isSameAsPrevious(field, isDropped)) return error;
     }

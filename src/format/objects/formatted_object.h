@@ -94,8 +94,12 @@ public:
     virtual bool isGridObject() const { return false; }
     // Its section reaches to its right edge, onto further sheets if need be.
     virtual bool mayLeaveSheet() const { return isGridObject(); }
-    // Moves the position on to the next occurrence.
+    // Moves the position on to the next occurrence. What holds other objects counts these, and not letters.
     virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
+    bool showsText(const TextSearch& search) const {
+        LONG start = 0;
+        return isVisible() && findText(search, start);
+    }
 
     // The border, then the content. `origin` is where the section's corner stands.
     void drawAt(CZDrawContext& context, POINT origin) const;

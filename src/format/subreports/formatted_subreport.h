@@ -51,6 +51,8 @@ public:
     bool hasContentOnPage() const override { return isPlaceholder() || page_; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
+    // Its position is the number of an object in it, in reading order.
+    bool findText(const TextSearch& search, LONG& position) const override;
     // None where only its frame stands on this page.
     const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }
     void recordFormatUse(FormatRegistry& registry) const override;
@@ -81,6 +83,9 @@ public:
         caption_.draw(*this, context, origin);
     }
 
+    bool findText(const TextSearch& search, LONG& position) const override {
+        return caption_.findText(search, position);
+    }
     const FlowingText& caption() const noexcept { return caption_; }
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;

@@ -172,6 +172,21 @@ bool PFFormattedInPlaceSubReportObject::isDrillable() const {
     return isPlaceholder() || (page_ && page_->hasDrillableObjects());
 }
 
+bool PFFormattedInPlaceSubReportObject::findText(const TextSearch& search, LONG& position) const {
+    LONG number = 0;
+    if (!page_) return false;
+    for (const auto& section : page_->sections()) {
+        for (const PFFormattedReportObject* object : section->objectsInReadingOrder()) {
+            if (number >= position && object->showsText(search)) {
+                position = number;
+                return true;
+            }
+            ++number;
+        }
+    }
+    return false;
+}
+
 void PFFormattedInPlaceSubReportObject::drawContent(CZDrawContext& context, POINT origin) const {
     if (!page_ || !context.device()) return;
     const RECT content = getContentRect(origin);

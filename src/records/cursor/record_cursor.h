@@ -129,6 +129,8 @@ public:
         bool footerPass = false;
         bool repeatedHeader = false;
         bool rawOutput = false;
+        // The page is shown before all pages are counted.
+        bool lacksPageCount = false;
     };
     PageFlags pageFlags;
 

@@ -100,8 +100,10 @@ ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourcePar
     const ErrorNumber error = guarded([&] { return createDataSources(parameters, source); });
     if (error) {
         source = nullptr;
-        return error == sourceErrors::noRecordsToDrillInto ? error
-                                                           : setError(sourceErrors::creatingSource, error);
+        if (error == sourceErrors::noRecordsToDrillInto) return error;
+        const bool lacksGroup = error == sourceErrors::findingGroup || error == sourceErrors::noSuchLevel;
+        return setError(sourceErrors::creatingSource, error,
+                        lacksGroup ? u"The report has no such group." : CString());
     }
     document_.noteNewData();
     return errors::none;

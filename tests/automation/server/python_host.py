@@ -93,6 +93,11 @@ class PythonHost(unittest.TestCase):
         group.SpecifiedGroups = groups
         self.assertEqual(group.SpecifiedGroups, groups)
 
+    def test_pages_are_bytes(self):
+        page = self.report.PageEngine.CreatePageGenerator([]).Pages[1]
+        html = page.RenderHTML(False, varnock.qvPlainPageStyle, 1, '', varnock.qvUISafeArrayType)
+        self.assertTrue(html.startswith(b'<!DOCTYPE html>'))
+
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
         self.report.ReadRecords()

@@ -48,6 +48,13 @@ TEST_F(Viewers, FindTextsAndGroups) {
     EXPECT_FALSE(whole.FindText("Pepper", qvForward, page).result);
     EXPECT_GE(whole.GetPageNumberForGroup(arrayOf(5)), page.as<int>());
     EXPECT_EQ(failureOf([&] { engine.CreatePageGenerator(omitted); }).result, DISP_E_TYPEMISMATCH);
+
+    const PageGenerator second = engine.CreatePageGenerator(arrayOf(1));
+    EXPECT_EQ(second.GetPageNumberForGroup(arrayOf(1)), 1);
+    EXPECT_EQ(second.GetPageNumberForGroup(arrayOf()), 1);
+    EXPECT_EQ(second.GetPageNumberForGroup(arrayOf(2)), 0);
+    const auto countGone = [&] { engine.CreatePageGenerator(arrayOf(99)).Pages().Count(); };
+    EXPECT_THAT(failureOf(countGone).text, HasSubstr("The report has no such group."));
 }
 
 TEST_F(Viewers, RenderOneGroupAsHtml) {

@@ -1,0 +1,88 @@
+#!/usr/bin/env python3
+"""Shows a saved report in browsers, at http://127.0.0.1:8000: its groups at the left, its pages beside them.
+
+PYTHONPATH=~/varnock/lib/varnock examples/viewer.py build/demo/sales.rpt [port]
+"""
+import sys
+from http.server import BaseHTTPRequestHandler, HTTPServer
+from urllib.parse import parse_qsl, urlsplit
+
+import varnock
+
+# Links of the tree show their pages in the frame of that name.
+FRAMES = b"""<!DOCTYPE html><title>Report</title>
+<style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}</style>
+<iframe src="?cmd=tree"></iframe><iframe name="VarnockViewerPageFrame" src="?cmd=page&page=1"></iframe>"""
+
+
+def path_of(text):
+    return [int(number) for number in text.split('-') if number]
+
+
+def open_view(engine, group, subreport):
+    """A group's view, or the whole. `subreport` tells where one was clicked: its view, page, x and y."""
+    if not subreport:
+        return engine.CreatePageGenerator(group)
+    view, *place = subreport.split('.')
+    opened = engine.CreatePageGenerator(path_of(view)).DrillOnSubreport(*map(int, place))
+    return opened.CreateSubreportPageGenerator(group) if group else opened
+
+
+def answer(report, query):
+    """The document behind one link."""
+    command, group, page = query.get('cmd'), path_of(query.get('group', '')), int(query.get('page', 1))
+    if not command:
+        return FRAMES
+    engine = report.PageEngine
+    if command == 'tree':
+        return engine.RenderTotallerHTML([], 1, len(group) + 1, None, group, True, '/', varnock.qvUISafeArrayType)
+
+    subreport = query.get('in', '')
+    if command == 'drill' and 'x' in query:
+        subreport = '.'.join(query[name] for name in ('view', 'page', 'x', 'y'))
+        group, page = [], 1
+    if command == 'refresh':
+        report.DiscardSavedData()
+    view = open_view(engine, [] if command == 'goto' else group, subreport)
+    if command == 'last':
+        page = view.Pages.Count
+    elif command == 'goto':
+        page = view.GetPageNumberForGroup(group)
+    elif command == 'search':
+        # The next page with the text, or the first one.
+        found = [view.FindText(query['text'], varnock.qvForward, start) for start in (page + 1, 1)]
+        page = next((place for is_found, place in found if is_found), page)
+    base = f'/?in={subreport}' if subreport else '/'
+    return view.Pages[page].RenderHTML(True, varnock.qvToolbarAtTopPageStyle, varnock.qvToolbarRefreshButton
+                                       | varnock.qvToolbarSearchBox, base, varnock.qvUISafeArrayType)
+
+
+class Viewer(BaseHTTPRequestHandler):
+    def do_GET(self, form=''):
+        query = dict(parse_qsl(urlsplit(self.path).query, keep_blank_values=True) + parse_qsl(form))
+        try:
+            status, kind, body = 200, 'text/html', answer(self.server.report, query)
+        except (varnock.Error, KeyError, ValueError) as error:
+            status, kind, body = 404, 'text/plain', str(error).encode()
+        self.send_response(status)
+        self.send_header('Content-Type', kind + '; charset=utf-8')
+        self.send_header('Content-Length', str(len(body)))
+        self.end_headers()
+        self.wfile.write(body)
+
+    def do_POST(self):
+        self.do_GET(self.rfile.read(int(self.headers.get('Content-Length', 0))).decode())
+
+
+def main(report_file, port=8000):
+    # It answers one request at a time, since a report is used by one thread.
+    server = HTTPServer(('127.0.0.1', int(port)), Viewer)
+    server.report = varnock.Application().OpenReport(report_file)
+    server.report.DisplayProgressDialog = False
+    server.serve_forever()
+
+
+if __name__ == '__main__':
+    if len(sys.argv) < 2:
+        sys.exit(__doc__)
+    main(*sys.argv[1:])
