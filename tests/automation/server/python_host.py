@@ -1,10 +1,13 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
 import datetime
+import importlib.util
 import multiprocessing
 import os
+import pathlib
 import sys
 import tempfile
 import unittest
+import urllib.parse
 
 import varnock
 
@@ -97,6 +100,19 @@ class PythonHost(unittest.TestCase):
         page = self.report.PageEngine.CreatePageGenerator([]).Pages[1]
         html = page.RenderHTML(False, varnock.qvPlainPageStyle, 1, '', varnock.qvUISafeArrayType)
         self.assertTrue(html.startswith(b'<!DOCTYPE html>'))
+
+    def test_the_example_of_a_viewer_answers_its_links(self):
+        spec = importlib.util.spec_from_file_location(
+            'viewer', pathlib.Path(__file__).parents[3] / 'examples/viewer.py')
+        viewer = importlib.util.module_from_spec(spec)
+        spec.loader.exec_module(viewer)
+        self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+        self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)
+        for link, expected in (('', 'VarnockViewerPageFrame'), ('cmd=tree', 'cmd=goto&amp;group=6'),
+                               ('cmd=drill&group=1', 'Assam'), ('cmd=goto&group=6', 'Wildflower'),
+                               ('cmd=last', 'Wildflower'), ('cmd=search&page=1&text=Wildflower', 'Wildflower')):
+            with self.subTest(link=link):
+                self.assertIn(expected, viewer.answer(self.report, dict(urllib.parse.parse_qsl(link))).decode())
 
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
