@@ -29,26 +29,26 @@ set(generated ${CMAKE_BINARY_DIR}/interfaces/src)
 install(DIRECTORY ${generated}/automation ${generated}/platform DESTINATION include/varnock
     FILES_MATCHING PATTERN *_interfaces.h PATTERN host_*.h)
 
-# varnock_install_header(file folder)
+# varnock_install_header(file destination)
 # Installs a header with those of src/ that it includes.
-function(varnock_install_header file folder)
+function(varnock_install_header file destination)
   get_property(done GLOBAL PROPERTY VARNOCK_INSTALLED_HEADERS)
   if(file IN_LIST done OR NOT EXISTS ${file})
     return()
   endif()
   set_property(GLOBAL APPEND PROPERTY VARNOCK_INSTALLED_HEADERS ${file})
-  install(FILES ${file} DESTINATION include/varnock/${folder})
+  install(FILES ${file} DESTINATION ${destination})
   file(STRINGS ${file} includes REGEX "^#include \"")
   list(TRANSFORM includes REPLACE "^#include \"(.*)\".*" "\\1")
   foreach(header ${includes})
     get_filename_component(place ${header} DIRECTORY)
-    varnock_install_header(${PROJECT_SOURCE_DIR}/src/${header} ${place})
+    varnock_install_header(${PROJECT_SOURCE_DIR}/src/${header} include/varnock/${place})
   endforeach()
 endfunction()
 
-varnock_install_header(${PROJECT_SOURCE_DIR}/include/varnock.h .)
+varnock_install_header(${PROJECT_SOURCE_DIR}/include/varnock.h include/varnock)
 # For hosts in other languages, and for the authors of export modules.
-varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h platform/com)
+varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h include/varnock/platform/com)
 install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_MATCHING PATTERN *.h)
 
 # The tests build and run the examples against an installed copy, with the sanitizers that the library has.

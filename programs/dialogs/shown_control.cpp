@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTimeZone>
 
 #include "icons.h"
 
@@ -160,8 +161,12 @@ private:
 
     void show(const wire::ControlState& state, bool hasNewValue) override {
         if (!hasNewValue) return;
-        // Values have no time zone, and no hour is missing in spring.
+            // Values have no time zone, and no hour is missing in spring.
+#if QT_VERSION >= QT_VERSION_CHECK(6, 7, 0)
+        edit_.setTimeZone(QTimeZone::UTC);
+#else
         edit_.setTimeSpec(Qt::UTC);
+#endif
         edit_.setCalendarPopup(isDate());
         edit_.setDisplayFormat(toQt(state.text).replace(QStringLiteral("tt"), QStringLiteral("AP")));
         if (isDate()) {

@@ -134,7 +134,10 @@ TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
         EXPECT_EQ(item(locale_item::languageAbbreviation), one.language);
         EXPECT_EQ(item(locale_item::decimalSymbol), one.decimal);
         EXPECT_EQ(item(locale_item::currencySymbol), one.currency);
-        EXPECT_EQ(item(locale_item::shortDatePicture), one.date);
+        // Versions of ICU differ in the blanks.
+        CString date = item(locale_item::shortDatePicture);
+        date.replace(u" ", u"");
+        EXPECT_EQ(date, one.date);
         EXPECT_EQ(item(locale_item::monthNames + 2), one.march);
         EXPECT_EQ(userTextOrderTag(), one.order);
     }

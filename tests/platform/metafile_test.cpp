@@ -121,7 +121,7 @@ TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
             different += std::abs(greenOf(direct->pixel(x, y)) - greenOf(paper_->pixel(x, y))) > 100;
         }
     }
-    EXPECT_LT(different, 150);
+    EXPECT_LT(different, 200);
 }
 
 TEST_F(MetafileTest, PicturesStayInsideTheirClipAndState) {

@@ -2,6 +2,7 @@
 // it learns from it.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>

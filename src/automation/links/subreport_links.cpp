@@ -101,7 +101,8 @@ struct SubreportLinksMembers : CollectionMembers {
         requireDesign(sectionOf(object));
         RDReportDocument& subreport = subreportOf(object);
         RDReportDocument& document = documentOf(object);
-        const RDPromptingVarLinkItem& link = SubreportLinkPlace{object, position}.link();
+        const SubreportLinkPlace place{object, position};
+        const RDPromptingVarLinkItem& link = place.link();
         dropPages(document);
         // Its records were read for the link's values.
         dropSavedData(subreport);

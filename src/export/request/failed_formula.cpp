@@ -35,15 +35,12 @@ bool holdsCondition(const RDFormatOptionsBase& options, const RDFormulaFieldDefi
 }
 
 bool holdsCondition(const RDReportObject& object, const RDFormulaFieldDefinitionBase* formula) {
-    std::vector<const RDFormatOptionsBase*> records{&object.getObjectFormat(), &object.getBorderFormat()};
-    if (const RDFontColour* font = object.getFontColour()) records.push_back(font);
-    if (const RDFieldFormat* format = object.getFieldFormat()) {
-        records.insert(records.end(),
-                       {&format->common(), &format->number(), &format->currency(), &format->boolean(),
-                        &format->date(), &format->time(), &format->dateTime(), &format->string()});
-    }
-    return std::ranges::any_of(records,
-                               [&](const auto* options) { return holdsCondition(*options, formula); });
+    const auto anyHolds = [&](const auto&... options) { return (holdsCondition(options, formula) || ...); };
+    if (anyHolds(object.getObjectFormat(), object.getBorderFormat())) return true;
+    if (const RDFontColour* font = object.getFontColour(); font && anyHolds(*font)) return true;
+    const RDFieldFormat* format = object.getFieldFormat();
+    return format && anyHolds(format->common(), format->number(), format->currency(), format->boolean(),
+                              format->date(), format->time(), format->dateTime(), format->string());
 }
 
 // Conditions are named after their option or not at all. Empty for other formulas.

@@ -102,7 +102,7 @@ bool formatWhole(CString& text, T value, bool zeroFill, int width, int widest) {
         text.clear();
         return false;
     }
-    char digits[16];
+    char digits[16] = {};
     const char* const end = std::to_chars(digits, std::end(digits), value).ptr;
     const char* first = digits;
     char16_t result[16];
