@@ -68,7 +68,10 @@ public:
     }
 
     void draw() {
-        if (data_.family() == Family::lines) frame_->drawBaseLine();
+        if (data_.family() == Family::lines) {
+            frame_->drawBaseLine();
+            labels_.noteLine(none, frame_->at(frame_->groups().low, 0), frame_->at(frame_->groups().high, 0));
+        }
         Stacks stacks(data_);
         if (data_.family() == Family::bars) {
             drawBars(stacks);
@@ -126,20 +129,20 @@ private:
         const bool isPlain = data_.stacking() == Stacking::sideBySide;
         ScaleWishes wishes = dataScaleWishes(
             graph_, extent, isPlain && data_.family() == Family::lines ? Zero::whereNear : Zero::always);
-        hasZero_ = holdsZero(wishes);
+        const bool hasZero = holdsZero(wishes);
         const bool labelsStandOut =
             isPlain || (data_.stacking() == Stacking::stacked && data_.family() != Family::bars);
         if (labelsStandOut && labels_.areShown() && !extent.isEmpty()) {
             const double need =
                 isUpright ? labels_.height() * 1.5
                           : std::max(labels_.widthOf(extent.low), labels_.widthOf(extent.high)) + gap;
-            const bool isBelow = !hasZero_ || extent.low < 0, isAbove = !hasZero_ || extent.high > 0;
-            if (hasZero_) extent.add(0);
+            const bool isBelow = !hasZero || extent.low < 0, isAbove = !hasZero || extent.high > 0;
+            if (hasZero) extent.add(0);
             const double air =
                 (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
             wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
             // The air alone is no reason for an axis to begin at zero.
-            if (!hasZero_) wishes.zero = Zero::notNeeded;
+            if (!hasZero) wishes.zero = Zero::notNeeded;
         }
         if (data_.stacking() == Stacking::percent && wishes.format.kind != FormatKind::percent)
             wishes.format = {.kind = FormatKind::percent};
@@ -246,14 +249,14 @@ private:
             };
             if (points.empty()) points.push_back(cut(a, 0));
             points.push_back(cut(b, 1));
+            labels_.noteLine(series, points.end()[-2], points.back());
             if (!frame_->shows(b)) canvas_.line(line, std::exchange(points, {}), pen);
         }
         canvas_.line(line, std::move(points), pen);
 
         MarkerStyle marker = markerStyleOf(graph_, data_, series);
         marker.size = std::min(marker.size, std::max(room * 0.8, 30.0));
-        for (std::size_t i = 0; i < run.size(); ++i) {
-            const auto& [group, column] = run[i];
+        for (const auto& [group, column] : run) {
             if (!frame_->shows(column.to)) continue;
             const Point at = frame_->at(placeOf(group), column.to);
             const Element element = markOf(object::marker, series, group);
@@ -261,13 +264,7 @@ private:
             canvas_.hitArea(element, Box::around({at}).inset(-reach, -gap).corners());
             if (marker.isShown || run.size() == 1)
                 canvas_.marker(element, at, marker.shape, marker.size, paint);
-            // From a low point the line rises, so the value is read better below it.
-            const auto [lower, higher] =
-                std::minmax(run[i ? i - 1 : i].column.to, run[std::min(i + 1, run.size() - 1)].column.to);
-            const bool isLow = lower >= column.to && higher > column.to && !hasZero_ && frame_->isUpright() &&
-                               at.y + labels_.height() * 1.2 < frame_->plot().bottom;
-            const Point direction = outwards(isLow ? -1 : 1);
-            labels_.add(series, group, column.value, at + direction * (marker.size / 2), direction);
+            labels_.addAround(at, marker.size, series, group, column.value, outwards(1));
         }
     }
 
@@ -315,7 +312,6 @@ private:
     ValueLabels labels_;
     std::vector<int> order_;  // the groups along their axis
     double groupRoom_ = 1;    // the least distance of two of them
-    bool hasZero_ = true;     // on the axis of values
     std::optional<Frame> frame_;
 };
 

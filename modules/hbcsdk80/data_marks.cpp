@@ -1,8 +1,13 @@
+#include <cmath>
+
 #include "families.h"
 #include "number_text.h"
 
 namespace varnock::chart {
 namespace {
+
+// Beyond so many, labels no longer heed what they fall on.
+constexpr std::size_t mostMarks = 2000;
 
 bool isDark(const Paint& paint) {
     const COLORREF colour = paint.colour;
@@ -10,6 +15,20 @@ bool isDark(const Paint& paint) {
 }
 
 }  // namespace
+
+NumberFormat tellingFormat(const ChartData& data, const NumberFormat& asked) {
+    if (asked.kind != FormatKind::number || asked.scaleDivisor > 1) return asked;
+    const double unit = std::pow(10, -std::clamp<int>(asked.decimals, 0, 15));
+    bool isRounded = false;
+    for (int series = 0; series < data.seriesCount(); ++series) {
+        for (int group = 0; group < data.groupCount(); ++group) {
+            const double units = std::abs(data.value(series, group).value_or(0)) / unit;
+            if (units >= 10) return asked;
+            isRounded |= std::abs(units - std::round(units)) > 1e-9;
+        }
+    }
+    return isRounded ? NumberFormat{} : asked;
+}
 
 MarkerStyle markerStyleOf(const Graph& graph, const ChartData& data, int series) {
     const Element element = markOf(object::marker, series);
@@ -25,7 +44,7 @@ ValueLabels::ValueLabels(Canvas& canvas, const ChartData& data, short font)
     : canvas_(canvas),
       data_(data),
       font_(canvas.fontOf(font)),
-      format_(canvas.graph().get(attribute::valueLabelFormat)) {
+      format_(tellingFormat(data, canvas.graph().get(attribute::valueLabelFormat))) {
     // With less than a line for each group, nobody could tell whose label is which.
     isCrowded_ = data.groupCount() * font_.height > std::max(canvas.whole().width(), canvas.whole().height());
     for (int series = 0; series < data.seriesCount() && !areShown_; ++series) areShown_ = modeOf(series);
@@ -48,8 +67,15 @@ void ValueLabels::addOn(const Box& mark, int series, int group, double value, do
             {series, group, value, mark.centre(), {}, canvas_.shapeCount(), mark.width(), room});
 }
 
+void ValueLabels::addAround(Point at, double markSize, int series, int group, double value, Point direction) {
+    if (areShown_) labels_.push_back({series, group, value, at, direction, canvas_.shapeCount(), markSize});
+}
+
+void ValueLabels::noteLine(int series, Point from, Point to) {
+    if (areShown_ && lines_.size() < mostMarks) lines_.push_back({series, from, to});
+}
+
 void ValueLabels::noteMark(const Box& mark) {
-    constexpr std::size_t mostMarks = 2000;
     if (areShown_ && !isCrowded_ && marks_.size() < mostMarks) marks_.push_back(mark);
 }
 
@@ -77,6 +103,48 @@ void ValueLabels::keepExtremes() {
     for (const auto& [series, both] : extremes) labels_.insert(labels_.end(), {both.second, both.first});
 }
 
+std::optional<TextPlace> ValueLabels::placeAround(const Label& label, TextView text,
+                                                  const std::optional<Box>& plot) {
+    struct Spot {
+        double ahead;
+        double across;
+    };
+    constexpr Spot spots[] = {{1, 0}, {-1, 0}, {1, -0.5}, {1, 0.5}, {1, -1}, {1, 1}, {-1, -1}, {-1, 1}};
+    const Point half{canvas_.widthOf(text, font_) / 2, font_.height / 2}, towards = label.direction;
+    const Point ahead{towards.x * (label.markWidth / 2 + gap * 0.7 + half.x),
+                      towards.y * (label.markWidth / 2 + font_.height * 0.1 + half.y)};
+    const Point across{towards.y * half.x, towards.x * half.y};
+    const auto placeAt = [&](const Spot& spot) {
+        TextPlace place{label.at + ahead * spot.ahead + across * spot.across, Align::centre};
+        if (plot)
+            place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half.x), plot->left + half.x);
+        return place;
+    };
+    // Other lines may neither end beside the label nor pass between it and its point.
+    const auto isCrossed = [&](const TextPlace& place, bool byItsOwn) {
+        const Box digits = Box::around({place.anchor}).inset(-half.x, -half.y * 0.7);
+        const Point edge{std::clamp(label.at.x, digits.left, digits.right),
+                         std::clamp(label.at.y, digits.top, digits.bottom)};
+        const Box around = digits.inset(-gap * std::abs(towards.y), -gap * std::abs(towards.x));
+        const Box between = Box::around({label.at + (edge - label.at) * 0.1, edge}).inset(-1, -1);
+        return std::ranges::any_of(lines_, [&](const Line& line) {
+            const bool isItsOwn = line.series == label.series || line.series == none;
+            if (isItsOwn) return byItsOwn && digits.isCrossedBy(line.from, line.to);
+            return around.isCrossedBy(line.from, line.to) || between.isCrossedBy(line.from, line.to);
+        });
+    };
+
+    for (const Spot& spot : spots) {
+        const TextPlace place = placeAt(spot);
+        const Box cell = Box::around({place.anchor}).inset(-half.x, -half.y);
+        const bool isInside = !plot || (cell.bottom <= plot->bottom && cell.left >= plot->left);
+        if ((isInside || spot.ahead > 0) && canvas_.hasRoomFor(cell) && !isCrossed(place, true)) return place;
+    }
+    TextPlace place = placeAt(spots[0]);
+    place.hasPlate = true;
+    return isCrossed(place, false) ? std::nullopt : std::optional(place);
+}
+
 void ValueLabels::draw(const std::optional<Box>& plot) {
     if (isCrowded_) keepExtremes();
     const short object =
@@ -86,7 +154,15 @@ void ValueLabels::draw(const std::optional<Box>& plot) {
     const bool standOnMarks =
         isCrowded_ || isSolid || family == Family::areas || family == Family::dial || family == Family::radar;
     const std::size_t marksEnd = canvas_.shapeCount();
-    for (const auto& [series, group, value, at, direction, shape, markWidth, room] : labels_) {
+    for (const Label& label : labels_) {
+        const auto& [series, group, value, at, direction, shape, markWidth, room] = label;
+        if (family == Family::lines) {
+            if (!modeOf(series)) continue;
+            const CString text = textOf(series, group, value);
+            if (const auto place = placeAround(label, text, plot))
+                canvas_.label(markOf(object, series, group), text, font_, *place);
+            continue;
+        }
         TextPlace place{at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6},
                         direction.x > 0   ? Align::left
                         : direction.x < 0 ? Align::right
@@ -112,7 +188,8 @@ void ValueLabels::draw(const std::optional<Box>& plot) {
             if (isSolid && (!canvas_.hasRoomFor(box) || canvas_.isCovered(at, shape, marksEnd) ||
                             canvas_.isCovered(place.anchor, shape, marksEnd)))
                 continue;
-            place.hasPlate = standOnMarks ||
+            // A line through a minus would hide it.
+            place.hasPlate = standOnMarks || value < 0 ||
                              std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
         }
         canvas_.label(markOf(object, series, group), text, font, place);

@@ -20,7 +20,10 @@ void drawDials(Canvas& canvas, const ChartData& data, const Box& area);
 // The slices of a pie are the series; each group has a pie, or only the first.
 int pieCount(const ChartData& data);
 double pieTotal(const ChartData& data, int group);
-CString sliceAmountText(const Graph& graph, double value);
+NumberFormat sliceAmountFormat(const Graph& graph, const ChartData& data);
+
+// As asked, but with decimals where whole numbers below ten would show different values alike, or as 0.
+NumberFormat tellingFormat(const ChartData& data, const NumberFormat& asked);
 
 struct MarkerStyle {
     bool isShown;
@@ -41,6 +44,11 @@ public:
     // In the middle of its mark, in a colour that shows there, or on a white ground where it is wider. Left
     // out where it is wider than `room`.
     void addOn(const Box& mark, int series, int group, double value, double room);
+    // Around the point of a line, in the given direction where no line crosses it there. Left out where it
+    // would seem to belong to another line.
+    void addAround(Point at, double markSize, int series, int group, double value, Point direction);
+    // Of a series, or `none` for the line of zero.
+    void noteLine(int series, Point from, Point to);
     // Labels that fall on it get a white ground.
     void noteMark(const Box& mark);
     // Centred labels are pushed in between its sides.
@@ -54,15 +62,20 @@ private:
         double value;
         Point at;
         Point direction;
-        std::size_t shape;  // the next one to be drawn
-        // Of a label on its mark.
-        double markWidth = 0;
+        std::size_t shape;     // the next one to be drawn
+        double markWidth = 0;  // of a label on its mark, or around it
         double room = std::numeric_limits<double>::infinity();
+    };
+    struct Line {
+        int series;
+        Point from;
+        Point to;
     };
 
     short modeOf(int series) const;
     CString textOf(int series, int group, double value) const;
     void keepExtremes();
+    std::optional<TextPlace> placeAround(const Label& label, TextView text, const std::optional<Box>& plot);
 
     Canvas& canvas_;
     const ChartData& data_;
@@ -71,6 +84,7 @@ private:
     bool areShown_ = false;
     bool isCrowded_;
     std::vector<Box> marks_;
+    std::vector<Line> lines_;
     std::vector<Label> labels_;
 };
 

@@ -36,6 +36,7 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
     const short layout =
         data.family() == Family::pies && pieCount(data) == 1 ? graph.get(attribute::pieLegendLayout) : 0;
     const double total = layout ? pieTotal(data, 0) : 0;
+    const NumberFormat amountFormat = sliceAmountFormat(graph, data);
     std::vector<int> order(static_cast<std::size_t>(layout ? data.seriesCount() : count));
     std::iota(order.begin(), order.end(), 0);
     // Of many slices not all will be named, and then the largest should be.
@@ -50,7 +51,7 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
             data.coloursByGroup() ? markOf(object::legendEntry, none, n) : markOf(object::legendEntry, n);
         entry.name = data.coloursByGroup() ? data.groupLabel(n) : data.seriesLabel(n);
         if (const auto value = layout ? data.value(n, 0) : std::nullopt) {
-            if (layout == 3 || layout == 4) entry.figures[0] = sliceAmountText(graph, *value);
+            if (layout == 3 || layout == 4) entry.figures[0] = numberText(*value, amountFormat);
             if ((layout == 3 || layout == 5) && *value >= 0 && total > 0)
                 entry.figures[1] = shareText(*value / total);
         }

@@ -26,7 +26,11 @@ struct SliceLabel {
 class PieChart {
 public:
     PieChart(Canvas& canvas, const ChartData& data)
-        : canvas_(canvas), data_(data), graph_(canvas.graph()), font_(canvas.fontOf(object::sliceLabel)) {
+        : canvas_(canvas),
+          data_(data),
+          graph_(canvas.graph()),
+          font_(canvas.fontOf(object::sliceLabel)),
+          amountFormat_(sliceAmountFormat(graph_, data)) {
         const short kind = data.minorType();
         if (kind == 1 || kind >= 4) {
             hole_ = 0.55;
@@ -78,7 +82,7 @@ private:
         SliceLabel label{&slice, {}, {}};
         if (mode & showsName) label.name = data_.seriesLabel(slice.series);
         if (mode & showsValue)
-            label.number = !(mode & showsShare)                 ? sliceAmountText(graph_, slice.value)
+            label.number = !(mode & showsShare)                 ? numberText(slice.value, amountFormat_)
                            : format.kind == FormatKind::percent ? numberText(share, format)
                                                                 : shareText(share);
         return label;
@@ -156,7 +160,7 @@ private:
         const Slice& slice = *label.slice;
         const Point outwards = onEllipse({}, {1, 1}, slice.middle());
         Point at = onEllipse(slice.centre, radii + Point{gap, gap}, slice.middle());
-        at.y += outwards.y * font_.height / 2 + (outwards.y > 0 ? down.y * std::min(1.0, 2 * outwards.y) : 0);
+        at.y += outwards.y * font_.height / 2 + (outwards.y > 0 ? down.y : 0);
         const Align align = outwards.x > 0.15    ? Align::left
                             : outwards.x < -0.15 ? Align::right
                                                  : Align::centre;
@@ -171,6 +175,7 @@ private:
     const ChartData& data_;
     const Graph& graph_;
     const Font& font_;
+    NumberFormat amountFormat_;
     // All as shares of the radius.
     double hole_ = 0;
     double flatness_ = 1;
@@ -193,9 +198,9 @@ double pieTotal(const ChartData& data, int group) {
     return total;
 }
 
-CString sliceAmountText(const Graph& graph, double value) {
+NumberFormat sliceAmountFormat(const Graph& graph, const ChartData& data) {
     const NumberFormat format = graph.get(attribute::sliceLabelFormat);
-    return numberText(value, format.kind == FormatKind::percent ? NumberFormat{} : format);
+    return format.kind == FormatKind::percent ? NumberFormat{} : tellingFormat(data, format);
 }
 
 void drawPies(Canvas& canvas, const ChartData& data, const Box& area) {

@@ -43,6 +43,23 @@ Box Box::around(const Points& points) {
     return box;
 }
 
+bool Box::isCrossedBy(Point from, Point to) const {
+    // The shares of the line at which it enters and leaves the box.
+    double enters = 0, leaves = 1;
+    const auto cut = [&](double start, double length, double low, double high) {
+        if (length == 0) {
+            if (start <= low || start >= high) leaves = 0;
+            return;
+        }
+        const auto [first, last] = std::minmax({(low - start) / length, (high - start) / length});
+        enters = std::max(enters, first);
+        leaves = std::min(leaves, last);
+    };
+    cut(from.x, to.x - from.x, left, right);
+    cut(from.y, to.y - from.y, top, bottom);
+    return enters < leaves;
+}
+
 bool Shape::isHit(Point at) const {
     if (kind == line) {
         for (std::size_t i = 1; i < points.size(); ++i) {

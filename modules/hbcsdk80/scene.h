@@ -38,6 +38,7 @@ struct Box {
     bool overlaps(const Box& other) const {
         return left < other.right && other.left < right && top < other.bottom && other.top < bottom;
     }
+    bool isCrossedBy(Point from, Point to) const;
 };
 
 enum class Align { left, centre, right };

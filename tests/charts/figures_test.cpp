@@ -117,6 +117,48 @@ TEST(ChartFigures, RoundHalvesUpAsFieldsDo) {
     for (const char* text : {"1,235", "1", "3", "-8"}) EXPECT_TRUE(whole.contains(text)) << text;
     for (const char* text : {"2.68", "1.01", "0.13"}) EXPECT_TRUE(exact.contains(text)) << text;
     EXPECT_TRUE(textsOf({{3e16}}, 0).contains("30,000,000,000,000,000"));
+    // Small ones would all be the same whole number.
+    const auto small = textsOf({{1.08, 0.93, 0.003}}, 0), large = textsOf({{9, 3, 0}}, 0);
+    for (const char* text : {"1.08", "0.93", "0.003"}) EXPECT_TRUE(small.contains(text)) << text;
+    for (const char* text : {"9", "3"}) EXPECT_TRUE(large.contains(text)) << text;
+}
+
+TEST(ChartFigures, OfLinesStandByTheirPointsWhereNoLineIs) {
+    const Table tables[] = {{{2035, 2044, 2204, 2503, 2744, 2651}},
+                            {{-7, -1, 5, 12, 4, -5}, {5, 6, 9, 30, 10, 6}},
+                            {{500, 520, 620, 600, 640, 900}, {5, 6, 7, 6, 8, 9}}};
+    for (const Table& table : tables) {
+        for (EngineType type : {EngineType{3, 0}, {3, 4}}) {
+            for (short isUpright : {1, 0}) {
+                LabelledChart chart(type, table);
+                chart.set(attribute::isUpright, isUpright);
+                chart.drawn();
+                std::vector<POINT> spots;
+                for (short series = 0; series < std::ssize(table); ++series) {
+                    for (short group = 0; group < 5; ++group) {
+                        const POINT a = middleOf(*chart.placeOf({object::marker, series, group}));
+                        const POINT b = middleOf(*chart.placeOf({object::marker, series, short(group + 1)}));
+                        for (int n = 0; n <= 50; ++n)
+                            spots.push_back({a.x + (b.x - a.x) * n / 50, a.y + (b.y - a.y) * n / 50});
+                    }
+                }
+                int shown = 0;
+                for (short series = 0; series < std::ssize(table); ++series) {
+                    for (short group = 0; group < 6; ++group) {
+                        const auto label = chart.placeOf({object::valueLabel, series, group});
+                        if (!label) continue;
+                        ++shown;
+                        const auto isHidden = [&](POINT spot) {
+                            return spot.x > label->left && spot.x < label->right &&
+                                   std::abs(spot.y - middleOf(*label).y) < label->height() * 3 / 10;
+                        };
+                        EXPECT_TRUE(std::ranges::none_of(spots, isHidden)) << series << ' ' << group;
+                    }
+                }
+                EXPECT_GE(shown, 5 * std::ssize(table));
+            }
+        }
+    }
 }
 
 TEST(ChartFigures, EveryPieceOfALineIsDrawnAndLeavesTheAxisWhereItReallyWould) {
