@@ -339,6 +339,10 @@ TEST_F(Storage, AnswersWhyAFileCannotBeOpened) {
     }
 }
 
+TEST_F(Storage, TakesNoFileThatCannotBeReadForOneOfAnotherForm) {
+    EXPECT_TRUE(failed(StgIsStorageFile(u"/proc/self/mem")));
+}
+
 TEST_F(Storage, ConvertsAnotherFileWithTheFirstCommit) {
     const std::string bytes = someBytes(10'000);
     folder.write("file.rpt", bytes);

@@ -6,6 +6,7 @@
 #include "format/jobs/paged_document.h"
 #include "foundation/files/temp_file.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source_base.h"
 #include "rows/progress/status_sinks.h"
@@ -181,6 +182,7 @@ ErrorNumber ExportJob::errorOfFormatModule(ExportStatus status, void* context) {
         text = serviceFailure_->detail();
         if (text.empty()) text = serviceFailure_->formatMessage();
     }
+    if (text.empty() && status == exportOutOfMemory) text = messageText(errors::memoryFull.value());
     return setErrorWithCause(errors::exportFailed, serviceFailure_, text);
 }
 

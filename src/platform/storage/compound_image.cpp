@@ -14,10 +14,11 @@ constexpr std::uint64_t wholeChain = std::numeric_limits<std::uint64_t>::max();
 
 }  // namespace
 
-bool CompoundImage::hasSignature(ILockBytes& file) {
+HRESULT CompoundImage::checkSignature(ILockBytes& file) {
     BYTE first[sizeof signature];
-    return succeeded(readExactly(file, 0, first, sizeof first)) &&
-           std::memcmp(first, signature, sizeof first) == 0;
+    ULONG count = 0;
+    if (const HRESULT result = file.ReadAt(0, first, sizeof first, &count); failed(result)) return result;
+    return count == sizeof first && std::memcmp(first, signature, sizeof first) == 0 ? S_OK : S_FALSE;
 }
 
 HRESULT CompoundImage::open(CountedPtr<ILockBytes> file, CountedPtr<CompoundImage>* out) {

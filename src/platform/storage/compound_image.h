@@ -13,7 +13,8 @@ class CompoundImage final : public Counted<CompoundImage> {
 public:
     // STG_E_INVALIDHEADER for anything but a compound file.
     static HRESULT open(CountedPtr<ILockBytes> file, CountedPtr<CompoundImage>* out);
-    static bool hasSignature(ILockBytes& file);
+    // S_FALSE for a file that begins otherwise.
+    static HRESULT checkSignature(ILockBytes& file);
 
     const CountedPtr<ILockBytes>& file() const noexcept { return file_; }
     HRESULT readDirectory(std::vector<compound::DirectoryEntry>& entries);

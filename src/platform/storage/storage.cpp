@@ -73,7 +73,8 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
     RootFile::Form form = RootFile::Form::none;
     if (succeeded(found.result)) {
         if (mode & stgm::convert) {
-            if (CompoundImage::hasSignature(*found.file)) return STG_E_FILEALREADYEXISTS;
+            const HRESULT signature = CompoundImage::checkSignature(*found.file);
+            if (signature != S_FALSE) return failed(signature) ? signature : STG_E_FILEALREADYEXISTS;
             form = RootFile::Form::plain;
         } else if (!(mode & stgm::create)) {
             return STG_E_FILEALREADYEXISTS;
@@ -107,7 +108,7 @@ HRESULT StgIsStorageFile(TextView path) {
     return guardedStorage([&] {
         const Found found = openFile(nativePath(path), O_RDONLY, nullptr);
         if (failed(found.result)) return found.result;
-        return CompoundImage::hasSignature(*found.file) ? S_OK : S_FALSE;
+        return CompoundImage::checkSignature(*found.file);
     });
 }
 
