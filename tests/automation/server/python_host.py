@@ -105,6 +105,8 @@ class PythonHost(unittest.TestCase):
         spec = importlib.util.spec_from_file_location(
             'viewer', pathlib.Path(__file__).parents[3] / 'examples/viewer.py')
         viewer = importlib.util.module_from_spec(spec)
+        # It would leave compiled code among the examples.
+        sys.dont_write_bytecode = True
         spec.loader.exec_module(viewer)
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
         self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)
