@@ -49,9 +49,13 @@ WORD CellStyles::numberOf(const CellLook& look) {
     const std::optional<WORD> format = look.numberFormat.empty()
                                            ? std::nullopt
                                            : numberFormats_.numberOf(std::u16string(look.numberFormat), 200);
+    // Spreadsheets break whatever is justified, also where the row has no room for it.
+    constexpr WORD justified = 5;
+    const WORD alignment = look.alignment <= exportAlignRight ? look.alignment
+                           : look.wraps                       ? justified
+                                                              : WORD{exportAlignLeft};
     const Style style{look.font ? fontNumberOf(*look.font) : WORD{0},
-                      static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0),
-                      static_cast<WORD>(look.alignment <= exportAlignRight ? look.alignment : 5),
+                      static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0), alignment,
                       look.background ? colourNumberOf(*look.background) : WORD{0}, look.wraps};
     // The last thousand are kept for the formats of numbers, without which a date would be none.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));

@@ -125,7 +125,15 @@ private:
         return static_cast<std::size_t>(nearest - columns.begin());
     }
 
-    std::vector<LONG> widthsOf(const Objects& columns) const {
+    bool hasTablesInside() {
+        return std::ranges::any_of(std::span(report().areas, report().areaCount), [&](const auto* area) {
+            return std::ranges::any_of(
+                std::span(area->sections, area->sectionCount),
+                [&](const auto* section) { return !planOf(*area, *section).blocks.empty(); });
+        });
+    }
+
+    std::vector<LONG> widthsOf(const Objects& columns) {
         if (wanted_.useConstantColumnWidth) {
             return {wanted_.constantColumnWidth > 0
                         ? static_cast<LONG>(std::min(wanted_.constantColumnWidth, 1e6))
@@ -133,6 +141,11 @@ private:
         }
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
+        // A title has room beside it, and the labels of what stands below need less.
+        constexpr LONG roomForALabel = 2880;
+        if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
+            hasTablesInside())
+            widths[0] = std::min(widths[0], roomForALabel);
         // Further columns are those of cross-tabs.
         constexpr LONG roomForANumber = 1440;
         widths.push_back(roomForANumber);
@@ -212,6 +225,9 @@ private:
         if (!cell.object) return workbook_->addBlank(look);
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
+        // As on pages, where dates keep away from what stands at their right.
+        if (look.alignment == exportAlignDefault && cell.value && !isNumber(cell.valueType()))
+            look.alignment = exportAlignLeft;
         if (cell.text) {
             useLineFeeds(text_);
             look.wraps = text_.find(u'\n') != text_.npos || flowsInColumn(services, *cell.object, *look.font);
@@ -231,9 +247,10 @@ private:
     // narrow column stays on its line, where there is room beside it.
     bool flowsInColumn(const Services& services, const ExportObjectRecord& object,
                        const ExportFontRecord& font) const {
-        const auto own = columnOf_.find(&object);
-        if (wanted_.useConstantColumnWidth || own == columnOf_.end() ||
-            columnWidths_[own->second] < object.width)
+        // Where texts stand below each other in the details, it may be in a later column than its own.
+        const std::size_t column = std::min(workbook_->column(), columnWidths_.size() - 1);
+        if (wanted_.useConstantColumnWidth || !columnOf_.contains(&object) ||
+            columnWidths_[column] < object.width)
             return false;
         const ExportObjectFormatRecord& format = services.formatOf(object);
         return format.rotation == 0 && (format.canGrow || object.height > font.sizeInTwips * 7 / 4);

@@ -15,10 +15,13 @@ std::u16string literalIn(ExportText text) {
 }
 
 std::u16string withSymbol(const std::u16string& number, const ExportNumberFormatRecord& format) {
-    if (format.currencySymbolType == 0) return number;
-    const bool isLeading = format.currencyPosition <= 1;
+    enum { noSymbol, fixed };
+    if (format.currencySymbolType == noSymbol) return number;
     const std::u16string symbol = literalIn(format.currencySymbol);
-    return isLeading ? symbol + number : number + symbol;
+    const bool isLeading = format.currencyPosition <= 1;
+    if (!isLeading) return number + symbol;
+    // A fixed one stands at the left edge, and blanks fill the cell up to the number.
+    return symbol + (format.currencySymbolType == fixed ? u"* " : u"") + number;
 }
 
 std::u16string withSign(const std::u16string& number, const ExportNumberFormatRecord& format) {

@@ -126,9 +126,10 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
          {host::qvLeadingCurrencyInsideNegative, host::qvTrailingCurrencyOutsideNegative}) {
         add("-5")
             .CurrencySymbol("€")
-            .CurrencySymbolType(host::qvCSTFixedSymbol)
+            .CurrencySymbolType(host::qvCSTFloatingSymbol)
             .CurrencyPositionType(position);
     }
+    add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
     const std::string moment = "CDateTime(2025, 3, 7, 9, 5, 6)";
     add(moment);
     add(moment)
@@ -142,6 +143,7 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "0.0 #,##0.00;\\(#,##0.00\\);\\-\n"
               "-5.0 \\€#,##0.00;\\€\\-#,##0.00\n"
               "-5.0 #,##0.00\\€\n"
+              "-5.0 \\€* #,##0.00;\\€* \\-#,##0.00\n"
               "45723.378541666665 yyyy\\-mm\\-dd h:mm:ss AM/PM\n"
               "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
 }
@@ -162,6 +164,32 @@ for row in range(sheet.nrows):
         if cell.value: print(repr(cell.value)[:19], book.xf_list[cell.xf_index].alignment.text_wrapped))"),
               "usual height\n'A title that is wi 0\n"
               "1500\n'Ann\\nEurope\\nWest' 1\n'WOMAN WOMAN WOMAN  1\n'This field is one  0\n");
+}
+
+TEST_F(SheetCells, AreAlignedAndBrokenAsOnPagesWhereverTheyStand) {
+    const auto title = sectionOf(report, "PH").AddTextObject("Wider than the first column", 0, 0);
+    title.Width(8000).HorAlignment(host::qvJustified);
+    add("CDate(2025, 3, 7)");
+    add("'Below'", 4000);
+    // In the details all stands in one row, and this in its last column.
+    const auto below =
+        sectionOf(report, "D").AddTextObject("One, two, three, four, five, six, seven", 0, 400);
+    below.Width(1400).Height(800).HorAlignment(host::qvJustified);
+    EXPECT_EQ(read(R"(
+for row in range(sheet.nrows):
+    for cell in sheet.row(row):
+        look = book.xf_list[cell.xf_index].alignment
+        if cell.value: print(str(cell.value)[:5], look.hor_align, look.text_wrapped))"),
+              "Wider 1 0\n45723 1 0\nOne,  5 1\nBelow 0 0\n");
+}
+
+TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
+    sectionOf(report, "RH").AddTextObject("Products and what they cost", 0, 0).Width(9000);
+    const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
+    crossTab.RowGroups().Add("{Orders.Product}");
+    crossTab.SummaryFields().Add("{Orders.Price}");
+    EXPECT_EQ(read("print(*(sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1)))"),
+              "2879 1439\n");
 }
 
 }  // namespace
