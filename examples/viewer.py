@@ -4,7 +4,8 @@
 PYTHONPATH=~/varnock/lib/varnock examples/viewer.py build/demo/sales.rpt [port]
 """
 import sys
-from http.server import BaseHTTPRequestHandler, HTTPServer
+import threading
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from urllib.parse import parse_qsl, urlsplit
 
 import varnock
@@ -49,20 +50,24 @@ def answer(report, query):
     elif command == 'goto':
         page = view.GetPageNumberForGroup(group)
     elif command == 'search':
-        # The next page with the text, or the first one.
-        found = [view.FindText(query['text'], varnock.qvForward, start) for start in (page + 1, 1)]
-        page = next((place for is_found, place in found if is_found), page)
+        # The next page with the text, or else the first one. It fails when there is none.
+        is_found, place = view.FindText(query['text'], varnock.qvForward, page + 1)
+        page = place if is_found else view.SearchForText(query['text'], varnock.qvForward, 1)
     base = f'/?in={subreport}' if subreport else '/'
-    return view.Pages[page].RenderHTML(True, varnock.qvToolbarAtTopPageStyle, varnock.qvToolbarRefreshButton
+    html = view.Pages[page].RenderHTML(True, varnock.qvToolbarAtTopPageStyle, varnock.qvToolbarRefreshButton
                                        | varnock.qvToolbarSearchBox, base, varnock.qvUISafeArrayType)
+    # The tree has the old groups.
+    return html + b'<script>parent[0].location.reload()</script>' if command == 'refresh' else html
 
 
 class Viewer(BaseHTTPRequestHandler):
-    def do_GET(self, form=''):
-        query = dict(parse_qsl(urlsplit(self.path).query, keep_blank_values=True) + parse_qsl(form))
+    def do_GET(self):
         try:
-            status, kind, body = 200, 'text/html', answer(self.server.report, query)
-        except (varnock.Error, KeyError, ValueError) as error:
+            form = self.rfile.read(int(self.headers.get('Content-Length', 0))).decode()
+            query = dict(parse_qsl(f'{urlsplit(self.path).query}&{form}', keep_blank_values=True))
+            with self.server.turn:
+                status, kind, body = 200, 'text/html', answer(self.server.report, query)
+        except (varnock.Error, ArithmeticError, KeyError, ValueError) as error:
             status, kind, body = 404, 'text/plain', str(error).encode()
         self.send_response(status)
         self.send_header('Content-Type', kind + '; charset=utf-8')
@@ -70,15 +75,16 @@ class Viewer(BaseHTTPRequestHandler):
         self.end_headers()
         self.wfile.write(body)
 
-    def do_POST(self):
-        self.do_GET(self.rfile.read(int(self.headers.get('Content-Length', 0))).decode())
+    do_POST = do_GET
 
 
 def main(report_file, port=8000):
-    # It answers one request at a time, since a report is used by one thread.
-    server = HTTPServer(('127.0.0.1', int(port)), Viewer)
+    # Browsers keep connections open without a request, so each has a thread. One at a time uses the report.
+    server = ThreadingHTTPServer(('127.0.0.1', int(port)), Viewer)
+    server.turn = threading.Lock()
     server.report = varnock.Application().OpenReport(report_file)
     server.report.DisplayProgressDialog = False
+    print(f'http://127.0.0.1:{server.server_port}', flush=True)
     server.serve_forever()
 
 

@@ -76,7 +76,7 @@ QVAlignment usualAlignment(ValueType type) {
     return isNumericType(type) ? QVAlignment::right : QVAlignment::left;
 }
 
-// The total page count is -1 until the last page is known.
+// A total page count of -1 stands for one that isn't known.
 bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
     return object.field && value && object.field->getSpecialVarType() == QVSpecialVarType::totalPageCount &&
            storedLength(object.value->valueType()) == sizeof(LONG) && readStored<LONG>(value) == -1;

@@ -1,15 +1,20 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
 import datetime
+import http.client
 import importlib.util
 import multiprocessing
 import os
 import pathlib
+import socket
+import subprocess
 import sys
 import tempfile
 import unittest
 import urllib.parse
 
 import varnock
+
+VIEWER = pathlib.Path(__file__).parents[3] / 'examples/viewer.py'
 
 
 def export_text(condition):
@@ -102,8 +107,7 @@ class PythonHost(unittest.TestCase):
         self.assertTrue(html.startswith(b'<!DOCTYPE html>'))
 
     def test_the_example_of_a_viewer_answers_its_links(self):
-        spec = importlib.util.spec_from_file_location(
-            'viewer', pathlib.Path(__file__).parents[3] / 'examples/viewer.py')
+        spec = importlib.util.spec_from_file_location('viewer', VIEWER)
         viewer = importlib.util.module_from_spec(spec)
         # It would leave compiled code among the examples.
         sys.dont_write_bytecode = True
@@ -115,6 +119,25 @@ class PythonHost(unittest.TestCase):
                                ('cmd=last', 'Wildflower'), ('cmd=search&page=1&text=Wildflower', 'Wildflower')):
             with self.subTest(link=link):
                 self.assertIn(expected, viewer.answer(self.report, dict(urllib.parse.parse_qsl(link))).decode())
+
+    def test_the_example_of_a_viewer_serves_on_whatever_browsers_do(self):
+        self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)
+        with tempfile.TemporaryDirectory() as folder:
+            file = os.path.join(folder, 'orders.rpt')
+            self.report.Save(file)
+            with subprocess.Popen([sys.executable, VIEWER, file, '0'], stdout=subprocess.PIPE,
+                                  stderr=subprocess.DEVNULL, text=True) as viewer:
+                try:
+                    place = urllib.parse.urlsplit(viewer.stdout.readline().strip())
+                    with socket.create_connection((place.hostname, place.port)):
+                        for query, expected in (('cmd=page&page=1' + 400 * '0', 404), ('cmd=page&group=7', 404),
+                                                ('cmd=search&text=nowhere', 404), ('cmd=search&text=', 200)):
+                            with self.subTest(query=query[:30]):
+                                browser = http.client.HTTPConnection(place.netloc, timeout=60)
+                                browser.request('GET', f'/?{query}')
+                                self.assertEqual(browser.getresponse().status, expected)
+                finally:
+                    viewer.kill()
 
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
