@@ -232,7 +232,13 @@ std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
     if (const PageTextLine::Run* run = onlyRunOf(line)) {
         const TextView text = withoutLastBlanks(run->text);
         if (!text.empty()) styles_.add(look, run->font);
-        return escaped(text);
+        const std::size_t symbolLength = std::min(line.symbolLength, text.size());
+        if (symbolLength == 0) return escaped(text);
+        HtmlLook symbolLook;
+        styles_.add(symbolLook, run->font);
+        styles_.add(symbolLook, "left:0");
+        return "<i" + symbolLook.attributes() + ">" + escaped(text.substr(0, symbolLength)) + "</i>" +
+               escaped(text.substr(symbolLength));
     }
     std::string pieces;
     for (const PageTextLine::Piece& piece : line.pieces) {

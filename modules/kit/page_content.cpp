@@ -423,6 +423,7 @@ private:
                                 : PageAlignment::left;
         if (!isVisible) return;
         CString text = record.str();
+        if (line.alignment == PageAlignment::right) line.symbolLength = symbols[0].view().size();
         if (!std::ranges::all_of(symbols, &CString::empty))
             text = symbols[0] + symbols[2] + text + symbols[3] + symbols[1];
         line.pieces.emplace_back().runs.push_back({font, std::move(text)});

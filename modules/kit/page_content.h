@@ -51,6 +51,8 @@ struct PageTextLine {
     PageAlignment alignment = PageAlignment::left;
     bool rightToLeft = false;
     bool endsParagraph = true;
+    // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
+    std::size_t symbolLength = 0;
     std::vector<Piece> pieces;
 };
 

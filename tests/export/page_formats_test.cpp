@@ -146,6 +146,18 @@ TEST(HtmlExport, CutsNoNumberThatMustStayWhole) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
 }
 
+TEST(HtmlExport, HasFixedCurrencySymbolsAtTheLeftEdge) {
+    ExportedSales sales(1);
+    RDFieldObject& field =
+        sales.addField(sales.addFormula(u"Price", u"5"), sales.details(), designs::column(0));
+    field.fieldFormatToChange().common().useSystemDefaults = false;
+    auto& number = field.fieldFormatToChange().number();
+    number.currencySymbol = u"€";
+    number.currencySymbolType = CurrencySymbolType::fixedSymbol;
+    EXPECT_THAT(sales.textAs(html40), testing::ContainsRegex("<i[^>]*>€</i>5.00</div>"));
+    EXPECT_THAT(sales.textAs(tabSeparatedText), HasSubstr("€5.00"));
+}
+
 TEST(HtmlExport, CutsOnlyWhatStandsOutOfASubreport) {
     ExportedSales sales(1);
     const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {1000, 0, 4000, 240});
