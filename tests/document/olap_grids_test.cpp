@@ -326,10 +326,15 @@ TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
 
 TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     addGrid(sales.header(0), {{{u"Way", 1, 1}}, {{u"Time", 1, 1}}});
-    sales.addParameter(u"Where", ValueType::string);
+    RDFieldManager& fields = *sales.report().getFieldManager();
+    sales.addParameter(u"Whence", ValueType::string);
     RDOlapGridQualifyDimCondition ofParameter = conditionOf(u"Place");
-    ofParameter.setParameterName(u"Where");
+    ofParameter.setParameterName(u"Whence");
     hold(ofParameter);
+    // A table may have had the parameter's name.
+    fields.renameInFormulas(u"Whence", u"Orders", FieldKind::database);
+    fields.findParameterFieldByName(u"Whence")->setName(u"Where");
+    fields.renameInFormulas(u"Whence", u"Where", FieldKind::parameter);
     sales.select(u"false");
     RDAnalysisObject& chart = addChart({.axes = {{{u"Time", 1}, {u"Way", 1}}}});
     const std::pair<const char16_t*, std::string> cases[] = {

@@ -118,27 +118,30 @@ TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
         {FieldKind::runningTotal, u"T", u"U", u"{#T} + {#t}", u"{#U} + {#t}"},
         {FieldKind::sqlExpression, u"X", u"XX", u"{%x}{%X}", u"{%XX}{%XX}"},
         {FieldKind::customFunction, u"F", u"G", u"F (1) + {@F}", u"F (1) + {@F}"},
-        {FieldKind::database, u"Orders", u"Sales", u"{Orders.Amount} - {OrdersOld.Amount}",
-         u"{Sales.Amount} - {OrdersOld.Amount}"},
-        // A column of any table.
+        {FieldKind::database, u"Orders", u"Sales", u"{Orders.Amount} - {OrdersOld.Amount} + {@Orders.Amount}",
+         u"{Sales.Amount} - {OrdersOld.Amount} + {@Orders.Amount}"},
+        {FieldKind::database, u"Sales", u"Orders", u"'{' + {SALES.amount} + '{Sales.x' + {Sales:Amount}",
+         u"'{' + {Orders.amount} + '{Sales.x' + {Orders:Amount}"},
+        // A column of the table Orders.
         {FieldKind::none, u"Amount", u"Value",
          u"{Orders.amount} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}",
-         u"{Orders.Value} + {Old.Value} + {@Orders.Amount} + {Orders.Amounts}"},
+         u"{Orders.Value} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}"},
     };
-    RDFieldDefinition* amount = find(u"Orders.Amount");
     for (const auto& expected : cases) {
         RDFormulaFieldDefinition* formula = nullptr;
         ASSERT_EQ(fields().createFormulaField(u"Renamed", formula), errors::none);
         formula->setFormulaText(expected.before, QVFormulaSyntax::basic);
         if (expected.kind == FieldKind::none) {
-            fields().renameColumnInFormulas(expected.oldName, expected.newName, true);
+            fields().renameColumnInFormulas(u"Orders", expected.oldName, expected.newName, true);
         } else {
             fields().renameInFormulas(expected.oldName, expected.newName, expected.kind);
         }
         EXPECT_EQ(formula->text(), expected.after);
         EXPECT_EQ(formula->syntax(), QVFormulaSyntax::basic);
     }
-    EXPECT_EQ(static_cast<RDDatabaseFieldDefinition*>(amount)->tableName(), u"Sales");
+    const auto* amount = static_cast<RDDatabaseFieldDefinition*>(find(u"Orders.Amount"));
+    fields().renameInFormulas(u"Orders", u"Sales", FieldKind::database);
+    EXPECT_EQ(amount->tableName(), u"Sales");
 }
 
 TEST_F(FieldManager, ShowsAnotherColumnInTheSameField) {

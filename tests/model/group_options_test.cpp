@@ -127,7 +127,8 @@ TEST_F(GroupOptions, FollowTheFieldsThatTheyUse) {
     RDGroupOptions options(field(u"Region"), 0, QVSortDirection::specifiedOrder);
     const RDValueRangeList groups = northAndSouth(OthersMode::keepOwnGroups);
     options.setSpecifiedGroups(&groups);
-    options.rewriteSpecifiedGroupFormulas(u"Orders", u"Sales", FieldKind::database);
+    options.rewriteSpecifiedGroupFormulas(
+        [](TextView reference) { return u"Sales" + CString(reference.substr(reference.find(u'.'))); });
     EXPECT_EQ(options.specifiedGroups()->ranges[1].formula, u"{Sales.Region} = 'South'");
     options.setConditionField(field(u"Boss"));
     options.renameConditionFieldInSpecifiedGroups();

@@ -228,8 +228,9 @@ public:
     bool checkFieldUse(const RDFieldDefinition&, const RDFieldDefinition&) const override { return true; }
 
     void removeFieldFromPlaces(RDFieldDefinition&) override {}
-    void renameFieldReferences(const CString&, const CString&, FieldKind) override {}
-    void renameColumnReferences(const CString&, const CString&, bool) override {}
+    void rewriteSpecifiedGroups(const ReferenceRewrite&) override {}
+    void renameParameterInGrids(const CString&, const CString&) override {}
+    void renameHeadings(const CString&, const CString&) override {}
     void setDocumentError(ErrorNumber) override {}
     void announceChange(DWORD hint, CZChangeData*) override { changes.push_back(hint); }
     void setModified() override {}

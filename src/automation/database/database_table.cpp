@@ -5,6 +5,7 @@
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
+#include "database/tables/table_aliases.h"
 #include "foundation/automation/com_errors.h"
 
 namespace varnock {
@@ -55,7 +56,9 @@ struct TableMembers {
     static void Name(OfTable& place, TextView alias) {
         DBDatabaseDefinition& database = place.databaseToChange();
         require(alias.data(), E_POINTER);
-        check(database.renameTableAlias(place.table().getAlias(), alias));
+        // What is merely unusual stays until the next run, as hosts name its fields before.
+        const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
+        check(database.renameTableAlias(place.table().getAlias(), name));
         database.report().changed(ReportChange::tableAlias);
     }
 

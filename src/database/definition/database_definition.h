@@ -114,6 +114,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) override;
     ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) override;
     ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) override;
+    bool isTableName(TextView written, TextView alias) const override;
+    bool isColumnName(TextView written, TextView name) const override;
     ColumnDisplay getColumnDisplay() const override;
     ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length,
                            DatabaseColumnPtr& column) override;

@@ -4,6 +4,7 @@
 #include "database/engine/code_maps.h"
 #include "database/engine/session_cache.h"
 #include "database/queries/field_reader.h"
+#include "database/tables/table_aliases.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
@@ -18,12 +19,11 @@ namespace varnock {
 
 namespace {
 
-// At the first ".", or without one at the first ":".
 bool splitQualifiedName(const CString& name, CString& table, CString& field) {
-    const LONG separator = name.find(u'.') >= 0 ? name.find(u'.') : name.find(u':');
-    if (separator < 0) return false;
-    table = name.left(separator);
-    field = name.mid(separator + 1);
+    const std::size_t separator = findColumnSeparator(name);
+    if (separator == TextView::npos) return false;
+    table = name.view().substr(0, separator);
+    field = name.view().substr(separator + 1);
     return true;
 }
 
@@ -86,6 +86,14 @@ ErrorNumber DBDatabaseDefinition::findColumn(const CString& table, const CString
     const ErrorNumber error = findFieldInTable(name, table, field);
     column = field;
     return error;
+}
+
+bool DBDatabaseDefinition::isTableName(TextView written, TextView alias) const {
+    return isSameAlias(written, alias) || (queryFileReport_ && tables_.size() == 1);
+}
+
+bool DBDatabaseDefinition::isColumnName(TextView written, TextView name) const {
+    return isSameEngineName(trimmed(written), trimmed(name));
 }
 
 ColumnDisplay DBDatabaseDefinition::getColumnDisplay() const {

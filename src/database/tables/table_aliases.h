@@ -9,6 +9,8 @@ namespace varnock {
 bool isValidAlias(TextView alias);
 // With "_" for each such character.
 CString makeValidAlias(TextView alias);
+// Not when formulas would end the name early, or take it for a field of another kind.
+bool canFormulasName(TextView alias);
 // Letter case and outer blanks don't count.
 bool isSameAlias(TextView a, TextView b) noexcept;
 

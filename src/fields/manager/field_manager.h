@@ -6,6 +6,7 @@
 
 #include "fields/formats/condition_ids.h"
 #include "fields/manager/field_manager_interface.h"
+#include "fields/manager/field_renaming.h"
 #include "fields/manager/stored_references.h"
 #include "fields/report/field_database.h"
 #include "fields/report/report_object.h"
@@ -88,7 +89,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // A field, or with FieldKind::database a table, has a new name: changes the texts of all formulas.
     void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
     // `updateTexts`: texts of the report that say nothing but the old name follow.
-    void renameColumnInFormulas(const CString& oldName, const CString& newName, bool updateTexts);
+    void renameColumnInFormulas(const CString& table, const CString& oldName, const CString& newName,
+                                bool updateTexts);
     bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
     // Takes the current texts of the functions that came from a repository.
     ErrorNumber refreshCustomFunctions();
@@ -131,6 +133,9 @@ private:
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Every formula that may name other fields, selections among them.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
+    // Hands out every reference in them, and in the conditions of specified groups.
+    void rewriteFormulas(const ReferenceRewrite& rewrite);
+    void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 
     std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> owned_;
     // While the fields are being loaded.

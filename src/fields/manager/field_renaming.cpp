@@ -8,71 +8,45 @@
 #include "formula/custom_functions/function_repository.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/parser/alert_renamer.h"
+#include "foundation/text/text_compare.h"
 
 namespace varnock {
 
-namespace {
-
-// How texts refer to fields of a kind, and whether letter case matters when they are looked up.
-struct ReferenceForm {
-    FieldKind kind;
-    TextView before;
-    TextView after;
-    bool matchCase;
-};
-constexpr ReferenceForm referenceForms[] = {
-    {FieldKind::database, u"{", u".", true},        {FieldKind::formula, u"{@", u"}", false},
-    {FieldKind::parameter, u"{?", u"}", false},     {FieldKind::runningTotal, u"{#", u"}", true},
-    {FieldKind::sqlExpression, u"{%", u"}", false},
-};
-
-// Replaces the pattern where the text before it passes the test.
-template <class Test>
-bool replaceWhere(CString& text, const CString& pattern, const CString& replacement, bool matchCase,
-                  Test&& test) {
+bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite) {
+    constexpr std::size_t longestReference = 256;
+    const TextView old = text.view();
     CString result;
-    LONG copied = 0;
-    LONG from = 0;
-    for (;;) {
-        const LONG found = matchCase ? text.find(pattern, from) : text.findNoCase(pattern, from);
-        if (found < 0) break;
-        if (test(
-                text.view().substr(static_cast<std::size_t>(from), static_cast<std::size_t>(found - from)))) {
-            result += text.view().substr(static_cast<std::size_t>(copied),
-                                         static_cast<std::size_t>(found - copied));
-            result += replacement;
-            copied = found + pattern.length();
+    std::size_t copied = 0;
+    std::size_t from = 0;
+    for (std::size_t end = old.find(u'}'); end != TextView::npos; end = old.find(u'}', from)) {
+        from = std::max(from, end - std::min(end, longestReference + 1));
+        TextView before = old.substr(from, end - from);
+        if (const std::size_t line = before.find_last_of(u"\r\n"); line != TextView::npos)
+            before.remove_prefix(line + 1);
+        // Strings may have braces of their own before that of the reference, and so may names of columns.
+        for (std::size_t brace = before.size(); brace-- > 0;) {
+            if (before[brace] != u'{') continue;
+            const TextView reference = before.substr(brace + 1);
+            const std::optional<CString> replacement = rewrite(reference);
+            if (!replacement) continue;
+            result += old.substr(copied, end - reference.size() - copied);
+            result += *replacement;
+            copied = end;
+            break;
         }
-        from = found + pattern.length();
+        from = end + 1;
     }
     if (copied == 0) return false;
-    result += text.view().substr(static_cast<std::size_t>(copied));
+    result += old.substr(copied);
     text = result;
     return true;
 }
 
-// Whether a text breaks off inside a reference to a database field.
-bool endsInColumnReference(TextView text) {
-    const std::size_t brace = text.rfind(u'{');
-    if (brace == TextView::npos || brace + 1 == text.size()) return true;
-    return TextView(u"?@%!#").find(text[brace + 1]) == TextView::npos;
-}
-
-}  // namespace
-
-bool replaceFieldReferences(CString& text, const CString& oldName, const CString& newName, FieldKind kind) {
-    if (oldName == newName || oldName.empty()) return false;
-    for (const ReferenceForm& form : referenceForms) {
-        if (form.kind != kind) continue;
-        return replaceWhere(text, form.before + oldName + form.after, form.before + newName + form.after,
-                            form.matchCase, [](TextView) { return true; });
-    }
-    return false;
-}
-
-bool replaceColumnInText(CString& text, const CString& oldName, const CString& newName) {
-    if (oldName == newName || oldName.empty()) return false;
-    return replaceWhere(text, u"." + oldName + u"}", u"." + newName + u"}", false, endsInColumnReference);
+std::optional<ColumnReference> readColumnReference(TextView reference) {
+    if (reference.empty() || otherFieldPrefixes.find(reference[0]) != TextView::npos) return std::nullopt;
+    const std::size_t separator = findColumnSeparator(reference);
+    if (separator == TextView::npos) return std::nullopt;
+    return ColumnReference{reference.substr(0, separator), reference.substr(separator + 1)};
 }
 
 std::vector<RDFormulaFieldDefinition*> RDFieldManager::formulasWithText() const {
@@ -88,28 +62,71 @@ std::vector<RDFormulaFieldDefinition*> RDFieldManager::formulasWithText() const 
     return formulas;
 }
 
-void RDFieldManager::renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind) {
+void RDFieldManager::rewriteFormulas(const ReferenceRewrite& rewrite) {
     for (RDFormulaFieldDefinition* formula : formulasWithText()) {
         CString text = formula->text();
-        if (replaceFieldReferences(text, oldName, newName, kind))
-            formula->setFormulaText(text, formula->syntax());
+        if (rewriteReferences(text, rewrite)) formula->setFormulaText(text, formula->syntax());
     }
-    if (kind == FieldKind::database) {
-        for (RDFieldDefinition* field : getFields(kind)) {
-            auto& column = static_cast<RDDatabaseFieldDefinition&>(*field);
-            if (column.tableName() == oldName) column.setTableName(newName);
-        }
-    }
-    if (getReport()) getReport()->renameFieldReferences(oldName, newName, kind);
+    if (getReport()) getReport()->rewriteSpecifiedGroups(rewrite);
 }
 
-void RDFieldManager::renameColumnInFormulas(const CString& oldName, const CString& newName,
-                                            bool updateTexts) {
-    for (RDFormulaFieldDefinition* formula : formulasWithText()) {
-        CString text = formula->text();
-        if (replaceColumnInText(text, oldName, newName)) formula->setFormulaText(text, formula->syntax());
+void RDFieldManager::renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind) {
+    if (oldName == newName || oldName.empty()) return;
+    if (kind == FieldKind::database) return renameTableInFormulas(oldName, newName);
+    const char16_t prefix = kind == FieldKind::customFunction ? u'\0' : namePrefixOf(kind);
+    if (!prefix) return;
+    rewriteFormulas([&](TextView reference) -> std::optional<CString> {
+        if (reference.empty() || reference[0] != prefix) return std::nullopt;
+        const TextView name = reference.substr(1);
+        const bool isMeant =
+            kind == FieldKind::runningTotal ? name == oldName : compareStringsNoCase(name, oldName) == 0;
+        return isMeant ? std::optional(CString(1, prefix) + newName) : std::nullopt;
+    });
+    if (getReport() && kind == FieldKind::parameter) getReport()->renameParameterInGrids(oldName, newName);
+}
+
+void RDFieldManager::renameTableInFormulas(const CString& oldAlias, const CString& newAlias) {
+    for (RDFieldDefinition* field : getFields(FieldKind::database)) {
+        auto& column = static_cast<RDDatabaseFieldDefinition&>(*field);
+        if (column.tableName() == oldAlias) column.setTableName(newAlias);
     }
-    if (getReport()) getReport()->renameColumnReferences(oldName, newName, updateTexts);
+    const FieldDatabase* database = getDatabase();
+    rewriteFormulas([&](TextView reference) -> std::optional<CString> {
+        const std::optional<ColumnReference> column = readColumnReference(reference);
+        if (!column || !database || !database->isTableName(column->table, oldAlias)) return std::nullopt;
+        return newAlias + reference.substr(column->table.size());
+    });
+}
+
+void RDFieldManager::renameColumnInFormulas(const CString& table, const CString& oldName,
+                                            const CString& newName, bool updateTexts) {
+    const FieldDatabase* database = getDatabase();
+    if (!database || oldName == newName || oldName.empty()) return;
+    const auto isAnyColumn = [&](auto&& test) {
+        return std::ranges::any_of(getFields(FieldKind::database), [&](RDFieldDefinition* field) {
+            return test(static_cast<const RDDatabaseFieldDefinition&>(*field));
+        });
+    };
+    // Names of columns may differ in case alone.
+    const auto isOther = [&](TextView written) {
+        return written != oldName && isAnyColumn([&](const RDDatabaseFieldDefinition& column) {
+                   return column.storedName() == written && column.tableName() == table;
+               });
+    };
+    rewriteFormulas([&](TextView reference) -> std::optional<CString> {
+        const std::optional<ColumnReference> column = readColumnReference(reference);
+        if (!column || !database->isColumnName(column->column, oldName) ||
+            !database->isTableName(column->table, table) || isOther(column->column)) {
+            return std::nullopt;
+        }
+        return CString(reference.substr(0, reference.size() - column->column.size())) + newName;
+    });
+    // Where another table has a column of either name, nobody can tell whose heading a text is.
+    const bool isAmbiguous = isAnyColumn([&](const RDDatabaseFieldDefinition& column) {
+        return column.useCount() > 0 && column.tableName() != table &&
+               (column.storedName() == oldName || column.storedName() == newName);
+    });
+    if (getReport() && updateTexts && !isAmbiguous) getReport()->renameHeadings(oldName, newName);
 }
 
 bool RDFieldManager::renameAlertInFormulas(const CString& newName, ReportAlert& alert) {
@@ -117,9 +134,7 @@ bool RDFieldManager::renameAlertInFormulas(const CString& newName, ReportAlert& 
     FLFormulaInterface* engine = getFormulaEngine();
     if (!engine) return false;
     FLAlertNameRewriter rewriter(newName, alert, *engine);
-    for (RDFieldDefinition* field : getFields(FieldKind::formula)) {
-        rewriter.addFormula(static_cast<RDFormulaFieldDefinition&>(*field));
-    }
+    for (RDFormulaFieldDefinition* formula : formulasWithText()) rewriter.addFormula(*formula);
     rewriter.run();
     return true;
 }
@@ -140,11 +155,12 @@ ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn,
     });
     if (found == fields.end()) return errors::none;
     auto& field = static_cast<RDDatabaseFieldDefinition&>(**found);
+    const CString table = field.tableName();
     const CString oldName = field.storedName();
     const ValueType oldType = field.valueType();
     const DWORD oldLength = field.valueLength();
     field.rebind(newColumn);
-    renameColumnInFormulas(oldName, field.storedName(), updateTexts);
+    renameColumnInFormulas(table, oldName, field.storedName(), updateTexts);
     if (field.valueType() != oldType) {
         field.notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
     } else if (field.valueLength() != oldLength) {

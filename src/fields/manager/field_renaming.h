@@ -1,16 +1,25 @@
-// Names of fields, tables and columns inside formula texts. The texts aren't parsed, so names are changed
-// inside strings and comments as well.
+// References to fields in formula texts: {Orders.Amount}, {@Total}. The texts aren't parsed, so references
+// are found inside strings and comments as well.
 #pragma once
 
-#include "fields/value_types.h"
+#include <functional>
+#include <optional>
+
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// Puts the new name wherever the text refers to the field by the old one; with FieldKind::database the names
-// are those of tables. False when nothing changed.
-bool replaceFieldReferences(CString& text, const CString& oldName, const CString& newName, FieldKind kind);
-// The same for a column of any table: {Orders.Amount} gets a new end.
-bool replaceColumnInText(CString& text, const CString& oldName, const CString& newName);
+// Gets what stands between the braces; its answer takes the place of that.
+using ReferenceRewrite = std::function<std::optional<CString>(TextView reference)>;
+
+// False when nothing changed.
+bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite);
+
+struct ColumnReference {
+    TextView table;
+    TextView column;
+};
+// None for fields of other kinds.
+std::optional<ColumnReference> readColumnReference(TextView reference);
 
 }  // namespace varnock

@@ -24,6 +24,14 @@ ErrorNumber FieldDatabase::findColumn(const CString& table, const CString& name,
     return findColumn(table + u"." + name, column);
 }
 
+bool FieldDatabase::isTableName(TextView written, TextView alias) const {
+    return compareStringsNoCase(written, alias) == 0;
+}
+
+bool FieldDatabase::isColumnName(TextView written, TextView name) const {
+    return compareStringsNoCase(written, name) == 0;
+}
+
 ErrorNumber FieldDatabase::getColumnNumber(const DatabaseColumn& column, DWORD& number) {
     std::vector<DatabaseColumnPtr> columns;
     if (ErrorNumber error = getColumns(columns)) return error;

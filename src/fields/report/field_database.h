@@ -62,6 +62,15 @@ public:
     virtual CString serverType() const = 0;
 };
 
+// References to fields of other kinds begin with these.
+inline constexpr TextView otherFieldPrefixes = u"?@%!#";
+
+// Where the name of the table ends in "table.column"; older texts have ":" for the point.
+inline std::size_t findColumnSeparator(TextView qualifiedName) noexcept {
+    const std::size_t point = qualifiedName.find(u'.');
+    return point == TextView::npos ? qualifiedName.find(u':') : point;
+}
+
 // How users want to see columns that have a description.
 enum class ColumnDisplay : LONG { name = 0, description = 1, nameAndDescription = 2 };
 
@@ -75,6 +84,9 @@ public:
     // By "table.column", or by both names; columnNotFound when there is none.
     virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column);
     virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column);
+    // Whether findColumn takes what somebody has written for the table or column of this name.
+    virtual bool isTableName(TextView written, TextView alias) const;
+    virtual bool isColumnName(TextView written, TextView name) const;
     virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }
 
     // The numbers by which records refer to columns. Older files have other references instead, which only

@@ -1,6 +1,7 @@
 // What fields and formulas ask of the report that holds them. The report definition implements it.
 #pragma once
 
+#include "fields/manager/field_renaming.h"
 #include "fields/report/report_object.h"
 #include "fields/value_types.h"
 #include "foundation/objects/dependants.h"
@@ -117,8 +118,12 @@ public:
     virtual bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const = 0;
 
     virtual void removeFieldFromPlaces(RDFieldDefinition& field) = 0;
-    virtual void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) = 0;
-    virtual void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) = 0;
+    // The conditions of specified groups, in the report's groups, cross-tabs and charts.
+    virtual void rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) = 0;
+    // OLAP grids take slices from parameters.
+    virtual void renameParameterInGrids(const CString& oldName, const CString& newName) = 0;
+    // Texts that say nothing but a column's name.
+    virtual void renameHeadings(const CString& oldColumn, const CString& newColumn) = 0;
     virtual void setDocumentError(ErrorNumber error) = 0;
     // The document's change notification; `change` carries what changed, or nothing.
     virtual void announceChange(DWORD hint, CZChangeData* change) = 0;

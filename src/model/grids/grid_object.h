@@ -164,7 +164,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
     // OLAP grids: members of the cube that conditions name, and the cube itself.
-    virtual void renameMember(const CString&, const CString&) {}
+    virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
     // --- The elements take part in these.

@@ -8,6 +8,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/definitions/group_name_field.h"
+#include "fields/manager/field_renaming.h"
 #include "model/groups/value_ranges.h"
 
 namespace varnock {
@@ -105,8 +106,7 @@ class RDGroupOptions : public CZObject {
     bool isSortPairListEqual(const SortPairs& other) const { return sortPairs_ == other; }
 
     // --- Names in the formulas of the specified groups.
-    void rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName, FieldKind kind);
-    void rewriteSpecifiedGroupFormulas(const CString& oldColumn, const CString& newColumn);
+    void rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite);
     // The groups were made for another field: their formulas get this one's name.
     void renameConditionFieldInSpecifiedGroups();
     // True for the records that are in one of the specified groups. The caller owns it; none after an error,
@@ -140,8 +140,6 @@ private:
     void updateOrderFormula();
     RDFormulaFieldDefinition* findOrMakeOrderFormula(const CString& name);
     CString orderFormulaText() const;
-    template <class Rewrite>
-    void rewriteRanges(Rewrite&& rewrite);
 
     void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                 bool& hasGroups);

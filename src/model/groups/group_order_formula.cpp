@@ -1,7 +1,6 @@
 // The fields that attached group options keep for their report, and the formulas of specified groups.
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
-#include "fields/manager/field_renaming.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
 #include "model/groups/group_options.h"
@@ -111,35 +110,24 @@ std::unique_ptr<RDFormulaFieldDefinition> RDGroupOptions::makeSpecifiedGroupsFil
     return filter;
 }
 
-template <class Rewrite>
-void RDGroupOptions::rewriteRanges(Rewrite&& rewrite) {
+void RDGroupOptions::rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite) {
     if (!specifiedGroups_) return;
     bool changed = false;
-    for (RDValueRange& range : specifiedGroups_->ranges) {
-        CString text = range.formula;
-        if (!rewrite(text) || text.empty()) continue;
-        range.formula = text;
-        changed = true;
-    }
+    for (RDValueRange& range : specifiedGroups_->ranges) changed |= rewriteReferences(range.formula, rewrite);
     if (changed) updateOrderFormula();
 }
 
-void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName,
-                                                   FieldKind kind) {
-    rewriteRanges([&](CString& text) { return replaceFieldReferences(text, oldName, newName, kind); });
-}
-
-void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldColumn, const CString& newColumn) {
-    rewriteRanges([&](CString& text) { return replaceColumnInText(text, oldColumn, newColumn); });
-}
-
 void RDGroupOptions::renameConditionFieldInSpecifiedGroups() {
-    if (!specifiedGroups_ || !conditionField_ || conditionField_->getKind() != FieldKind::database) return;
-    const CString& text = specifiedGroups_->ranges.front().formula;
-    const LONG point = text.find(u'.');
-    const LONG end = point < 0 ? -1 : text.find(u'}', point);
-    if (end < 0) return;
-    rewriteSpecifiedGroupFormulas(text.mid(point + 1, end - point - 1), conditionField_->storedName());
+    if (!conditionField_ || conditionField_->getKind() != FieldKind::database) return;
+    // The first column that the conditions name is the one that they were made for.
+    CString oldName;
+    rewriteSpecifiedGroupFormulas([&](TextView reference) -> std::optional<CString> {
+        const std::optional<ColumnReference> column = readColumnReference(reference);
+        if (column && oldName.empty()) oldName = column->column;
+        if (!column || column->column != oldName) return std::nullopt;
+        return CString(reference.substr(0, reference.size() - column->column.size())) +
+               conditionField_->storedName();
+    });
 }
 
 }  // namespace varnock

@@ -51,7 +51,10 @@ bool RDObjectLinkFormulas::compile(RDFormulaFieldDefinition& formula, const CStr
 
 void RDObjectLinkFormulas::recompile() {
     for (std::size_t index = 0; index < count; ++index) {
-        if (formula(index) && !compile(*formula(index), text(index))) links_[index].formula.set(nullptr);
+        Link& link = links_[index];
+        if (!formula(index)) continue;
+        link.text = text(index);
+        if (!compile(*formula(index), link.text)) link.formula.set(nullptr);
     }
 }
 
@@ -78,7 +81,8 @@ void RDObjectLinkFormulas::moveRecord(RecordFields& record, std::unique_ptr<RDOb
     const auto save = [&](TslvStream& stream) {
         return saveRecord(stream, linksRecord, [&](RecordFields& inner) {
             if (!links || !links->isPresent()) return;
-            for (const Link& link : links->links_) inner.string(const_cast<CString&>(link.text));
+            for (std::size_t index = 0; index < count; ++index)
+                inner.string(const_cast<CString&>(links->text(index)));
         });
     };
     record.custom(load, save);

@@ -17,7 +17,10 @@ public:
     // Without an object, as for those of the report, the texts stay texts.
     explicit RDObjectLinkFormulas(RDReportObject* object = nullptr) : object_(object) {}
 
-    const CString& text(std::size_t index) const noexcept { return links_[index].text; }
+    // That of the formula, if there is one, as it follows the names of fields.
+    const CString& text(std::size_t index) const noexcept {
+        return formula(index) ? formula(index)->text() : links_[index].text;
+    }
     // None for a plain text, and for one that doesn't compile.
     RDFormulaFieldDefinition* formula(std::size_t index) const noexcept {
         return static_cast<RDFormulaFieldDefinition*>(links_[index].formula.get());

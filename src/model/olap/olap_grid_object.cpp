@@ -191,7 +191,7 @@ bool RDOlapGridObject::isDataDependent() const {
     return std::ranges::any_of(conditions_, &RDOlapGridQualifyDimCondition::isFieldForm);
 }
 
-void RDOlapGridObject::renameMember(const CString& oldName, const CString& newName) {
+void RDOlapGridObject::renameParameter(const CString& oldName, const CString& newName) {
     for (RDOlapGridQualifyDimCondition& condition : conditions_) {
         if (!oldName.empty() && condition.parameterName() == oldName) condition.setParameterName(newName);
     }

@@ -66,7 +66,7 @@ class RDOlapGridObject final : public RDGridObject {
     ErrorNumber addQualifyDimCondition(const RDOlapGridQualifyDimCondition& condition);
     // What it shows depends on the record.
     bool isDataDependent() const override;
-    void renameMember(const CString& oldName, const CString& newName) override;
+    void renameParameter(const CString& oldName, const CString& newName) override;
     // The member that a condition's parameter has named, for when the cube is out of reach.
     void rememberParameterMember(std::size_t condition, const CString& member);
     RDOlapGridSectionHeadingObject& getSectionHeading() const noexcept { return *heading_; }

@@ -283,8 +283,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const override;
     bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const override;
     void removeFieldFromPlaces(RDFieldDefinition& field) override;
-    void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) override;
-    void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) override;
+    void rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) override;
+    void renameParameterInGrids(const CString& oldName, const CString& newName) override;
+    void renameHeadings(const CString& oldColumn, const CString& newColumn) override;
     void setDocumentError(ErrorNumber error) override;
     void announceChange(DWORD hint, CZChangeData* change) override;
     void setModified() override;

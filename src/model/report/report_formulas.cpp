@@ -97,24 +97,27 @@ void RDReportDefinition::forEachGroupOptions(Visit&& visit) {
     }
 }
 
-void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName,
-                                               FieldKind kind) {
-    forEachGroupOptions(
-        [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldName, newName, kind); });
-    for (RDGridObject* grid : grids_.olapGrids()) grid->renameMember(oldName, newName);
+void RDReportDefinition::rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) {
+    forEachGroupOptions([&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(rewrite); });
 }
 
-void RDReportDefinition::renameColumnReferences(const CString& oldColumn, const CString& newColumn,
-                                                bool updateTexts) {
-    forEachGroupOptions(
-        [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldColumn, newColumn); });
-    if (!updateTexts || oldColumn == newColumn) return;
-    // Headings that say nothing but the column's name.
+void RDReportDefinition::renameParameterInGrids(const CString& oldName, const CString& newName) {
+    for (RDGridObject* grid : grids_.olapGrids()) grid->renameParameter(oldName, newName);
+}
+
+void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString& newColumn) {
+    std::vector<RDTextObject*> headings;
+    bool isTaken = false;
     forEachObject([&](RDReportObject& object) {
         if (!object.isTextObject()) return;
         auto& text = static_cast<RDTextObject&>(object);
-        if (text.isPlainText() && text.getText() == oldColumn) text.setText(newColumn);
+        if (!text.isPlainText()) return;
+        if (text.getText() == oldColumn) headings.push_back(&text);
+        isTaken |= text.getText() == newColumn;
     });
+    // When the column gets its old name again, only its own headings may follow.
+    if (isTaken) return;
+    for (RDTextObject* heading : headings) heading->setText(newColumn);
 }
 
 }  // namespace varnock
