@@ -195,11 +195,11 @@ TEST_F(ReportUpkeep, VerifiesItsDatabaseWithoutBeingRun) {
     database.tables = 1;
     report().databaseNeedsVerify = true;
     database.verifyResult = errors::diskFull;
-    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true, false), errors::diskFull);
+    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true), errors::diskFull);
     EXPECT_EQ(report().document()->lastError(), errors::diskFull);
     EXPECT_TRUE(report().databaseNeedsVerify);
     database.verifyResult = {};
-    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true, false), errors::none);
+    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true), errors::none);
     EXPECT_FALSE(report().databaseNeedsVerify);
     EXPECT_FALSE(report().isChangingStructure());
 }

@@ -50,7 +50,7 @@ public:
         };
         return std::make_unique<Reader>(blobParts);
     }
-    ErrorNumber verify(bool, const ReportParameterValues*, bool, bool& changed) override {
+    ErrorNumber verify(bool, const ReportParameterValues*, VerifyReason, bool& changed) override {
         changed = false;
         return verifyResult;
     }

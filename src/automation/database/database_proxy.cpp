@@ -26,7 +26,7 @@ CString textOrProperty(Argument given, const char16_t* property) {
 
 void verifyForHost(DBDatabaseDefinition& database, bool mayPrompt) {
     RDReportDefinition& report = database.report();
-    check(report.resyncParameterSets(false, !mayPrompt, nullptr, false, false));
+    check(report.resyncParameterSets(false, !mayPrompt, nullptr, false));
     report.changed(ReportChange::database);
 }
 

@@ -69,7 +69,7 @@ void ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report, host::
     requireMember(type);
     if (std::exchange(setting, type) == type) return;
     // Columns get their new types here, or else at the next verification.
-    if (report.resyncParameterSets(true, false, nullptr, false, false)) return;
+    if (report.resyncParameterSets(true, false, nullptr, false)) return;
     report.changed(ReportChange::database);
 }
 

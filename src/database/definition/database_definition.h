@@ -54,6 +54,7 @@ struct VerifyOptions {
     bool silent = true;           // no message at the end
     bool checkOnly = false;       // the report stays as it is
     bool onlyWhenNeeded = false;  // only tables for which the report's settings ask
+    bool isForRun = false;        // fails when columns have gone that the run relies on
     LONG tableIndex = -1;         // negative: all
     const ProcedureParameterValues* values = nullptr;
 };
@@ -171,7 +172,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
 
     // --- Verifying (tables/verifying.cpp). Adds to `differences`.
     ErrorNumber verifyDatabase(const VerifyOptions& options, DWORD& differences);
-    ErrorNumber verify(bool silent, const ReportParameterValues* values, bool onlyWhenNeeded,
+    ErrorNumber verify(bool silent, const ReportParameterValues* values, VerifyReason reason,
                        bool& changed) override;
     FieldMappingType fieldMappingType = FieldMappingType::automatic;
 
@@ -211,7 +212,10 @@ private:
     ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);
-    ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences);
+    // What is to be mapped waits in the list.
+    ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences,
+                            std::vector<FieldMapping>& mappings, bool& parametersChanged);
+    ErrorNumber checkColumnsOfRun(const FieldMapping& mapping) const;
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);

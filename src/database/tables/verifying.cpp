@@ -46,11 +46,12 @@ DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETa
 }  // namespace
 
 ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValues* values,
-                                         bool onlyWhenNeeded, bool& changed) {
+                                         VerifyReason reason, bool& changed) {
     DWORD differences = 0;
     const ErrorNumber error =
         verifyDatabase({.silent = silent,
-                        .onlyWhenNeeded = onlyWhenNeeded,
+                        .onlyWhenNeeded = reason == VerifyReason::run,
+                        .isForRun = reason != VerifyReason::request,
                         .values = dynamic_cast<const ProcedureParameterValues*>(values)},
                        differences);
     changed = differences != 0;
@@ -68,15 +69,30 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     const ReportDatabaseSettings& settings = report().databaseSettings;
     // A host that is asked about fields may change the list meanwhile.
     const std::vector<QETablePtr> tables = session().tables;
-    for (LONG index = 0; index < std::ssize(tables); ++index) {
+    std::vector<FieldMapping> mappings;
+    bool parametersChanged = false;
+    ErrorNumber error;
+    for (LONG index = 0; index < std::ssize(tables) && !error; ++index) {
         const QETableRef table(tables[static_cast<std::size_t>(index)], this);
         const bool isStatement = table.isStoredProcedure() || table.getKind() == QETableKind::command;
         const bool isWanted =
             isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint;
         if (options.tableIndex >= 0 && index != options.tableIndex) continue;
         if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
-        if (ErrorNumber error = verifyTable(table, options, differences)) return error;
+        error = verifyTable(table, options, differences, mappings, parametersChanged);
     }
+    const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
+    for (const FieldMapping& mapping : mappings) {
+        const QETablePtr table = mapping.newTable.table();
+        if (error == errors::fieldsNotInResult) {
+            *table = *mapping.oldTable.table();
+        } else {
+            applyMapping(table, mapping, true);
+        }
+    }
+    if (error) return setCurrentError(reason);
+    if (parametersChanged) error = refreshProcedureParameters();
+    if (error) return error;
     if (!options.silent)
         messageBoxFromIds(verifiedCaption, verifiedText, messageBoxStyle::ok | messageBoxStyle::exclamation);
     return errors::none;
@@ -90,7 +106,8 @@ bool DBDatabaseDefinition::repairAlias(const QETableRef& table) {
 }
 
 ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const VerifyOptions& options,
-                                              DWORD& differences) {
+                                              DWORD& differences, std::vector<FieldMapping>& mappings,
+                                              bool& parametersChanged) {
     if (repairAlias(table)) differences |= table_difference::aliasChanged;
     QETable& live = *table.table();
     const QETablePtr snapshot = live.clone();
@@ -114,13 +131,30 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
     if (live.fields != snapshot->fields || changes.fields != 0) {
         FieldMapping mapping(QETableRef(snapshot, this), table);
-        if (ErrorNumber error = mapFieldsByName(reportFields, mapping)) {
+        ErrorNumber error = mapFieldsByName(reportFields, mapping);
+        if (!error && options.isForRun) error = checkColumnsOfRun(mapping);
+        if (error) {
             live = *snapshot;
             return error;
         }
-        applyMapping(table.table(), mapping, true);
+        mappings.push_back(std::move(mapping));
     }
-    return changes.parameters != 0 ? refreshProcedureParameters() : errors::none;
+    parametersChanged |= changes.parameters != 0;
+    return errors::none;
+}
+
+// Without such a column the run would succeed, and show other records or totals.
+ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
+    // Who was shown the columns that are left over has given them up.
+    if (fieldMappingType == FieldMappingType::prompt && mapFieldsDialogHook().get()) return errors::none;
+    const std::vector<QEColumn> linked = links.columnsOf(mapping.newTable.table());
+    for (const ColumnRefPtr& column : mapping.unmapped) {
+        const auto isSame = [&](const QEColumn& other) { return other.isSame(column->column()); };
+        const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
+        if (std::ranges::any_of(linked, isSame) || (field && report().reliesOnField(*field)))
+            return setError(errors::fieldsNotInResult, errors::none, column->qualifiedName());
+    }
+    return errors::none;
 }
 
 }  // namespace varnock

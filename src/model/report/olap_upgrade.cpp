@@ -53,7 +53,7 @@ ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
                                                    messageBoxStyle::okCancel | messageBoxStyle::question);
         if (answer == MessageBoxButton::cancel) return errors::userCancelled;
         if (ErrorNumber failure = rereadCubes(grids_.olapGrids())) return failure;
-        error = resyncParameterSets(false, false, nullptr, false, false);
+        error = resyncParameterSets(false, false, nullptr, false);
     }
     legacyOlapChecked_ = true;
     return error;

@@ -39,7 +39,7 @@ ErrorNumber RDReportDefinition::syncParameterValues() {
 }
 
 ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,
-                                                    bool refresh, bool detail) {
+                                                    bool refresh, VerifyReason reason) {
     if (!document_ || !database_ || database_->getTableCount() == 0) return errors::none;
     StructureChange change(*this);
     if (refresh) discardDatabaseState();
@@ -63,7 +63,7 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     }
 
     bool changed = false;
-    ErrorNumber error = database_->verify(verify, values.get(), detail, changed);
+    ErrorNumber error = database_->verify(verify, values.get(), reason, changed);
     if (!error) databaseNeedsVerify = false;
     const bool cancelled = error == errors::userCancelled;
     if (error && !cancelled) setDocumentError(error);
@@ -77,11 +77,14 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         setModified();
     }
     if (error && !cancelled) return error;
+    const VerifyReason childReason =
+        reason == VerifyReason::request ? VerifyReason::request : VerifyReason::mainReportRun;
     for (CZDoc* child : document_->subdocuments()) {
         RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
         if (!report) continue;
-        // What fails in a subreport is for its own document.
-        report->resyncParameterSets(true, quiet, parameters, refresh, false).ignore();
+        // What fails in a subreport is for its own run.
+        if (report->resyncParameterSets(true, quiet, parameters, refresh, childReason))
+            report->databaseNeedsVerify = true;
     }
     return errors::none;
 }

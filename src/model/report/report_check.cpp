@@ -6,6 +6,8 @@
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
+#include "model/objects/subreport_links.h"
+#include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -109,6 +111,38 @@ ErrorNumber RDReportDefinition::checkReport() const {
             return fail(groupNotRecurring, *field);
     }
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
+}
+
+bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
+    FieldCollector needed;
+    const auto collect = [&](const auto* part) {
+        if (part)
+            const_cast<std::remove_const_t<std::remove_pointer_t<decltype(part)>>*>(part)->collectFields(
+                needed);
+    };
+    for (const RDGroupAreaPair* group : groups()) group->groupOptions().collectFields(needed, true);
+    for (const auto& key : recordSort_.all()) collect(key->getField());
+    for (const auto& key : groupSort_.all()) collect(key->getField());
+    for (const RDGridObject* grid : grids_.crossTabs()) collect(grid);
+    for (const RDAnalysisObject* object : grids_.analysisObjects()) collect(object);
+    for (const RDFieldDefinition* total : fieldManager_->getFields(FieldKind::runningTotal)) {
+        if (total->useCount() == 0) continue;
+        const auto& running = static_cast<const RDRunningTotalFieldDefinition&>(*total);
+        for (const RDRunningTotalCondition* condition :
+             {running.evaluateCondition(), running.resetCondition()}) {
+            if (condition) collect(condition->field());
+        }
+    }
+    const auto collectLinks = [&](const RDPromptingVarLinkObject* links) {
+        if (!links) return;
+        for (const auto& link : links->links()) {
+            collect(link->mainField());
+            collect(link->subreportField());
+        }
+    };
+    for (const RDSubreportObject* subreport : subreports_.all()) collectLinks(subreport->links());
+    if (getMainReport()) collectLinks(getMainReport()->subreports().findLinks(document_));
+    return std::ranges::find(needed.fields(), &field) != needed.fields().end();
 }
 
 bool RDReportDefinition::usesTotalPageCountOrAlerts() const {

@@ -50,6 +50,13 @@ public:
     virtual ErrorNumber readNext(GlobalBlockPtr& part) = 0;
 };
 
+// Why a report is compared with its database.
+enum class VerifyReason {
+    request,       // columns that have gone from the database go from the report
+    run,           // only tables for which the settings ask, and nothing goes that the run relies on
+    mainReportRun  // the same for all tables
+};
+
 class ReportDatabase : public FieldDatabase {
 public:
     virtual ~ReportDatabase() = default;
@@ -77,8 +84,7 @@ public:
     virtual void removeAllParameterSets() {}
     // Brings the tables in line with the data source; userCancelled when the user doesn't want that. A report
     // that isn't run has no values.
-    virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, bool /*onlyWhenNeeded*/,
-                               bool& changed) {
+    virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, VerifyReason, bool& changed) {
         changed = false;
         return errors::none;
     }

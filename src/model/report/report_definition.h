@@ -206,13 +206,16 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // What would make a run of the report senseless.
     ErrorNumber checkReport() const;
     bool usesTotalPageCountOrAlerts() const;
+    // Whether groups, sorting, totals or links need the field: without it, records come out otherwise.
+    // Objects that show a field just go with it, and formulas complain themselves.
+    bool reliesOnField(const RDFieldDefinition& field) const;
     // For a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();
 
     // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
     // blob_picture.cpp).
     ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh,
-                                    bool detail);
+                                    VerifyReason reason = VerifyReason::request);
     void discardDatabaseState();
     ErrorNumber setTableLocation(WORD index, const CString& location, const CString& connectText,
                                  const CString& subLocation);

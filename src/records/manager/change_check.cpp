@@ -200,11 +200,14 @@ ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& para
     // Stored procedures are described with the values that they will be called with.
     DSReportParameters own(&document_);
     if (!run) own.replaceParameterSet(parameters);
-    const ErrorNumber error = report().resyncParameterSets(true, true, run ? run : &own, false, true);
+    const ErrorNumber error =
+        report().resyncParameterSets(true, true, run ? run : &own, false, VerifyReason::run);
     if (error && error != errors::userCancelled) return error;
     // That went through the subreports too.
     isVerified_ = true;
-    for (DataSourceManager* subreport : subreportManagers()) subreport->isVerified_ = true;
+    for (DataSourceManager* subreport : subreportManagers()) {
+        subreport->isVerified_ = !subreport->report().databaseNeedsVerify;
+    }
     resetDataSetStates();
     return errors::none;
 }

@@ -18,7 +18,6 @@ std::atomic<DWORD> nextSerialNumber = 0;
 
 // A parameter's prompting state, when nobody is to be asked for it.
 constexpr WORD notPromptedFor = 1;
-constexpr LONG missingValueText = 4391;
 
 std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
@@ -155,7 +154,8 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     if (answer == PromptAnswer::nobodyThere) {
         if (!lacksValue) return errors::none;
         CString detail;
-        loadFormattedMessage(detail, missingValueText, (*unanswered)->getParameterField()->getName());
+        loadFormattedMessage(detail, errors::parameterWithoutValue.value(),
+                             (*unanswered)->getParameterField()->getName());
         return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);
     }
     for (DSPromptingVarValue* value : missing) value->setGiven(true);

@@ -18,7 +18,9 @@ struct ParameterDemands {
 
 namespace errors {
 inline constexpr ErrorNumber nobodyToAsk{29799};
-}
+// With the parameter's name.
+inline constexpr ErrorNumber parameterWithoutValue{4391};
+}  // namespace errors
 
 // Nobody is there without a view, and when it is lost before the user has answered.
 enum class PromptAnswer { given, cancelled, nobodyThere };

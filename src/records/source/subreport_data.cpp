@@ -1,5 +1,6 @@
 #include "records/source/subreport_data.h"
 
+#include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/subreport_links.h"
@@ -13,6 +14,25 @@
 
 namespace varnock {
 
+namespace {
+
+// A parameter that was made for a link needs one: no user is asked for it, and without a value the subreport
+// would find no records.
+ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
+                                  const RDPromptingVarLinkObject* links) {
+    for (const auto& value : parameters.values()) {
+        const bool hasValue = value->isGiven() || value->getValueCount() > 0;
+        const RDPromptingVarFieldDefinition* field = value->getParameterField();
+        if (hasValue || !field || isPromptedFor(*value)) continue;
+        if (!links || !links->findLink(field->parameterNumber()))
+            return setError(sourceErrors::subreportSource,
+                            setError(errors::parameterWithoutValue, errors::none, field->getName()));
+    }
+    return errors::none;
+}
+
+}  // namespace
+
 ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& cursor,
                               const RDSubreportObject& subreport, DSDataSourceParameters& parameters) {
     const DSDataSourceParameters* given = run.findParameterSet(subreport.getSubreportDocument());
@@ -23,6 +43,7 @@ ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& curso
         return error;
     }
     parameters.followParameterFields(nullptr);
+    if (ErrorNumber error = checkLinkedParameters(parameters, subreport.links())) return error;
     // A subreport on the page sees the variables themselves, so that other values need no other source.
     if (subreport.isOnDemandSubreport() &&
         subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {

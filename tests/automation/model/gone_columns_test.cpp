@@ -1,0 +1,70 @@
+// Columns go from the database, and come back, while a report uses them.
+#include "support/ledger_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::HasSubstr;
+
+class GoneColumn : public LedgerTest {
+protected:
+    GoneColumn() {
+        askSqlite(database,
+                  "CREATE TABLE u (z INTEGER, Name TEXT); INSERT INTO u VALUES (1, 'one'), (2, 'two'), "
+                  "(3, 'three'); CREATE TABLE t (z INTEGER, n INTEGER, other INTEGER); INSERT INTO t "
+                  "VALUES (1, 10, 7), (1, 20, 7), (2, 30, 8), (3, 40, 8), (3, 50, 9), (3, 60, 9)");
+        report = newReport({"t", "u"});
+        report.Database().Links().Add(tablesOf(report).Item(1), tablesOf(report).Item(2),
+                                      columnOf(report, "z"), columnOf(report, "z", 2), qvJTEqual,
+                                      qvLTLookupParallel, false, 0);
+        put("D", "{t.n}");
+        put("D", "{u.Name}");
+    }
+};
+
+TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
+    const std::tuple<const char*, const char*, std::function<void()>> needs[] = {
+        {"t", "z", [] {}},
+        {"t", "other",
+         [&] {
+             const auto total = report.RunningTotalFields().Add("Anew");
+             total.SetSummarizedField("{t.n}");
+             total.SetResetConditionField("{t.other}");
+             put("D", "{#Anew}");
+         }},
+        {"u", "Name", [&] { report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder); }},
+        {"t", "other",
+         [&] {
+             addSubreport(report, "D", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
+             put("D", "{t.n}");
+         }},
+    };
+    for (const auto& [table, column, use] : needs) {
+        use();
+        const auto before = printedRows(report);
+        const std::string rename = std::string("ALTER TABLE ") + table + " RENAME ";
+        askSqlite(database, rename + column + " TO gone");
+        report.DiscardSavedData();
+        EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
+                    HasSubstr(std::string(table) + '.' + column));
+        askSqlite(database, rename + "gone TO " + column);
+        EXPECT_EQ(printedRows(report), before) << column;
+    }
+}
+
+TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
+    askSqlite(database, "ALTER TABLE t RENAME n TO gone");
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
+}
+
+TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
+    addSubreport(report, "RF", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
+    askSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    report.Database().Verify();
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
+                HasSubstr("The parameter {?Pm-t.other} has no value"));
+}
+
+}  // namespace
+}  // namespace varnock
