@@ -208,6 +208,12 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     EXPECT_EQ(document->report().setTableLocation(0, folder.text("gone.qry"), {}, {}), errors::fileNotFound);
     ASSERT_EQ(document->report().setTableLocation(0, other, {}, {}), errors::none) << lastErrorText();
     EXPECT_EQ(rows({u"Query.amount"}), "4\n");
+    // Hosts give back the table's own location, and may mean a database without saying so.
+    ASSERT_EQ(document->report().setTableLocation(0, u"Query", {}, {}), errors::none) << lastErrorText();
+    const CString towns = folder.write("towns.db", "");
+    EXPECT_EQ(document->report().setTableLocation(0, towns, {}, u"towns"), errors::notImplemented);
+    EXPECT_THAT(lastErrorText(), testing::HasSubstr("DllName"));
+    EXPECT_EQ(rows({u"Query.amount"}), "4\n");
 
     ASSERT_EQ(loadQuery(queryFile("SELECT {?Other} AS n")), errors::none);
     EXPECT_EQ(document->rows({u"Query.n"}), "error 31813: The parameter 'Other' could not be found.");

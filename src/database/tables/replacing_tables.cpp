@@ -75,9 +75,18 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         connection.setProperty(property_name::dataFile, dataFile);
     QETablePtr newTable;
     if (isSameEngineName(connection.getDllName(), queryFileDriver)) {
-        CString path = dataFile.empty() ? connection.getProperty(property_name::dataFile) : dataFile;
-        if (!endsWith(path, u".qry", false)) path = connection.getProperty(property_name::queryFile);
-        if (ErrorNumber error = convertQueryFile(path, *this, newTable)) return error;
+        // Hosts often give back the location that the table has, which is only a name.
+        const bool isGiven = !dataFile.empty() && dataFile != present->location();
+        CString path = isGiven ? dataFile : connection.getProperty(property_name::dataFile);
+        if (!isGiven && !endsWith(path, u".qry", false))
+            path = connection.getProperty(property_name::queryFile);
+        if (ErrorNumber error = convertQueryFile(path, *this, newTable)) {
+            return !isGiven || endsWith(path, u".qry", false)
+                       ? error
+                       : setError(error, errors::none,
+                                  u"The table reads a query file. For a table of a database, set its DllName "
+                                  u"first.");
+        }
         QEObjectRef(newTable->connection).writeLogOnInfo({{}, {}, {}, connection.readLogOnInfo().password});
         return replaceTable(oldTable, newTable, {});
     }
