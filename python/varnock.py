@@ -102,6 +102,7 @@ _free_text = _function('varnockFreeText', None, c.c_void_p)
 _text_length = _function('varnockTextLength', c.c_uint32, c.c_void_p)
 _clear = _function('varnockClearVariant', c.c_int32, c.POINTER(_Variant))
 _create_array = _function('varnockCreateArray', c.POINTER(_Array), c.c_uint16, c.c_uint32, c.POINTER(_Bound))
+_take_error_text = _function('varnockTakeErrorText', c.c_void_p)
 _class_object = _function('DllGetClassObject', c.c_int32, c.c_char_p, c.c_char_p, c.POINTER(c.c_void_p))
 
 
@@ -411,7 +412,8 @@ class _Items:
     def __next__(self):
         item = _Variant()
         result = _next_item(self._pointer, 1, item, None)
-        _check(result)
+        if result < 0:
+            _check(result, _take_text(_take_error_text()))
         if result:
             raise StopIteration
         try:

@@ -65,7 +65,8 @@ public:
                 frame::store(item.out(), Members::Item(self, Argument(Variant(index))));
             }
         } catch (...) {
-            // The enumerator has one answer for every failure.
+            // The enumerator has one answer for every failure, but its text is the member's.
+            call.failure();
         }
         return item;
     }

@@ -14,8 +14,10 @@ HRESULT CZCollection::Next(ULONG count, VARIANT* out, ULONG* fetched) {
     if (!fetched && count > 1) return E_INVALIDARG;
     if (fetched) *fetched = 0;
     std::for_each_n(out, count, variantInit);
+    const LONG all = getCount();
+    if (all < 0) return E_UNEXPECTED;
     ULONG done = 0;
-    for (; done < count && position_ < getCount(); ++done) {
+    for (; done < count && position_ < all; ++done) {
         CountedPtr<IDispatch> item = getItem(++position_);
         if (!item) return E_UNEXPECTED;
         out[done].vt = VT_DISPATCH;

@@ -53,6 +53,12 @@ class PythonHost(unittest.TestCase):
         self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1'), self.report.FormulaFields['Sound'])
         self.assertEqual(self.report.Database.Tables['Orders'].Name, 'Orders')
 
+    def test_a_walk_over_pages_that_can_not_be_made_fails(self):
+        self.report.FormulaFields.Add('Wrong', '1 / ({Orders.Id} - {Orders.Id})')
+        self.report.Sections['D'].AddFieldObject('{@Wrong}', 0, 0)
+        with self.assertRaisesRegex(varnock.Error, 'Division by zero'):
+            list(self.report.PageEngine.CreatePageGenerator([]).Pages)
+
     def test_values_keep_their_types(self):
         moment = datetime.datetime(2025, 3, 4, 5, 6, 7)
         for type_, given, expected in (
