@@ -10,17 +10,19 @@ namespace varnock {
 
 const PrintCondition& printConditionOf(const Argument& name) {
     // In the order of the hosts' numbers.
+    using Options = RDSectionOptionsInstance;
     static constexpr PrintCondition conditions[] = {
-        {ConditionId::sectionVisibility, SectionOption::visible, false},
-        {ConditionId::printAtBottomOfPage, SectionOption::printAtBottomOfPage, true},
-        {ConditionId::newPageAfter, SectionOption::newPageAfter, true},
-        {ConditionId::newPageBefore, SectionOption::newPageBefore, true},
-        {ConditionId::keepAreaOrSectionTogether, SectionOption::keepTogether, false},
-        {ConditionId::suppressBlankSection, SectionOption::suppressIfBlank, false},
-        {ConditionId::resetPageNumberAfter, SectionOption::resetPageNumberAfter, true},
-        {ConditionId::underlaySection, SectionOption::underlaySection, false},
-        {ConditionId::sectionBackgroundColour, SectionOption::backColor, false},
-        {ConditionId::showArea, SectionOption::showArea, false}};
+        {ConditionId::sectionVisibility, SectionOption::visible, nullptr},
+        {ConditionId::printAtBottomOfPage, SectionOption::printAtBottomOfPage, &Options::printAtBottomOfPage},
+        {ConditionId::newPageAfter, SectionOption::newPageAfter, &Options::newPageAfter},
+        {ConditionId::newPageBefore, SectionOption::newPageBefore, &Options::newPageBefore},
+        {ConditionId::keepAreaOrSectionTogether, SectionOption::keepTogether, nullptr},
+        {ConditionId::suppressBlankSection, SectionOption::suppressIfBlank, nullptr},
+        {ConditionId::resetPageNumberAfter, SectionOption::resetPageNumberAfter,
+         &Options::resetPageNumberAfter},
+        {ConditionId::underlaySection, SectionOption::underlaySection, nullptr},
+        {ConditionId::sectionBackgroundColour, SectionOption::backColor, nullptr},
+        {ConditionId::showArea, SectionOption::showArea, nullptr}};
     std::optional<LONG> number = name.find<LONG>();
     if (!number) {
         QVSectionAreaFormatConditionFormulaType named{};

@@ -27,8 +27,8 @@ struct PrintOptionMembers {
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // Hosts that ask a section get its area's.
-    bool belongsToArea;
+    // For those where hosts that ask a section get its area's.
+    bool RDSectionOptionsInstance::*areaOption;
 };
 
 // By the hosts' number or name.

@@ -73,16 +73,23 @@ struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
     static CString ConditionFormula(RDSection& section, Argument name) {
         const PrintCondition& condition = sectionsCondition(name);
         const RDSectionOptions& options =
-            condition.belongsToArea ? section.area()->options() : section.getOptions();
+            condition.areaOption ? section.area()->options() : section.getOptions();
         return textOfFormula(options.getConditionFormula(condition.id));
     }
     static void ConditionFormula(RDSection& section, Argument name, TextView text) {
         const PrintCondition& condition = sectionsCondition(name);
         RDReportDocument& document = documentOf(section);
-        const bool lasts = condition.belongsToArea || !isInFormatEvent(section);
-        writePrintCondition(document,
-                            condition.belongsToArea ? section.area()->options() : section.optionsToChange(),
+        const bool lasts = condition.areaOption || !isInFormatEvent(section);
+        RDArea& area = *section.area();
+        writePrintCondition(document, condition.areaOption ? area.options() : section.optionsToChange(),
                             condition, text);
+        // The section's own option would count beside the formula, not in its place.
+        const bool isOnlySection = area.sections().size() == 1 && !isInFormatEvent(section);
+        if (condition.areaOption && isOnlySection && !text.empty() &&
+            section.getOptions().*condition.areaOption) {
+            section.optionsToChange().*condition.areaOption = false;
+            area.options().*condition.areaOption = true;
+        }
         if (lasts) markChanged(document);
     }
 

@@ -71,6 +71,16 @@ TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     EXPECT_EQ(pages(report), divided);
 }
 
+TEST_F(ChangedReport, BreaksPagesWhereTheFormulaSaysOnceASectionHasOne) {
+    put("D", "{L.Id}").DecimalPlaces(0);
+    report.RecordSelectionFormula("{L.Id} < 5");
+    const auto details = sectionOf(report, "D").NewPageAfter(true);
+    const auto pages = [&] { return report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Count(); };
+    const int each = pages();
+    details.ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, "{L.Id} = 2");
+    EXPECT_EQ(std::pair(each, pages()), std::pair(5, 2));
+}
+
 TEST_F(ChangedReport, HasNoRecordsLeftOfTheLinksOfARemovedTable) {
     put("D", "{L.Id}").DecimalPlaces(0);
     const auto tables = tablesOf(report);
