@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "fields/formats/default_formats.h"
+
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDNumericFieldFormatInstance, RDFormatOptionsBase)
@@ -193,6 +195,18 @@ void RDNumericFieldFormatInstance::pageFields(RecordFields& record) {
     record.string(decimalSymbol);
     record.string(currencySymbol);
     record.string(zeroValueString);
+}
+
+ErrorNumber RDNumericFieldFormat::evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
+                                               RDNumericFieldFormatInstance& result) const {
+    if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
+    // Whoever only asks for a symbol means the user's.
+    if (currencySymbolType == CurrencySymbolType::noSymbol &&
+        result.currencySymbolType != CurrencySymbolType::noSymbol && result.currencySymbol.empty() &&
+        !conditions_.isActive(ConditionId::currencySymbol)) {
+        result.currencySymbol = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
+    }
+    return errors::none;
 }
 
 }  // namespace varnock

@@ -58,6 +58,10 @@ private:
 
 class RDNumericFieldFormat : public ConditionedFormat<RDNumericFieldFormatInstance> {
     VARNOCK_RUNTIME_CLASS(RDNumericFieldFormat)
+
+protected:
+    ErrorNumber evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
+                             RDNumericFieldFormatInstance& result) const override;
 };
 
 }  // namespace varnock

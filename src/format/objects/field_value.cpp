@@ -2,6 +2,7 @@
 
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
+#include "fields/formats/default_formats.h"
 #include "fields/formats/field_format.h"
 #include "fields/values/stored_parts.h"
 #include "foundation/dates/day_numbers.h"
@@ -66,10 +67,25 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     const RDGroupAreaPair* const group =
         report.getGroupAreaPair(static_cast<const RDGroupNameFieldDefinition&>(field).getGroupNumber());
     if (!group) return errors::none;
-    const ErrorNumber written =
-        getGroupNameText(*cursor.currentRecord(), group->groupOptions(), name, &cursor, &format);
-    value = name.c_str();
-    return written;
+    const auto write = [&](const RDFieldFormat& with) {
+        const ErrorNumber written =
+            getGroupNameText(*cursor.currentRecord(), group->groupOptions(), name, &cursor, &with);
+        value = name.c_str();
+        return written;
+    };
+    if (ErrorNumber failed = write(format)) return failed;
+
+    // Formulas see the name as it is designed, and then decide how it is written.
+    const ValueType type = plainType(field.valueType());
+    DataValueView designed(field.recordValueType(), value);
+    CountedPtr<const RDFieldFormatInstance> decided;
+    if (ErrorNumber failed = format.evaluate(&cursor, {.currentFieldValue = &designed}, type, decided))
+        return failed;
+    if (decided == &format) return errors::none;
+    RDFieldFormat own;
+    own.common().copyOptions(*decided->common());
+    RDDefaultFieldFormats::copyTypeOptions(*decided, own, type);
+    return write(own);
 }
 
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,

@@ -49,8 +49,7 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
         const auto field = header.AddFieldObject(name, 0, 0);
         std::vector<std::string> heard;
         {
-            const auto listener =
-                header.format([&] { heard.push_back(field.Value().as<std::string>()); });
+            const auto listener = header.format([&] { heard.push_back(field.Value().as<std::string>()); });
             EXPECT_EQ(printedRows(report), names);
         }
         EXPECT_EQ(heard, names);
@@ -64,6 +63,34 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
         const std::string read =
             askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + files).text;
         EXPECT_EQ(rowsOfText(read), names);
+    }
+}
+
+TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
+    askSqlite(database,
+              "CREATE TABLE T (N DECIMAL(8,2), Day DATE); INSERT INTO T VALUES (1000.5, '2024-03-01')");
+    const struct {
+        const char* column;
+        int option;
+        const char* formula;
+        const char* asField;
+        const char* asGroup;
+    } cases[] = {{"N", qvNDecimalPlacesConditionFormulaType, "0", "1,001", "1,001"},
+                 {"N", qvDecimalSymbolConditionFormulaType,
+                  "if CurrentFieldValue = CurrentFieldValue then ':'", "1,000:50", "1,000:50"},
+                 {"N", qvCurrencySymbolFormatConditionFormulaType, "qvFloatingCurrencySymbol", "$1,000.50",
+                  "$1,000.50"},
+                 {"N", qvCurrencySymbolConditionFormulaType, "'x'", "1,000.50", "1,000.50"},
+                 {"Day", qvMonthFormatConditionFormulaType, "qvLongMonth", "March/1/2024", "March/1/2024"}};
+    for (const auto& [column, option, formula, asField, asGroup] : cases) {
+        const std::string name = std::string("{T.") + column + "}";
+        const auto report = newReport({"T"});
+        report.AddGroup(0, columnOf(report, column), *column == 'D' ? qvGCDaily : qvGCAnyValue,
+                        qvAscendingOrder);
+        for (const std::string& field : {name, "GroupName(" + name + ")"})
+            sectionOf(report, "GF1").AddFieldObject(field, 0, 0).ConditionFormula(option, formula);
+        objectOf<FieldObject>(report, "GF1", 2).Left(4000);
+        EXPECT_EQ(printedRows(report), std::vector{std::string(asField) + '|' + asGroup}) << formula;
     }
 }
 
