@@ -88,6 +88,9 @@ IFontDisp& FontLink::fontObject() {
         CountedPtr<IFontDisp> made;
         check(varnockCreateFont(existing(shownFont(), E_FAIL).getFaceName().c_str(), made.out()));
         connect(*made);
+        // The object takes its values when it is asked for one, and may outlive the report.
+        std::int16_t weight = 0;
+        check(made->get_Weight(&weight));
     }
     return *font_;
 }

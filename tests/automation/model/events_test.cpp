@@ -63,6 +63,12 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     EXPECT_TRUE(font.Bold());
 }
 
+TEST_F(HostFormatEvents, AFontThatAHostHoldsOutlivesTheReport) {
+    put("D", "{L.Id}").Font().Size(14);
+    const auto font = objectOf<FieldObject>(reopened(report), "D", 1).Font();
+    EXPECT_EQ(font.Size(), 14);
+}
+
 TEST_F(HostFormatEvents, AFieldInATextKeepsItsLooks) {
     report.RecordSelectionFormula("{L.Id} in [2, 3]");
     const auto text = sectionOf(report, "D").AddTextObject("no ", 0, 0);
