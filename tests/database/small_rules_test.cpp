@@ -16,6 +16,20 @@ TEST(ValueConversions, NumbersKeepTheirDecimalsBothWays) {
     }
 }
 
+TEST(ValueConversions, HostsGetWiderNumbersOnlyWhereTheUsualOnesAreTooSmall) {
+    const std::tuple<ValueType, LONG, VARTYPE, double> cases[] = {
+        {ValueType::int8s, 127, VT_UI1, 127},     {ValueType::int8s, -128, VT_I2, -128},
+        {ValueType::int8u, 255, VT_UI1, 255},     {ValueType::int16s, -1, VT_I2, -1},
+        {ValueType::int16u, 32767, VT_I2, 32767}, {ValueType::int16u, 65535, VT_I4, 65535},
+        {ValueType::int32s, -1, VT_I4, -1},       {ValueType::int32u, -1, VT_R8, 4294967295}};
+    for (const auto& [type, stored, wanted, number] : cases) {
+        Variant value = storedValueToVariant(type, &stored, {});
+        EXPECT_EQ(value.vt, wanted);
+        ASSERT_EQ(variantChangeType(value, value, 0, VT_R8), S_OK);
+        EXPECT_EQ(value.r8, number);
+    }
+}
+
 TEST(ValueConversions, AutomationDatesRoundToMillisecondsAndCutThem) {
     const std::tuple<DATE, LONG, LONG> cases[] = {{0.5, 2415018, 43200},
                                                   {-1.25, 2415017, 21600},

@@ -36,7 +36,10 @@ Variant valueOfField(const RDFieldDefinition& field, RecordPlace place) {
     const auto* const document = objectCast<PagedDocument>(static_cast<CZDoc*>(field.getDocument()));
     RecordCursor* const cursor = document ? document->currentFormattingInfo() : nullptr;
     const ValueType type = field.recordValueType();
-    if (!cursor || field.useCount() == 0 || isMemoType(type) || isBlobOrGraphicType(type)) return {};
+    if (!cursor || field.useCount() == 0 || !cursor->hasField(field) || isMemoType(type) ||
+        isBlobOrGraphicType(type)) {
+        return {};
+    }
     const void* value = nullptr;
     check(cursor->getValue(place, field, value));
     return valueToVariant(type, value);

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "database/engine/engine_errors.h"
+#include "fields/values/stored_parts.h"
 #include "foundation/dates/day_numbers.h"
 #include "platform/base/date_fields.h"
 #include "platform/com/error_info.h"
@@ -293,22 +294,35 @@ CString formatOleDateTime(DATE date) {
     return fromUtf8(text);
 }
 
+namespace {
+
+// Hosts know bytes, shorts and longs; each type keeps its own wherever the value fits.
+Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
+    const bool isByte = type == ValueType::int8s || type == ValueType::int8u;
+    const bool isShort = isByte || type == ValueType::int16s || type == ValueType::int16u;
+    if (isByte && std::in_range<BYTE>(value)) {
+        Variant byte;
+        byte.vt = VT_UI1;
+        byte.ui1 = static_cast<BYTE>(value);
+        return byte;
+    }
+    if (isShort && std::in_range<std::int16_t>(value)) return Variant(static_cast<std::int16_t>(value));
+    if (std::in_range<LONG>(value)) return Variant(static_cast<LONG>(value));
+    return Variant(static_cast<double>(value));
+}
+
+}  // namespace
+
 Variant storedValueToVariant(ValueType type, const void* value, MomentToVariant moment) {
     if (!value) return {};
     switch (type) {
         case ValueType::int8s:
-        case ValueType::int8u: {
-            Variant byte;
-            byte.vt = VT_UI1;
-            byte.ui1 = storedAt<BYTE>(value);
-            return byte;
-        }
+        case ValueType::int8u:
         case ValueType::int16s:
         case ValueType::int16u:
-            return Variant(storedAt<std::int16_t>(value));
         case ValueType::int32s:
         case ValueType::int32u:
-            return Variant(storedAt<LONG>(value));
+            return wholeNumberToVariant(type, readStoredInteger(type, value).value);
         case ValueType::number:
         case ValueType::currency:
             return Variant(fromEngineNumber(storedAt<double>(value)));

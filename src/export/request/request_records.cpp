@@ -133,7 +133,7 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         ErrorNumber error = seekRow(cursor, startRowN);
         for (; !error && rowCount < wanted && !cursor.isAtEnd(); error = cursor.next()) {
             for (std::size_t i = 0; i < columns.size(); ++i) {
-                if (!columns[i] || columns[i]->useCount() == 0 ||
+                if (!columns[i] || columns[i]->useCount() == 0 || !cursor.hasField(*columns[i]) ||
                     isBlobOrGraphicType(columns[i]->valueType()))
                     continue;
                 const void* value = nullptr;

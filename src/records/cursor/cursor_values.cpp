@@ -86,6 +86,10 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
     return errors::none;
 }
 
+bool RecordCursor::hasField(const RDFieldDefinition& field) const {
+    return field.getKind() != FieldKind::database || !source_ || source_->recordHolder().layout().find(field);
+}
+
 ErrorNumber RecordCursor::getValues(RecordPlace place, const RDFieldDefinition& field,
                                     std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) {
     values.clear();

@@ -235,6 +235,27 @@ TEST_F(ReportForHosts, HandsOutItsRows) {
     EXPECT_THAT(report.SQLQueryString(), HasSubstr("FROM \"Customers\""));
 }
 
+TEST_F(ReportForHosts, HandsOutNothingForAColumnThatOnlyAnExpressionNames) {
+    report = newReport({"Orders"});
+    report.SQLExpressionFields().Add("Twice", "2 * \"Orders\".\"Quantity\"");
+    show(report, "D", {"{%Twice}"});
+    const auto quantity = columnOf(report, "Quantity");
+    const auto listener = sectionOf(report, "D").format([&] { EXPECT_TRUE(quantity.Value().empty()); });
+    EXPECT_FALSE(printedRows(report).empty());
+    const auto [rows, count] = report.GetNextRows(1, 2);
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(ReportForHosts, FailsWhoWalksOverPagesThatCanNotBeMade) {
+    sectionOf(report, "D")
+        .AddFieldObject(report.FormulaFields().Add("Wrong", "1 / ({Orders.Id} - {Orders.Id})").Name(), 0, 0);
+    EXPECT_THAT(failureOf([&] {
+                    for (const Page page : report.PageEngine().CreatePageGenerator(arrayOf()).Pages())
+                        FAIL() << page.PageNumber();
+                }).text,
+                HasSubstr("Division by zero"));
+}
+
 TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
     report = newReport({"Customers"});
     sectionOf(report, "D").AddUnboundFieldObject(qvStringField, 0, 0).Name("Region").Width(3000);
