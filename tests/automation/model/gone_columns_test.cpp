@@ -34,11 +34,7 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
              put("D", "{#Anew}");
          }},
         {"u", "Name", [&] { report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder); }},
-        {"t", "other",
-         [&] {
-             addSubreport(report, "D", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
-             put("D", "{t.n}");
-         }},
+        {"t", "n", [&] { addSubreport(report, "D", "Inner").Links().Add("{t.n}", "{Orders.Quantity}"); }},
     };
     for (const auto& [table, column, use] : needs) {
         use();
@@ -51,6 +47,18 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
         askSqlite(database, rename + "gone TO " + column);
         EXPECT_EQ(printedRows(report), before) << column;
     }
+}
+
+TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
+    const auto inner = addSubreport(report, "RF", "Inner").OpenSubreport();
+    inner.AddGroup(0, columnOf(inner, "Product"), qvGCAnyValue, qvAscendingOrder);
+    show(inner, "GF1", {"{Orders.Product}"});
+    const auto before = printedRows(report);
+    askSqlite(database, "ALTER TABLE Orders RENAME Product TO gone");
+    report.DiscardSavedData();
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("Orders.Product"));
+    askSqlite(database, "ALTER TABLE Orders RENAME gone TO Product");
+    EXPECT_EQ(printedRows(report), before);
 }
 
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
