@@ -153,8 +153,10 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     formatText.valueOr(false, E_INVALIDARG);
     const RDReportDefinition& report = reportOf(section);
     LogicalFont& font = usualFont(report, object_font::text);
-    return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
-                       sizeOfWords(report, text, font));
+    auto object = std::make_unique<RDTextObject>(&section, text, &font, 0);
+    const SIZE size = sizeOfWords(report, text, font);
+    object->setSizeFromWords(size);
+    return placeObject(std::move(object), {left, top}, size);
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,

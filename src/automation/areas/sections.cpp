@@ -112,11 +112,10 @@ struct SectionsMembers : CollectionMembers {
     static RDSection& Item(Owner& owner, Argument index) {
         require(index.find<LONG>() || index.find<TextView>(), DISP_E_TYPEMISMATCH);
         RDSection* const section = find(owner, index);
-        require(section || !documentOf(*owner.sections().front()).isSubreport(), DISP_E_BADINDEX,
-                u"There is no such section. Subreports have no \"PH\" and no \"PF\".");
-        require(section, DISP_E_BADINDEX,
-                u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" "
-                u"and \"PF\"; \"GH1\" and \"GF1\" come with AddGroup.");
+        require(
+            section, DISP_E_BADINDEX,
+            u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" "
+            u"and \"PF\"; \"GH1\" and \"GF1\" come with AddGroup. Subreports have no \"PH\" and no \"PF\".");
         return *section;
     }
 

@@ -70,9 +70,11 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
     const bool isMinimum = which == Limit::minimum;
     const double other =
         limitOf(parameter.options(), parameter.valueType(), isMinimum ? Limit::maximum : Limit::minimum);
-    if (isMinimum && measure > other && other == 0 && hasNumberLimits(parameter.valueType()))
-        refuse(startBehindEnd, u"Set MaximumValue first: it is 0 until then.");
-    require(isMinimum ? measure <= other : measure >= other, startBehindEnd);
+    if (isMinimum ? measure <= other : measure >= other) return;
+    if (other == 0 && hasNumberLimits(parameter.valueType()))
+        refuse(startBehindEnd, isMinimum ? u"Set MaximumValue first: it is 0 until then."
+                                         : u"Set MinimumValue first: it is 0 until then.");
+    refuse(startBehindEnd);
 }
 
 void setNumberLimit(RDPromptingVarFieldDefinition& parameter, Limit which, double number) {

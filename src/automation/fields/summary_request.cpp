@@ -25,9 +25,8 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
 
     if (isPercentage) {
         constexpr TextView wantsOuterGroup =
-            u"A percentage wants the number of an outer group as its last argument, 0 for the report, which "
-            u"has "
-            u"none itself.";
+            u"A percentage wants the number of an outer group as its last argument, 0 for the report. "
+            u"The report's own sections have none.";
         require(secondFieldOrFactor.isGiven(), E_INVALIDARG, wantsOuterGroup);
         // Levels below the report's are the report's too.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);

@@ -1,10 +1,10 @@
 #include "automation/links/table_links.h"
-#include "automation/frame/explained_refusal.h"
 
 #include "automation/database/database_changes.h"
 #include "automation/database/database_objects.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/member_rows.h"
 #include "automation/links/table_links_faces.h"
 #include "database/definition/database_definition.h"

@@ -46,8 +46,7 @@ struct IndentOfText {
         requireDesign(sectionOf(text));
         const bool isTurned = text.getObjectFormat().rotation != 0;
         require(twips >= 0 && twips <= (isTurned ? text.getHeight() : text.getWidth()));
-        text.setIndent(which, twips);
-        announceTextFormat(text);
+        changeFormat(text, [&] { text.setIndent(which, twips); });
     }
 
     TextIndent which;

@@ -18,14 +18,15 @@ SIZE sizeOfWords(const RDTextObject& text) {
     LogicalFont* const font = text.getFont();
     const CString words = text.getText(true);
     if (!font) return {};
-    SIZE size = sizeOfWords(reportOf(text), words, *font, text.getCharacterSpacing());
+    const SIZE size = sizeOfWords(reportOf(text), words, *font, text.getCharacterSpacing());
     LineSpacingType type{};
     const std::int64_t spacing = text.getLineSpacing(type);
     const std::int64_t height = type == LineSpacingType::multiple
                                     ? size.cy * spacing / ParagraphFormat::oneLine
                                     : spacing * (std::ranges::count(words, u'\n') + 1);
-    size.cy = roomFor(height);
-    return size;
+    const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
+                                 text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
+    return {roomFor(size.cx + indents), roomFor(height)};
 }
 
 }  // namespace
@@ -51,17 +52,24 @@ SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& f
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     const RDReportObjectFormat& format = text.getObjectFormat();
     const bool keepsSize = text.isInFormatEvent() || text.isInGrid() || format.canGrow ||
-                           format.rotation != 0 || !text.isPlainText() || !reportOf(text).page().printer();
+                           format.rotation != 0 || !reportOf(text).page().printer();
     if (keepsSize) {
         change();
         return true;
     }
-    const SIZE before = sizeOfWords(text), size = text.getSize();
+    // A text from a file may have had its size from its words, too.
+    const SIZE before = sizeOfWords(text), given = text.sizeFromWords(), size = text.getSize();
     change();
     const SIZE after = sizeOfWords(text);
+    SIZE fitted{-1, -1};
+    // Nobody knows how wide fields will be.
+    if (text.isPlainText() && (size.cx == before.cx || size.cx == given.cx))
+        fitted.cx = std::max(size.cx, after.cx);
+    if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
+    text.setSizeFromWords(fitted);
     RECT rect = text.getRect();
-    if (size.cx == before.cx) rect.right = rect.left + std::max(size.cx, after.cx);
-    if (size.cy == before.cy) rect.bottom = rect.top + std::max(size.cy, after.cy);
+    if (fitted.cx >= 0) rect.right = rect.left + fitted.cx;
+    if (fitted.cy >= 0) rect.bottom = rect.top + fitted.cy;
     // Whoever hears of it may delete the text.
     const ObservedPtr<RDTextObject> living(&text);
     if (rect != text.getRect()) moveObject(text, rect);

@@ -72,6 +72,9 @@ class RDTextObject : public RDReportObject {
     // --- Size. Lines are broken for the report's printer when somebody asks for them; none without one.
     ErrorNumber getLayout(CountedPtr<const RDTextLayout>& layout) const;
     void setSize(const SIZE& size) override;
+    // What its words last gave it. It isn't stored, and a side that differs has been set by somebody.
+    const SIZE& sizeFromWords() const noexcept { return sizeFromWords_; }
+    void setSizeFromWords(const SIZE& size) noexcept { sizeFromWords_ = size; }
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
 
@@ -137,6 +140,7 @@ private:
     CountedPtr<RDTextContent> content_ = makeContent();
     mutable CountedPtr<const RDTextLayout> layout_;
     LONG reservedValue_ = 0;  // kept for other readers of the report
+    SIZE sizeFromWords_{-1, -1};
     Temporary temporary_;
     // A host has changed the looks of a field for the current record.
     bool hasShadowedElements_ = false;

@@ -109,6 +109,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
          "add one"},
         {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
+        {[&] { year.MaximumValue(-1); }, resultOfError(31435), "Set MinimumValue first"},
         {[&] { details.AddFieldObject("Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
         {[&] { details.AddFieldObject("{@Broken}", 0, 0); }, E_INVALIDARG,
          "{@Broken} has an error. A string is required here."},
@@ -149,9 +150,19 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     const auto header = sectionOf(report, "RH").Height(100);
     for (const char* other : {"PH", "GH1", "D", "GF1", "PF"}) sectionOf(report, other).Suppress(true);
     const std::function<void(TextObject)> changes[] = {
-        [](TextObject text) { text.Font().Bold(true); }, [](TextObject text) { text.Font().Size(24); },
+        [](TextObject text) { text.Font().Bold(true); },
+        [](TextObject text) { text.Font().Size(24); },
         [](TextObject text) { text.Font(text.Font().Size(30)); },
         [](TextObject text) { text.CharacterSpacing(60); },
+        [](TextObject text) { text.LeftIndent(300); },
+        [](TextObject text) {
+            text.Font().Size(6);
+            text.Font().Size(24);
+        },
+        [](TextObject text) {
+            text.SetText("C").Font().Bold(true);
+            text.SetText("Customer");
+        },
         [](TextObject text) {
             text.SetText("Customers\r\nand orders").SetLineSpacing(2, qvMultipleSpacing);
         }};
@@ -166,6 +177,12 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     expected.push_back("and orders");
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(reopened(report)), expected);
+
+    const auto greeting = header.AddTextObject("Dear , thanks", 0, 0);
+    greeting.FieldElements().Add(6, "{Orders.Product}");
+    const LONG oneLine = greeting.Height();
+    greeting.Font().Size(24);
+    EXPECT_GE(greeting.Height(), 2 * oneLine);
 
     // Never smaller, and not where a host has set the size or the text makes its own room.
     const auto text = header.AddTextObject("Customer", 0, 0);
