@@ -74,18 +74,6 @@ const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
 
 }  // namespace
 
-bool isSafeLink(TextView address) {
-    // Browsers pass over these when they look for the scheme.
-    if (address.empty() || address.front() == u' ' ||
-        std::ranges::any_of(address, [](char16_t c) { return c < u' '; }))
-        return false;
-    const std::size_t colon = address.find_first_of(u":/?#");
-    if (colon == TextView::npos || address[colon] != u':') return true;
-    CString scheme = address.substr(0, colon);
-    scheme.makeLower();
-    return scheme == u"http" || scheme == u"https" || scheme == u"mailto";
-}
-
 std::string linkTo(TextView address, std::string_view label, std::string_view target) {
     if (!isSafeLink(address)) return std::string(label);
     return "<a href=\"" + escaped(address) + (target.empty() ? "" : "\" target=\"" + std::string(target)) +

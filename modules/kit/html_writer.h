@@ -6,11 +6,10 @@
 
 #include "kit/html_styles.h"
 #include "kit/output.h"
+#include "platform/text/link_address.h"
 
 namespace varnock::kit {
 
-// Web and mail addresses and relative ones.
-bool isSafeLink(TextView address);
 // A link; just the label, which is markup, for an address that is empty or not safe.
 std::string linkTo(TextView address, std::string_view label, std::string_view target = {});
 

@@ -42,6 +42,26 @@ TEST(PdfExport, HasTheDatabasesTotalsAndEqualsThePrintOut) {
     EXPECT_EQ(textOfPdf(sales.folder.path("printed")), text);
 }
 
+TEST(PdfExport, LeadsWhereItsObjectsDo) {
+    ExportedSales sales(2);
+    designs::listing(sales);
+    const auto inside = [&] {
+        const std::string file = sales.exportAs(portableDocFormat);
+        EXPECT_EQ(faultsOfPdf(file), "");
+        return askReader("qpdf --qdf " + file + " -").text;
+    };
+    EXPECT_THAT(inside(), Not(HasSubstr("/Annot")));
+    LONG place = 0;
+    for (const char16_t* link : {u"javascript:alert(1)", u"https://example.org/?a=(ü)"}) {
+        RDFieldObject& shown =
+            sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(place++, 3000));
+        shown.formatToChange().hyperlinkText = link;
+    }
+    const std::string file = inside();
+    EXPECT_THAT(file, HasSubstr("/URI (https://example.org/?a=%28%C3%BC%29)"));
+    EXPECT_THAT(file, Not(HasSubstr("javascript")));
+}
+
 TEST(PdfExport, KeepsToItsPageRange) {
     ExportedSales sales(300);
     designs::listing(sales);

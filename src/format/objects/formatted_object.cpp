@@ -115,7 +115,10 @@ bool PFFormattedReportObject::containsPoint(POINT point) const {
 void PFFormattedReportObject::drawAt(CZDrawContext& context, POINT origin) const {
     if (!isVisible()) return;
     if (formats_.hasBorder) drawBorder(context, origin);
-    if (!isPlaceholder_) drawContent(context, origin);
+    if (isPlaceholder_) return;
+    drawContent(context, origin);
+    if (!objectFormat().hyperlinkText.empty() && isLeafObject() && !isBlank())
+        context.addLink(getContentRect(origin), getResolvedLinkText());
 }
 
 void PFFormattedReportObject::drawBorder(CZDrawContext& context, POINT origin) const {

@@ -136,6 +136,10 @@ void CZDrawContext::intersectClipRect(const RECT& twips) {
     if (device_) device_->intersectClip(mapping_.toDeviceRect(twips));
 }
 
+void CZDrawContext::addLink(const RECT& twips, TextView address) {
+    if (device_) device_->addLink(mapping_.toDeviceRect(twips), address);
+}
+
 bool CZDrawContext::getClipBox(RECT& twips) const {
     if (!device_) return false;
     twips = mapping_.toLogicalRect(device_->clipBox());

@@ -82,6 +82,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool createClipRegion(Region& region) const;
     bool selectClipRegion(const Region& region);
     void intersectClipRect(const RECT& twips);
+    void addLink(const RECT& twips, TextView address);
     bool getClipBox(RECT& twips) const;
 
     SIZE getTextExtent(TextView text);

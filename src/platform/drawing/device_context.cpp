@@ -269,6 +269,12 @@ RECT DeviceContext::clipBox() const {
     return toLogical(box);
 }
 
+void DeviceContext::addLink(const RECT& area, TextView address) {
+    RECT device = normalized(toDevice(area));
+    if (state_.clip.region) device = intersection(device, state_.clip.region->box());
+    if (target_ && !isEmpty(device)) target_->addLink(device, address);
+}
+
 DrawTarget* DeviceContext::clippedTarget() {
     if (target_ && clipChanged_) {
         target_->setClip(state_.clip);

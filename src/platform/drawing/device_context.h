@@ -134,6 +134,9 @@ public:
     // Logical; the whole device when nothing is clipped.
     RECT clipBox() const;
 
+    // What shows in the area leads to the address, where the device has links.
+    void addLink(const RECT& area, TextView address);
+
     // --- Lines and areas. Right and bottom edges of filled rectangles are not drawn.
     POINT position() const noexcept { return state_.position; }
     POINT moveTo(POINT point);

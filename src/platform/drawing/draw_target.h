@@ -32,6 +32,9 @@ public:
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;
 
+    // Only documents for a screen can lead anywhere.
+    virtual void addLink(const RECT& /*area*/, TextView /*address*/) {}
+
     // Only pixels can be inverted, and inverted back.
     virtual void invert(const RECT&) {}
 

@@ -1,6 +1,8 @@
 // Clips, lines, areas and pictures.
 #include "platform/pdf/pdf_page.h"
 
+#include "platform/text/link_address.h"
+
 namespace varnock::pdf {
 
 namespace {
@@ -39,12 +41,13 @@ Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size
       paper_{-device.printableOffset.x, -device.printableOffset.y,
              device.physicalSize.cx - device.printableOffset.x,
              device.physicalSize.cy - device.printableOffset.y},
+      pointsAcross_(72.0 / device.dotsPerInch.cx),
+      pointsDown_(72.0 / device.dotsPerInch.cy),
       screenPixel_(screenPixelAt(device.dotsPerInch.cx)),
       clipBox_(paper_) {
     out_.room(likelyStreamSize);
-    const double across = 72.0 / device.dotsPerInch.cx;
-    const double down = 72.0 / device.dotsPerInch.cy;
-    out_ << across << "0 0 " << -down << -paper_.left * across << paper_.bottom * down << "cm\n";
+    out_ << pointsAcross_ << "0 0 " << -pointsDown_ << -paper_.left * pointsAcross_
+         << paper_.bottom * pointsDown_ << "cm\n";
 }
 
 Syntax Page::finish() {
@@ -60,6 +63,26 @@ void Page::addResources(Syntax& dictionary) const {
     for (const Reference picture : usedPictures_)
         dictionary << "/P" << static_cast<std::uint32_t>(picture) << picture;
     dictionary << ">>";
+}
+
+void Page::addLinks(Syntax& dictionary, File& file) const {
+    if (links_.empty()) return;
+    dictionary << "/Annots[";
+    for (const auto& [area, address] : links_) {
+        const Reference number = file.reserve();
+        Syntax link;
+        link << "<</Type/Annot/Subtype/Link/Border[0 0 0]/Rect[" << (area.left - paper_.left) * pointsAcross_
+             << (paper_.bottom - area.bottom) * pointsDown_ << (area.right - paper_.left) * pointsAcross_
+             << (paper_.bottom - area.top) * pointsDown_ << "]/A<</S/URI/URI(" << address << ")>>>>";
+        file.put(number, std::move(link));
+        dictionary << number;
+    }
+    dictionary << "]";
+}
+
+void Page::addLink(const RECT& area, TextView address) {
+    const RECT shown = intersection(area, paper_);
+    if (!isEmpty(shown) && isSafeLink(address)) links_.push_back({shown, plainAddress(address)});
 }
 
 void Page::setClip(const Clip& clip) {

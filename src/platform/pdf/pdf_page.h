@@ -25,10 +25,14 @@ public:
                        COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
+    // An address that isn't safe leads nowhere.
+    void addLink(const RECT& area, TextView address) override;
 
-    // The stream, and the page's resources other than fonts as entries of their dictionary.
+    // The stream, the page's resources other than fonts as entries of their dictionary, and its links as one
+    // of the page's.
     Syntax finish();
     void addResources(Syntax& dictionary) const;
+    void addLinks(Syntax& dictionary, File& file) const;
 
 private:
     struct Bounds {
@@ -67,10 +71,17 @@ private:
     Fonts& fonts_;
     Pictures& pictures_;
     RECT paper_;
+    double pointsAcross_;  // to a device unit
+    double pointsDown_;
     double screenPixel_;
     Syntax out_;
     std::set<Reference> usedPictures_;
     bool blends_ = false;
+    struct Link {
+        RECT area;
+        std::string address;
+    };
+    std::vector<Link> links_;
 
     // The clip that is wanted: a box around it, and all of it when it isn't just that box.
     RECT clipBox_;

@@ -52,7 +52,9 @@ bool PdfTarget::Job::endPage() {
     leaf << "<</Type/Page/Parent " << branches_.back() << "/Contents " << contents << "/Resources<</Font "
          << fontNames_;
     page->addResources(leaf);
-    leaf << ">>>>";
+    leaf << ">>";
+    page->addLinks(leaf, objects_);
+    leaf << ">>";
     page.reset();
     objects_.put(leaves_.emplace_back(objects_.reserve()), std::move(leaf));
     ++pageCount_;
@@ -128,6 +130,10 @@ bool PdfTarget::drawPlainText(const ScaledFont& font, PathPoint anchor, bool end
 void PdfTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& area, StretchMode mode,
                            Blend blend) {
     if (DrawTarget* target = page()) target->drawBitmap(bitmap, source, area, mode, blend);
+}
+
+void PdfTarget::addLink(const RECT& area, TextView address) {
+    if (DrawTarget* target = page()) target->addLink(area, address);
 }
 
 bool PdfTarget::startJob(TextView title, TextView outputFile) {

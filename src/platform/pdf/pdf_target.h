@@ -27,6 +27,7 @@ public:
                        COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
+    void addLink(const RECT& area, TextView address) override;
 
     bool startJob(TextView title, TextView outputFile) override;
     bool startPage() override;
