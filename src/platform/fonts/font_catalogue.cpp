@@ -185,20 +185,24 @@ public:
         return {};
     }
 
-    // Upright faces of normal weight only, the well-known families first.
+    // Upright faces of normal weight, the well-known families first. Among others those called "Sans" are
+    // plain, while the first by name may be medieval or made for headings.
     const Entry* findCharacter(char32_t character) const {
         const LOGFONTW plain;
         for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
             const Entry* entry = best(family, plain).entry;
             if (entry && entry->characters.has(character)) return entry;
         }
-        const Entry* found = nullptr;
+        const Entry* upright = nullptr;
+        const Entry* any = nullptr;
         for (const Entry& entry : entries_) {
             if (!entry.characters.has(character)) continue;
-            if (!entry.italic && entry.weight == normalWeight && entry.width == 100) return &entry;
-            if (!found) found = &entry;
+            if (!any) any = &entry;
+            if (entry.italic || entry.weight != normalWeight || entry.width != 100) continue;
+            if (inSmallLetters(entry.names.front()).find(u"sans") >= 0) return &entry;
+            if (!upright) upright = &entry;
         }
-        return found;
+        return upright ? upright : any;
     }
 
 private:
