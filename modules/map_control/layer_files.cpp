@@ -18,11 +18,6 @@ namespace fs = std::filesystem;
 
 constexpr std::uintmax_t largestLayerFile = 128 << 20;
 
-std::shared_ptr<const LayerContent> parseLayer(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return std::make_shared<LayerContent>(readGeoJson(file));
-}
-
 CString withoutExtension(const CString& fileName) {
     const LONG dot = fileName.findLast(u'.');
     return dot > 0 ? fileName.left(dot) : fileName;
@@ -79,9 +74,12 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
 
     const std::lock_guard hold(cache.lock);
     Known& known = cache.files[file.path];
-    if (!known.content || known.changed != changed || known.size != size)
-        known = {changed, size, parseLayer(file.path)};
-    return known.content;
+    if (known.content && known.changed == changed && known.size == size) return known.content;
+    std::ifstream stream(file.path, std::ios::binary);
+    auto content = std::make_shared<const LayerContent>(readGeoJson(stream));
+    // What can't be read now may be there the next time.
+    if (stream.is_open() && !stream.bad()) known = {changed, size, content};
+    return content;
 }
 
 }  // namespace varnock::map

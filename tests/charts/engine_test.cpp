@@ -2,6 +2,8 @@
 #include <set>
 
 #include "charts/engine_graph.h"
+#include "foundation/errors/error_chain.h"
+#include "support/without_descriptors.h"
 
 namespace varnock::chart {
 namespace {
@@ -227,6 +229,10 @@ TEST(ChartEngine, WithoutTheModuleOrTheFunctionThereAreDefaults) {
     EXPECT_EQ(AllocGraphPtr(), nullptr);
     EXPECT_EQ(InitTDGLIB(), failed);
     EXPECT_EQ(Load_TIFFGraphPath(nullptr, nullptr, 0), 0);
+    {
+        const WithoutDescriptors moment;
+        EXPECT_EQ(guarded([] { loadChartEngine(); }), errors::tooManyOpenFiles);
+    }
     ASSERT_TRUE(loadChartEngine());
     EXPECT_EQ(InitTDGLIB(), done);
     EXPECT_EQ(ExportPNG(0, 0, 0, 0, 0, 0), failed);

@@ -5,6 +5,7 @@
 #include "platform/modules/loader.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
+#include "support/without_descriptors.h"
 
 namespace varnock {
 
@@ -29,6 +30,14 @@ TEST(FileFinder, GoesFolderByFolder) {
     setCurrentInstanceFolder({});
     ASSERT_EQ(finder.findNext(path, false), errors::none);
     EXPECT_EQ(path, u"qvxf_3.so");
+}
+
+TEST(FileFinder, TellsTooManyOpenFilesFromNoneThere) {
+    CZFileFinder finder;
+    CString path;
+    ASSERT_EQ(finder.init(u"*", u"/etc", {}), errors::none);
+    const WithoutDescriptors moment;
+    EXPECT_EQ(finder.findNext(path), errors::tooManyOpenFiles);
 }
 
 }  // namespace varnock

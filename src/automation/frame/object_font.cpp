@@ -7,8 +7,10 @@ namespace varnock {
 
 LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind) {
     LogicalFont* const font = getDefaultObjectFont(*report.getFontCache(), objectKind);
-    require(font, E_OUTOFMEMORY,
-            u"No font is installed here. Install some, such as Debian's fonts-liberation.");
+    require(
+        font, E_OUTOFMEMORY,
+        u"No font can be read here. Install some, such as Debian's fonts-liberation, unless too many files "
+        u"are open.");
     return *font;
 }
 

@@ -1,5 +1,7 @@
 #include "automation/server/dll_application.h"
 
+#include <mutex>
+
 #include "automation/pages/call_log.h"
 #include "automation/server/creatable_classes.h"
 #include "charts/engine/engine_loader.h"
@@ -37,15 +39,14 @@ bool ModuleLock::isHeld() noexcept {
 }
 
 DllApplication* getDllApplication() noexcept {
-    static DllApplication* const started = [] {
-        std::unique_ptr<DllApplication> application;
-        bool isStarted = false;
-        guarded([&] {
-            application = std::make_unique<DllApplication>();
-            isStarted = application->InitInstance();
-        }).ignore();
-        return isStarted ? application.release() : nullptr;
-    }();
+    static std::mutex lock;
+    static DllApplication* started = nullptr;
+    const std::lock_guard hold(lock);
+    if (started) return started;
+    guarded([] {
+        auto application = std::make_unique<DllApplication>();
+        if (application->InitInstance()) started = application.release();
+    }).ignore();
     return started;
 }
 

@@ -57,11 +57,12 @@ auto forwardToEngine(ChartEntry entry, const char* name, auto call, auto fallbac
 bool loadChartEngine() {
     ChartEngineLoader& engine = chartEngine();
     CZConditionalLock lock(engine.lock);
-    if (std::exchange(engine.wasSought, true)) return bool(engine.module);
+    if (engine.wasSought) return bool(engine.module);
 
     CZFileFinder finder;
     if (finder.initForModules(u"hbcsdk80.dll")) return false;
-    for (CString path; !engine.module && !finder.findNext(path);) engine.module = LoadedModule(path);
+    for (CString path; !engine.module && finder.next(path);) engine.module = LoadedModule(path);
+    engine.wasSought = true;
     if (!engine.module) return false;
     chart::InitTDGLIB();
     return true;

@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// False when there is no engine. A search that failed is not repeated until the engine was unloaded.
+// False when there is no engine, which is not sought again until it was unloaded. Throws when nobody can
+// tell, since too many files are open.
 bool loadChartEngine();
 // Afterwards every chart function answers its default; graphs that are left can't be freed any more.
 void unloadChartEngine();

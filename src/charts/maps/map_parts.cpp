@@ -22,7 +22,7 @@ map::CreateObject* findMapControlModule() {
     const std::lock_guard hold(loaded.lock);
     CZFileFinder finder;
     if (loaded.create || finder.initForModules(u"map_control.dll")) return loaded.create;
-    for (CString path; !loaded.create && !finder.findNext(path);) {
+    for (CString path; !loaded.create && finder.next(path);) {
         loaded.module = LoadedModule(path);
         if (loaded.module) loaded.create = loaded.module.entry<map::CreateObject>(map::createObjectName);
     }

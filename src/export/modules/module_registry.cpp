@@ -30,7 +30,7 @@ void enumerateExportModules(std::initializer_list<TextView> patterns,
     for (const TextView pattern : patterns) {
         CZFileFinder finder;
         if (finder.initForModules(pattern)) continue;
-        for (CString path; !finder.findNext(path);) {
+        for (CString path; finder.next(path);) {
             if (!names.insert(exportModuleName(path)).second) continue;
             if (std::shared_ptr<Module> module = Module::probe(path)) modules.push_back(std::move(module));
         }

@@ -41,6 +41,8 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
 
 // A format that no module makes would look like a broken installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
+    const CZErrorInfoPtr failure = getCurrentError();
+    if (failure && failure->hasCode(errors::tooManyOpenFiles)) return failure->getMessage();
     CString text;
     loadMessageText(errors::exportModuleMissing.value(), text);
     ExportModuleLists installed;

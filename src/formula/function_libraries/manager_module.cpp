@@ -66,7 +66,7 @@ ErrorNumber loadFXManager() {
         CZFileFinder finder;
         CString path;
         if (ErrorNumber error = finder.initForModules(u"fxmanager.dll")) return error;
-        if (finder.findNext(path)) return setError(libraryErrors::managerMissing);
+        if (!finder.next(path)) return setError(libraryErrors::managerMissing);
         auto manager = std::make_unique<FXManagerModule>(path);
         if (ErrorNumber error = manager->load()) return error;
         currentManager.store(manager.release(), std::memory_order_release);

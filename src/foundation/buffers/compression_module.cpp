@@ -35,7 +35,7 @@ CString findCompressionModule() {
     CString path;
     if (finder.initForModules(u"implode.dll")) return {};
     // A missing module is no error yet; the next call looks again.
-    if (finder.findNext(path)) clearCurrentError();
+    if (finder.findNext(path) == errors::noMoreFiles) clearCurrentError();
     return path;
 }
 
@@ -54,8 +54,10 @@ bool loadCompressionLibrary() {
     if (!state.module) {
         const CString path = findCompressionModule();
         if (path.empty()) return false;
-        state.module = std::make_unique<CZImplodeDLL>(path);
-        state.module->load().ignore();
+        auto module = std::make_unique<CZImplodeDLL>(path);
+        // One that is of no use stays, so that it isn't tried again.
+        if (module->load() == errors::tooManyOpenFiles) return false;
+        state.module = std::move(module);
     }
     return state.module->isLoaded();
 }

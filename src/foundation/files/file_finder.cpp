@@ -48,7 +48,7 @@ void CZFileFinder::addFolders(TextView list, char16_t separator) {
     }
 }
 
-void CZFileFinder::listFolder(const CString& folder) {
+ErrorNumber CZFileFinder::listFolder(const CString& folder) {
     folder_ = folder;
     std::error_code error;
     for (std::filesystem::directory_iterator entry(nativePath(folder), error), end; !error && entry != end;
@@ -58,7 +58,10 @@ void CZFileFinder::listFolder(const CString& folder) {
         if (matchWildcard(name, pattern_, false) && entry->is_regular_file(unreadable))
             names_.push_back(name);
     }
+    if (error == std::errc::too_many_files_open || error == std::errc::too_many_files_open_in_system)
+        return setError(errors::tooManyOpenFiles);
     std::ranges::sort(names_, std::greater<>());
+    return errors::none;
 }
 
 ErrorNumber CZFileFinder::findNext(CString& path, bool withFolder) {
@@ -67,13 +70,19 @@ ErrorNumber CZFileFinder::findNext(CString& path, bool withFolder) {
             if (folders_.empty()) return setError(errors::noMoreFiles);
             const CString folder = std::move(folders_.back());
             folders_.pop_back();
-            listFolder(folder);
+            if (ErrorNumber error = listFolder(folder)) return error;
         }
         path = withFolder ? folder_ : CString();
         appendPathComponent(path, names_.back());
         names_.pop_back();
         return errors::none;
     });
+}
+
+bool CZFileFinder::next(CString& path) {
+    const ErrorNumber error = findNext(path);
+    if (error && error != errors::noMoreFiles) throwCurrentError();
+    return !error;
 }
 
 }  // namespace varnock

@@ -26,12 +26,15 @@ public:
     // The search for a module: beside the library, in the product's common folder, in the system folders.
     ErrorNumber initForModules(TextView pattern);
 
-    // Every match in every folder, folder by folder and by name within one; then noMoreFiles.
+    // Every match in every folder, folder by folder and by name within one; then noMoreFiles. Folders that
+    // can't be read are passed over, unless too many files are open: then nobody knows what is there.
     ErrorNumber findNext(CString& path, bool withFolder = true);
+    // The same for loops: false at the end. Throws other errors.
+    bool next(CString& path);
 
 private:
     void addFolders(TextView list, char16_t separator = u';');
-    void listFolder(const CString& folder);
+    ErrorNumber listFolder(const CString& folder);
 
     CString pattern_;
     // Both with the next one last.

@@ -16,7 +16,7 @@ CZDLL::~CZDLL() {
 ErrorNumber CZDLL::load() {
     if (failed_) return setError(errors::moduleUnusable, errors::none, path_);
     if (module_) return errors::none;
-    module_ = LoadedModule(path_);
+    if (ErrorNumber error = guarded([&] { module_ = LoadedModule(path_); })) return error;
     if (!module_) return setError(errors::moduleNotFound);
     const ErrorNumber refused = bindEntryPoints();
     if (refused) {

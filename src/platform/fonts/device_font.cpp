@@ -1,6 +1,8 @@
 #include "platform/fonts/device_font.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 
 #include "platform/fonts/font_catalogue.h"
 
@@ -33,28 +35,23 @@ DeviceFontPtr DeviceFont::create(const LOGFONTW& description) {
 }
 
 DeviceFontPtr stockFont(StockFont which) {
-    const auto make = [](LONG height, LONG weight) {
-        LOGFONTW font;
-        font.lfHeight = height;
-        font.lfWeight = weight;
-        font.lfPitchAndFamily = fontFamily::swiss | fontPitch::variable;
-        font.setFaceName(u"Arial");
-        return DeviceFont::create(font);
-    };
-    struct Fonts {
-        DeviceFontPtr system, deviceDefault, userInterface;
+    struct Kept {
+        std::mutex lock;
+        std::map<StockFont, DeviceFontPtr> fonts;
     };
     // Never destroyed: contexts of a host's static objects still ask for them while the process ends.
-    static const Fonts& fonts =
-        *new Fonts{make(16, boldWeight), make(16, normalWeight), make(-11, normalWeight)};
-    switch (which) {
-        case StockFont::deviceDefault:
-            return fonts.deviceDefault;
-        case StockFont::userInterface:
-            return fonts.userInterface;
-        default:
-            return fonts.system;
+    static Kept& kept = *new Kept;
+    const std::lock_guard hold(kept.lock);
+    DeviceFontPtr& known = kept.fonts[which];
+    if (!known || !known->match().face) {
+        LOGFONTW font;
+        font.lfHeight = which == StockFont::userInterface ? -11 : 16;
+        font.lfWeight = which == StockFont::system ? boldWeight : normalWeight;
+        font.lfPitchAndFamily = fontFamily::swiss | fontPitch::variable;
+        font.setFaceName(u"Arial");
+        known = DeviceFont::create(font);
     }
+    return known;
 }
 
 }  // namespace varnock

@@ -1,8 +1,11 @@
 #include "platform/fonts/font_catalogue.h"
 
+#include <fcntl.h>
 #include <fontconfig/fontconfig.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <mutex>
 #include <set>
 #include <shared_mutex>
@@ -151,6 +154,8 @@ public:
     Installed(const Installed&) = delete;
     Installed& operator=(const Installed&) = delete;
 
+    bool empty() const { return entries_.empty(); }
+
     // The family itself or one of the same widths.
     Choice findByName(const LOGFONTW& font) const {
         TextView name = font.faceName();
@@ -252,21 +257,40 @@ private:
     std::unordered_map<CString, Family> families_;
 };
 
+// Fontconfig says nothing of what it couldn't open, so the last moment of its search tells whether it could.
+bool canOpenFiles() {
+    std::array<int, 4> files;  // more than it needs at once
+    for (int& file : files) file = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+    const bool areAllOpen = std::ranges::find(files, -1) == files.end();
+    for (const int file : files) {
+        if (file != -1) ::close(file);
+    }
+    return areAllOpen;
+}
+
 struct Catalogue {
+    using Clock = std::chrono::steady_clock;
     std::shared_mutex lock;
     std::shared_ptr<const Installed> installed;
+    Clock::time_point nextLook = Clock::time_point::max();
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
     // Numbers stay valid for the process: glyphs that were placed carry them.
     std::array<std::atomic<const FontFace*>, 256> fallbacks{};
 
     std::shared_ptr<const Installed> fonts() {
+        const auto isKnown = [&] { return installed && Clock::now() < nextLook; };
         {
             const std::shared_lock guard(lock);
-            if (installed) return installed;
+            if (isKnown()) return installed;
         }
         const std::lock_guard guard(lock);
+        if (isKnown()) return installed;
         // An object of our own: the host may use the library's shared one.
-        if (!installed) installed = std::make_shared<Installed>(FcInitLoadConfigAndFonts());
+        auto found = std::make_shared<const Installed>(FcInitLoadConfigAndFonts());
+        // Better no font for now than the wrong ones.
+        if (!canOpenFiles()) return std::make_shared<const Installed>(nullptr);
+        installed = std::move(found);
+        nextLook = installed->empty() ? Clock::now() + std::chrono::seconds(1) : Clock::time_point::max();
         return installed;
     }
 };
@@ -292,6 +316,7 @@ void FontCatalogue::useFolders(const std::vector<std::string>& folders) {
     }
     const std::lock_guard guard(catalogue().lock);
     catalogue().installed = std::move(chosen);
+    catalogue().nextLook = Catalogue::Clock::time_point::max();
     catalogue().fallbackNumbers.clear();
 }
 
@@ -335,7 +360,8 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
     if (number == all.fallbacks.size()) number = 0;
     if (number) all.fallbacks[number] = face;
     const auto result = static_cast<BYTE>(number);
-    all.fallbackNumbers.emplace(character, result);
+    // A font that couldn't be read now, or a list that isn't kept, says nothing about the next time.
+    if (fonts == all.installed && (face || !entry)) all.fallbackNumbers.emplace(character, result);
     return result;
 }
 

@@ -97,19 +97,20 @@ const FontFace* FontFace::open(const std::string& path, unsigned index) {
     static std::mutex lock;
     static auto& faces = *new std::map<std::pair<std::string, unsigned>, std::unique_ptr<FontFace>>;
     const std::lock_guard guard(lock);
-    auto [place, isNew] = faces.try_emplace({path, index});
-    if (isNew) {
-        std::unique_ptr<FontFace> face(new FontFace(path, index));
-        if (face->load()) place->second = std::move(face);
-    }
-    return place->second.get();
+    const auto known = faces.find({path, index});
+    if (known != faces.end()) return known->second.get();
+    // What can't be read now may be there the next time.
+    hb_blob_t* const file = hb_blob_create_from_file_or_fail(path.c_str());
+    if (!file) return nullptr;
+    std::unique_ptr<FontFace> face(new FontFace(path, index));
+    const bool isUsable = face->load(file);
+    hb_blob_destroy(file);
+    if (!isUsable) face.reset();
+    return faces.emplace(std::pair(path, index), std::move(face)).first->second.get();
 }
 
-bool FontFace::load() {
-    hb_blob_t* file = hb_blob_create_from_file_or_fail(path_.c_str());
-    if (!file) return false;
+bool FontFace::load(hb_blob_t* file) {
     hb_face_t* face = hb_face_create(file, index_);
-    hb_blob_destroy(file);
     const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
     const FontTable horizontal(face, HB_TAG('h', 'h', 'e', 'a'));
     const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));

@@ -8,6 +8,7 @@
 
 #include "platform/fonts/device_font.h"
 
+struct hb_blob_t;
 struct hb_face_t;
 struct hb_font_t;
 struct _cairo_font_face;
@@ -32,7 +33,7 @@ public:
         BYTE family = 0;  // a fontFamily value
     };
 
-    // None when the file holds no usable outline font at this index.
+    // None when the file can't be read, or holds no usable outline font at this index.
     static const FontFace* open(const std::string& path, unsigned index);
 
     const Metrics& metrics() const noexcept { return metrics_; }
@@ -61,7 +62,7 @@ private:
     using PlainPage = std::array<PlainGlyph, 256>;
 
     FontFace(std::string path, unsigned index) : path_(std::move(path)), index_(index) {}
-    bool load();
+    bool load(hb_blob_t* file);
     const PlainPage& makePlainPage(unsigned page) const;
 
     std::string path_;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "platform/locale/needed_memory.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -20,6 +21,7 @@ constexpr bool isPlain(char16_t unit) {
 std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
+    requireMemory(status);
     if (U_FAILURE(status)) return nullptr;
     // Pinned, so that a locale's own choices can't hide punctuation from names.
     collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
@@ -32,7 +34,8 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
 // Locales in which some letters count as one ("ch") order no ASCII text letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
-    // Most locales keep the common order, which joins none; the search would take a third of a first report's time.
+    // Most locales keep the common order, which joins none; the search would take a third of a first report's
+    // time.
     const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
     if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;

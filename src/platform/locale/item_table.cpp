@@ -12,6 +12,7 @@
 #include <string>
 
 #include "platform/locale/calendars.h"
+#include "platform/locale/needed_memory.h"
 #include "platform/locale/picture_pattern.h"
 #include "platform/text/characters.h"
 
@@ -87,6 +88,7 @@ CString numberOf(const CString& shape, const TextView (&shapes)[count], int othe
 std::unique_ptr<icu::DecimalFormat> openFormat(const icu::Locale& locale, UNumberFormatStyle style) {
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(locale, style, status));
+    requireMemory(status);
     if (!dynamic_cast<icu::DecimalFormat*>(format.get())) return nullptr;
     return std::unique_ptr<icu::DecimalFormat>(static_cast<icu::DecimalFormat*>(format.release()));
 }
@@ -124,6 +126,7 @@ void ItemTable::set(DWORD item, TextView text) {
 void ItemTable::readNumbers(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const Symbols symbols(locale, status);
+    requireMemory(status);
     const CString decimal = plainText(symbols.getConstSymbol(Symbols::kDecimalSeparatorSymbol));
     set(locale_item::decimalSymbol, decimal);
     set(locale_item::thousandSymbol, plainText(symbols.getConstSymbol(Symbols::kGroupingSeparatorSymbol)));
@@ -142,6 +145,7 @@ void ItemTable::readNumbers(const icu::Locale& locale) {
 void ItemTable::readMoney(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const Symbols symbols(locale, status);
+    requireMemory(status);
     set(locale_item::currencySymbol, plainText(symbols.getConstSymbol(Symbols::kCurrencySymbol)));
     set(locale_item::moneyDecimalSymbol,
         plainText(symbols.getConstSymbol(Symbols::kMonetarySeparatorSymbol)));
@@ -164,6 +168,7 @@ void ItemTable::readMoney(const icu::Locale& locale) {
 void ItemTable::readNames(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const icu::DateFormatSymbols symbols(locale, status);
+    requireMemory(status);
     if (U_FAILURE(status)) return;
     int32_t count = 0;
     const auto read = [this, &count](DWORD first, const icu::UnicodeString* names) {
@@ -206,6 +211,7 @@ void ItemTable::readCalendar(const icu::Locale& locale) {
         numeral(static_cast<int>(calendarsOfLanguage(locale.getLanguage(), locale.getCountry())[0])));
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(locale, status));
+    requireMemory(status);
     if (U_FAILURE(status)) return;
     const int sunday = UCAL_SUNDAY;
     set(locale_item::firstDayOfWeek, numeral((calendar->getFirstDayOfWeek(status) - sunday + 6) % 7));

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "platform/locale/needed_memory.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -12,6 +13,7 @@ namespace varnock {
 NumberTexts::NumberTexts(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const icu::DecimalFormatSymbols symbols(locale, status);
+    requireMemory(status);
     decimalPoint_ = symbols.getConstSymbol(icu::DecimalFormatSymbols::kDecimalSeparatorSymbol)[0];
     groupSeparator_ = symbols.getConstSymbol(icu::DecimalFormatSymbols::kGroupingSeparatorSymbol)[0];
 }

@@ -2,10 +2,13 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <mutex>
 
 #include "platform/files/native_path.h"
+#include "platform/objects/exceptions.h"
 
 namespace varnock {
 
@@ -14,6 +17,7 @@ namespace {
 struct InstanceFolder {
     std::mutex lock;
     CString replaced;
+    CString own;
 };
 
 InstanceFolder& instanceFolder() {
@@ -45,7 +49,14 @@ CString moduleFilePath(TextView path) {
 
 LoadedModule::LoadedModule(TextView path) {
     const std::string native = nativePath(moduleFilePath(path));
-    if (native.starts_with('/')) handle_ = ::dlopen(native.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!native.starts_with('/')) return;
+    handle_ = ::dlopen(native.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (handle_) return;
+    const std::string_view reason = ::dlerror();
+    for (const int shortage : {EMFILE, ENFILE}) {
+        if (reason.find(std::strerror(shortage)) != std::string_view::npos)
+            throw CFileException(CFileException::Cause::tooManyOpenFiles, shortage, path);
+    }
 }
 
 void LoadedModule::free() noexcept {
@@ -63,12 +74,11 @@ CString hostProgramPath() {
 }
 
 CString currentInstanceFolder() {
-    {
-        const std::lock_guard hold(instanceFolder().lock);
-        if (!instanceFolder().replaced.empty()) return instanceFolder().replaced;
-    }
-    static const CString own = ownFolder();
-    return own;
+    InstanceFolder& folder = instanceFolder();
+    const std::lock_guard hold(folder.lock);
+    if (!folder.replaced.empty()) return folder.replaced;
+    if (folder.own.empty()) folder.own = ownFolder();
+    return folder.own;
 }
 
 void setCurrentInstanceFolder(TextView folder) {

@@ -13,7 +13,8 @@ CString moduleFilePath(TextView path);
 class LoadedModule {
 public:
     LoadedModule() = default;
-    // Loads by full path only, never through the system's search; check the result with `if (module)`.
+    // Loads by full path only, never through the system's search; check the result with `if (module)`. Throws
+    // a CFileException while too many files are open, which says nothing about the module.
     explicit LoadedModule(TextView path);
     LoadedModule(LoadedModule&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
     LoadedModule& operator=(LoadedModule&& other) noexcept {
