@@ -34,6 +34,7 @@ _NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NEEDS_ARGUMENTS = 0x80020003, 0x
 _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
     0x80004003: 'The object, or one that it needs, is not there.',
+    0x8007000E: 'Memory full.',
     0x80020005: 'An argument has the wrong type.',
     0x8002000A: 'A number is too large.',
     0x8002000B: 'There is no such item.',

@@ -18,6 +18,8 @@ std::string takeText(HRESULT failure) {
             return "The library has nothing for this.";
         case E_INVALIDARG:
             return "An argument is not valid here.";
+        case E_OUTOFMEMORY:
+            return "Memory full.";
         case DISP_E_TYPEMISMATCH:
             return "An argument has the wrong type.";
         case DISP_E_OVERFLOW:
