@@ -94,6 +94,35 @@ TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
         ofKeptOrders(sales, "SELECT " + money("Id * 2") + ", Note FROM Orders ORDER BY Region, City, Id;")));
 }
 
+TEST_P(Changes, KeptRecordsComeBackWhenASelectionGoes) {
+    sales.report().databaseSettings.useIndexForSpeed = false;
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = regions.groupOptions();
+    if (GetParam()) options.setSortDirection(QVSortDirection::recordOrder);
+    regions.setGroupOptions(options);
+    sales.show(sales.addFormula(u"Sum", u"WhileReadingRecords; NumberVar s := s + {Orders.Id}"),
+               sales.details());
+    sales.show(u"Orders.Note");
+    sales.runToEnd();
+    emptyOrders(sales);
+
+    const std::string order = GetParam() ? "Id" : "Region, City, Id";
+    for (const auto& [selection, where] :
+         {std::pair(u"{Orders.Id} in [2, 4, 5, 2400]", "Id IN (2, 4, 5, 2400)"),
+          {u"{Orders.Id} > 700", "Id > 700"},
+          {u"Abs({Orders.Id}) < 1900", "Id < 1900"},
+          {u"", "1"}}) {
+        sales.select(selection);
+        EXPECT_TRUE(sameRows(
+            walk(sales.run(), {&sales.field(u"@Sum"), &sales.field(u"Orders.Note")}),
+            ofKeptOrders(sales, "SELECT " + money("sum(Id) OVER (ORDER BY Id)") +
+                                    ", Note FROM Orders WHERE " + where + " ORDER BY " + order + ";")))
+            << where;
+        sales.saveWithData();
+        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    }
+}
+
 TEST_P(Changes, SpecifiedGroupsReadAgainOnlyForRecordsThatTheyHaveDropped) {
     const auto specify = [&](std::initializer_list<const char16_t*> regions) {
         RDValueRangeList groups;
@@ -236,6 +265,21 @@ TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
         EXPECT_TRUE(
             sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)), sales.query(ordersWithTotalsQuery())));
     }
+}
+
+TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
+    SalesReport sales(300, 0);
+    RDFormulaFieldDefinition& sum = sales.addFormula(u"Sum", u"WhileReadingRecords; NumberVar s := s + 1");
+    sales.show(sum, sales.details());
+    sales.runToEnd();
+    emptyOrders(sales);
+    sales.report().setFormulaText(sum, u"WhileReadingRecords; NumberVar s := s + 2",
+                                  QVFormulaSyntax::varnock);
+    DSDataSourceBase& source = sales.run();
+    const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
+    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+    EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sum}),
+                         ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
 
 TEST_P(Changes, TheRunAfterAFailedOneIsRight) {

@@ -72,6 +72,34 @@ TEST(PushDown, TheDatabaseSortsOnlyWhereALimitTakesTheFirstRecords) {
     }
 }
 
+TEST(PushDown, FormulasSeeTheSelectedRecordsWhoeverSelects) {
+    const std::string selected = "FROM Orders WHERE Amount > 0";
+    // One that counts needs all records.
+    const std::string tenth =
+        "FROM (SELECT Id, Amount, sum(Id) OVER (ORDER BY Id) s FROM Orders WHERE Id < 1000)";
+    const std::pair<const char16_t*, std::string> cases[] = {
+        {u"{Orders.Amount} > 0",
+         money("sum(Id) OVER (ORDER BY Id)") + ", " + money("sum(1000 / Amount) OVER ()") + " " + selected},
+        {u"Abs({Orders.Amount}) > 0",
+         money("sum(Id) OVER (ORDER BY Id)") + ", " + money("sum(1000 / Amount) OVER ()") + " " + selected},
+        {u"{Orders.Id} < 1000 and {@Count} mod 10 = 0",
+         money("s") + ", " + money("sum(1000 / Amount) OVER ()") + " " + tenth + " WHERE Id % 10 = 0"}};
+    for (const auto& [selection, expected] : cases) {
+        SalesReport sales(1000, 0);
+        sales.sortBy(u"Orders.Id");
+        sales.addFormula(u"Count", u"WhileReadingRecords; NumberVar n := n + 1");
+        sales.addFormula(u"Ratio", u"1000 / {Orders.Amount}");
+        RDFieldDefinition& sum =
+            sales.show(sales.addFormula(u"Sum", u"WhileReadingRecords; NumberVar s := s + {Orders.Id}"),
+                       sales.details());
+        RDFieldDefinition& ratios = sales.show(sales.total(0, u"@Ratio"), sales.details());
+        sales.select(selection);
+        EXPECT_TRUE(
+            sameRows(walk(sales.run(), {&sum, &ratios}), sales.query("SELECT " + expected + " ORDER BY Id;")))
+            << narrow(selection);
+    }
+}
+
 TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
     for (const bool onServer : {false, true}) {
         SalesReport sales(2000);

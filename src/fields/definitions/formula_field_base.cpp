@@ -154,12 +154,16 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
 }
 
 // The facts tell only of assignments. A formula that reads a variable depends on its moment as well.
+bool RDFormulaFieldDefinitionBase::reachesVariables() const {
+    return facts_.usesNonLocalVariables ||
+           std::ranges::any_of(variables(), [](const FLFormulaVariable* variable) {
+               return variable->scope() != FLScope::local;
+           });
+}
+
 bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
-    const auto isLocal = [](const FLFormulaVariable* variable) {
-        return variable->scope() == FLScope::local;
-    };
-    return !facts_.usesNonLocalVariables && !facts_.usesSharedVariables && !facts_.usesPreviousOrNext &&
-           userLibraryFunctions_.empty() && std::ranges::all_of(variables(), isLocal);
+    return !reachesVariables() && !facts_.usesSharedVariables && !facts_.usesPreviousOrNext &&
+           userLibraryFunctions_.empty();
 }
 
 // --- What the compiler found out

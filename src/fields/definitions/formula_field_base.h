@@ -110,6 +110,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     // An empty text has no code either, but can run: it yields nothing.
     bool hasCode() const noexcept { return hasCode_; }
     bool isCodeDifferent(const FLCode* code) const;
+    // Whether it reads or changes what outlives its evaluation: variables, or a state that a library keeps.
+    bool reachesVariables() const;
     // The same for every record and place of the report.
     bool isConstantFormula() const;
     void setCode(std::shared_ptr<const FLCode> code);

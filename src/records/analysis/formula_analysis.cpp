@@ -24,14 +24,6 @@ DataChange changeOfFormulasAt(EvaluationTime time) {
                                                   : DataChange::printTimeFormulas;
 }
 
-// Whether it reads or changes variables that outlive its evaluation.
-bool hasVariables(const RDFormulaFieldDefinition& formula) {
-    return formula.facts().usesNonLocalVariables ||
-           std::ranges::any_of(formula.variables(), [](const FLFormulaVariable* variable) {
-               return variable->scope() != FLScope::local;
-           });
-}
-
 // Its value follows from the record alone, and nothing else follows from its evaluation.
 bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
     const FormulaKind kind = formula.formulaKind();
@@ -163,13 +155,13 @@ private:
     // To the formulas that use a changed one, and to those that may read the variables of such a formula.
     void spreadChanges() {
         for (RDFormulaFieldDefinition* formula : formulas_) {
-            if (hasVariables(*formula) && dependsOnChanges(formula, changed_))
+            if (formula->reachesVariables() && dependsOnChanges(formula, changed_))
                 noteSideEffects(timeOf(*formula));
         }
         for (RDFormulaFieldDefinition* formula : formulas_) {
             const bool readsOtherVariables =
                 firstWithOtherVariables_ && timeOf(*formula) >= *firstWithOtherVariables_;
-            if (readsOtherVariables && hasVariables(*formula)) changed_.push_back(formula);
+            if (readsOtherVariables && formula->reachesVariables()) changed_.push_back(formula);
         }
         for (const RDFormulaFieldDefinition* formula : formulas_) {
             if (dependsOnChanges(formula, changed_)) changes_.set(changeOfFormulasAt(timeOf(*formula)));
@@ -178,7 +170,7 @@ private:
         // made of them.
         if (changes_.has(DataChange::constantFormulas) &&
             std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* formula) {
-                return timeOf(*formula) == EvaluationTime::whileReading && hasVariables(*formula);
+                return timeOf(*formula) == EvaluationTime::whileReading && formula->reachesVariables();
             })) {
             changes_.set(DataChange::recurringFormulas);
         }

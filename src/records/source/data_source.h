@@ -187,6 +187,8 @@ private:
     ErrorNumber beginReading(DSStatusSink* sink);
     ErrorNumber readRecords(const Slice& slice, bool& ended);
     ErrorNumber processRecord();
+    ErrorNumber keepRejectedRecord();
+    ErrorNumber leaveOutRejectedRecords();
     ErrorNumber checkProcessingLimits(bool& reached) const;
     ErrorNumber finishFirstPass(DSStatusSink* sink);
     ErrorNumber readUpTo(DWORD record, DSStatusSink* sink);
@@ -198,7 +200,10 @@ private:
     void reportReading(DSStatusSink& sink, DWORD expected);
 
     // --- record_steps.cpp
-    ErrorNumber evaluateReadTimeFormulas();
+    ErrorNumber evaluateReadTimeFormulas(const std::vector<const FieldPlace*>& formulas) {
+        return formulas.empty() ? errors::none : runReadTimeFormulas(formulas);
+    }
+    ErrorNumber runReadTimeFormulas(const std::vector<const FieldPlace*>& formulas);
     ErrorNumber selectRecord(bool evaluatesFormulas, bool& keep);
     ErrorNumber totalRecord();
     ErrorNumber selectForPrinting(DSRecordValueCache& record, bool applyGroupSelection, bool& keep);
@@ -231,7 +236,7 @@ private:
 
     // --- report_changes.cpp
     ErrorNumber applyChanges(DiagnosticsEvent& event);
-    void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
+    void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout, bool keptVariables,
                        DiagnosticsEvent& event);
     void moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
@@ -279,6 +284,8 @@ private:
     // While the first pass or a separate one is under way.
     std::unique_ptr<RowReader> reader_;
     std::optional<SeparatePass> separatePass_;
+    // By their order of arrival: records that the first pass has kept and not selected.
+    std::vector<bool> rejected_;
     // What the next first pass reads in place of the database.
     CountedPtr<SRSavedRecords> previousRecords_;
     std::unique_ptr<SavedRecordFile> legacyRecords_;

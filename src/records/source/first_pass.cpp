@@ -270,10 +270,11 @@ ErrorNumber DSDataSource::processRecord() {
     if (ErrorNumber error = memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
     }
-    if (ErrorNumber error = evaluateReadTimeFormulas()) return error;
+    if (ErrorNumber error = evaluateReadTimeFormulas(plan_.formulasToSelectBy)) return error;
     bool keep = true;
     if (ErrorNumber error = selectRecord(!reader_->isSelectionDone(), keep)) return error;
-    if (!keep) return errors::none;
+    if (!keep) return reader_->origin() == RowReader::Origin::database ? errors::none : keepRejectedRecord();
+    if (ErrorNumber error = evaluateReadTimeFormulas(plan_.otherFormulas)) return error;
     if (ErrorNumber error = hasMemos && !memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
     }
@@ -281,6 +282,31 @@ ErrorNumber DSDataSource::processRecord() {
     if (ErrorNumber error = totalRecord()) return error;
     ++counts_.selected;
     return savedRecords_->addRecord(record);
+}
+
+// The report may have no other copy of it: another selection finds it there.
+ErrorNumber DSDataSource::keepRejectedRecord() {
+    if (ErrorNumber error =
+            layout_->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
+        return setError(sourceErrors::readingRecord, error);
+    }
+    rejected_.resize(savedRecords_->recordCount());
+    rejected_.push_back(true);
+    return savedRecords_->addRecord(*currentRecord_);
+}
+
+ErrorNumber DSDataSource::leaveOutRejectedRecords() {
+    if (rejected_.empty()) return errors::none;
+    rejected_.resize(savedRecords_->recordCount());
+    std::size_t number = 0;
+    BatchOrder arrival;
+    return view_->applyBlockSelections([&](WORD batch, DWORD, std::span<BYTE> selected) -> ErrorNumber {
+        if (ErrorNumber error = savedRecords_->findArrivalOrder(batch, arrival)) return error;
+        for (const WORD index : arrival.order) {
+            if (!rejected_[number++]) setBatchBit(selected, index);
+        }
+        return errors::none;
+    });
 }
 
 ErrorNumber DSDataSource::checkProcessingLimits(bool& reached) const {
@@ -303,9 +329,11 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     reader_.reset();
     currentRecord_->releaseRecord();
     if (ErrorNumber error = savedRecords_->finishWriting()) return error;
+    view_->buildBlocks();
+    if (ErrorNumber error = leaveOutRejectedRecords()) return error;
+    rejected_ = {};
     forgetEarlierRecords();
     analysis_->markRecordsRead();
-    view_->buildBlocks();
     if (ErrorNumber error = keepFinalVariables()) return error;
     valid_ = {.savedRecords = true, .formulas = true};
     return finishTotals(sink);
@@ -345,9 +373,11 @@ bool DSDataSource::pollHost(bool force) {
 }
 
 // A cancel while the records are read may mean that the report is made of those that came. A subreport never
-// is: nothing would tell that one of its instances lacks some.
+// is: nothing would tell that one of its instances lacks some. And kept records stay whole.
 bool DSDataSource::resolveCancel() {
-    if (valid_.savedRecords || !reader_ || document().isSubreport()) return true;
+    if (valid_.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
+        document().isSubreport())
+        return true;
     const bool usesData =
         !twoPassesNeeded_ || (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
     if (!usesData) return true;

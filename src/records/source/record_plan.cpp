@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
 #include "model/areas/area_pair.h"
 #include "model/report/report_definition.h"
@@ -10,19 +11,41 @@
 
 namespace varnock {
 
+namespace {
+
+const RDFormulaFieldDefinitionBase* asFormula(const RDFieldDefinition* field) {
+    return field && field->isFormulaBased() ? static_cast<const RDFormulaFieldDefinitionBase*>(field)
+                                            : nullptr;
+}
+
+bool hasLastingVariables(const RDFieldDefinition* field) {
+    return asFormula(field) && asFormula(field)->reachesVariables();
+}
+
+bool changesVariables(const RDFieldDefinition* field) {
+    return asFormula(field) && asFormula(field)->facts().usesNonLocalVariables;
+}
+
+}  // namespace
+
 void Conditions::add(RDFormulaFieldDefinition* formula) {
     if (formula && formula->code()) formulas_.emplace_back(formula, FieldClaim::observe);
 }
 
-bool Conditions::usesFormulas() const {
+bool Conditions::dependsOnFormulas() const {
     return std::ranges::any_of(formulas_, [](const FieldReference& reference) {
         const auto* formula = static_cast<const RDFormulaFieldDefinition*>(reference.get());
         for (std::size_t index = 0; formula && index < formula->getUsedFieldCount(); ++index) {
-            const RDFieldDefinition* used = formula->getUsedField(index);
-            if (used && used->isFormulaBased()) return true;
+            if (asFormula(formula->getUsedField(index))) return true;
         }
-        return false;
+        return hasLastingVariables(formula);
     });
+}
+
+void Conditions::collectFields(FieldCollector& fields) const {
+    for (const FieldReference& formula : formulas_) {
+        if (formula) formula->collectFields(fields);
+    }
 }
 
 ErrorNumber Conditions::evaluate(DSRecordCursor& cursor, bool& holds) const {
@@ -64,19 +87,35 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
         }
     }
 
-    formulasKeepVariables =
-        std::ranges::any_of(layout.places(RecordArea::formula), [](const FieldPlace& place) {
-            return place.field && place.field->isFormulaBased() &&
-                   static_cast<const RDFormulaFieldDefinitionBase*>(place.field.get())
-                       ->facts()
-                       .usesNonLocalVariables;
-        });
+    planFormulas(layout);
     for (const RecordArea area : {RecordArea::constantDatabase, RecordArea::printTime}) {
         for (const FieldPlace& place : layout.places(area)) {
             const auto kind = place.field ? static_cast<std::size_t>(place.field->getSpecialVarType())
                                           : specialPlaces.size();
             if (kind < specialPlaces.size()) specialPlaces[kind] = &place;
         }
+    }
+}
+
+// A selection that reaches variables may count: then all formulas that reach them see all records.
+void RecordPlan::planFormulas(const RecordLayout& layout) {
+    const std::span<const FieldPlace> formulas = layout.places(RecordArea::formula);
+    const auto fieldOf = [](const FieldPlace& place) { return place.field.get(); };
+    FieldCollector asked;
+    recordSelection.collectFields(asked);
+    alertSelection.collectFields(asked);
+    for (const FieldPlace* order : discardingOrders) order->field->collectFields(asked);
+    keepsVariables = std::ranges::any_of(asked.fields(), changesVariables) ||
+                     std::ranges::any_of(formulas, changesVariables, fieldOf);
+    if (std::ranges::any_of(asked.fields(), hasLastingVariables)) {
+        for (const FieldPlace& place : formulas) {
+            if (hasLastingVariables(place.field.get())) place.field->collectFields(asked);
+        }
+    }
+    for (const FieldPlace& place : formulas) {
+        if (!place.field) continue;
+        const bool isAsked = std::ranges::find(asked.fields(), place.field.get()) != asked.fields().end();
+        (isAsked ? formulasToSelectBy : otherFormulas).push_back(&place);
     }
 }
 

@@ -13,6 +13,7 @@ namespace varnock {
 class DSDataSourceParameters;
 class DSRecordCursor;
 class DSReportContext;
+class FieldCollector;
 
 // Formulas that must all hold. One that has been deleted or emptied holds.
 class Conditions {
@@ -20,8 +21,9 @@ public:
     // Passes over one without code.
     void add(RDFormulaFieldDefinition* formula);
     bool empty() const noexcept { return formulas_.empty(); }
-    // Whether one of them uses other formulas.
-    bool usesFormulas() const;
+    // Whether one of them uses other formulas, or variables, which these may change.
+    bool dependsOnFormulas() const;
+    void collectFields(FieldCollector& fields) const;
     // A null doesn't hold.
     ErrorNumber evaluate(DSRecordCursor& cursor, bool& holds) const;
 
@@ -50,14 +52,21 @@ struct RecordPlan {
     std::vector<const FieldPlace*> discardingOrders;
     // The enabled ones, by their levels; those of the details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;
-    // Formulas carry values from one record to the next.
-    bool formulasKeepVariables = false;
+    // What is evaluated for all records, since the selections depend on it, and only for those that they
+    // keep.
+    std::vector<const FieldPlace*> formulasToSelectBy;
+    std::vector<const FieldPlace*> otherFormulas;
+    // Formulas or selections carry values from one record to the next.
+    bool keepsVariables = false;
 
     // --- While printing.
     Conditions fetchSelection;
     Conditions groupSelection;
 
     std::array<const FieldPlace*, static_cast<std::size_t>(QVSpecialVarType::pageNofM) + 1> specialPlaces{};
+
+private:
+    void planFormulas(const RecordLayout& layout);
 };
 
 }  // namespace varnock

@@ -10,9 +10,8 @@
 
 namespace varnock {
 
-ErrorNumber DSDataSource::evaluateReadTimeFormulas() {
-    if (layout_->formulaLength() == 0) return errors::none;
-    const ErrorNumber error = currentRecord_->evaluateFormulas(cursor_);
+ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldPlace*>& formulas) {
+    const ErrorNumber error = currentRecord_->evaluateFormulas(formulas, cursor_);
     return error ? setError(sourceErrors::readTimeFormulas, error) : errors::none;
 }
 

@@ -73,22 +73,23 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     if (!recordsUnicode_ && (!hasEarlierRecords() || !analysis_->getWidening())) forgetEarlierRecords();
 
     const RecordLayoutPtr formerLayout = layout_;
+    const bool keptVariables = plan_.keepsVariables;
     takeLayout();
     if (!recordsUnicode_) {
         analysis_->getWidening()->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_,
                                                    constants_);
     }
-    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, event);
-    if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
+    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, event);
     // Grouped records lack the fields by which the database has selected them.
     if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
         forgetData();
+    if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
     if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
 
     fillSpecialValues();
     if (!valid_.formulas || changes.has(constantFormulas) || formerLayout != layout_) {
         // Formulas that are still valid have left the variables as the constants set them.
-        const bool keepsFinalVariables = valid_.formulas && plan_.formulasKeepVariables;
+        const bool keepsFinalVariables = valid_.formulas && plan_.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && valid_.formulas && !keepsFinalVariables) error = keepFinalVariables();
         if (error) return setError(sourceErrors::constantRecord, error);
@@ -125,19 +126,26 @@ void DSDataSource::takeLayout() {
 
 // The records stay.
 void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
-                                 DiagnosticsEvent& event) {
+                                 bool keptVariables, DiagnosticsEvent& event) {
     using enum DataChange;
     const bool formulasChanged = formulasDirty_ || changes.has(recurringFormulas) ||
                                  formerLayout.formulaLength() != layout_->formulaLength() ||
                                  (changes.has(constantFormulas) && layout_->formulaLength() > 0);
-    if (formulasChanged) {
+    const bool selectionMayDiffer =
+        (formulasChanged || changes.has(constantFormulas)) &&
+        (plan_.recordSelection.dependsOnFormulas() || !plan_.discardingOrders.empty());
+    const bool selectionChanged = selectionPending_ || selectionMayDiffer ||
+                                  changes.has(recordSelection, viewTimeSelection) ||
+                                  (changes.has(grouping) && changes.has(groupingRequiresRefilter));
+    // Formulas run only for selected records, and may carry values from one of these to the next.
+    if (!view_->hasRecordFilter() && !view_->lostRecordFilter()) valid_.formulasOfRejected = true;
+    const bool hasOtherValues = layout_->formulaLength() > 0 && (keptVariables || !valid_.formulasOfRejected);
+    const bool seesOtherRecords = selectionChanged && !root_ && (hasOtherValues || plan_.keepsVariables);
+    if (formulasChanged || seesOtherRecords) {
         event.logString(u"Invalidating Formulas", u"Recurring formula field changed");
         invalidateFormulas();
     }
-    const bool selectionMayDiffer = (formulasChanged || changes.has(constantFormulas)) &&
-                                    (plan_.recordSelection.usesFormulas() || !plan_.discardingOrders.empty());
-    if (selectionPending_ || selectionMayDiffer || changes.has(recordSelection, viewTimeSelection) ||
-        (changes.has(grouping) && changes.has(groupingRequiresRefilter))) {
+    if (selectionChanged) {
         event.logString(u"Need to refilter the records", u"Causes us to re-evaluate record selection");
         invalidateFilter();
     }
@@ -170,7 +178,7 @@ void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLay
 // stand.
 bool DSDataSource::needsArrivalOrder() const {
     if (root_) return false;
-    return (!valid_.formulas && plan_.formulasKeepVariables) ||
+    return (!valid_.formulas && plan_.keepsVariables) ||
            (!valid_.totaller && !layout_->groupOrdinals().empty());
 }
 
@@ -197,6 +205,8 @@ void DSDataSource::decideTwoPasses() {
         event.logString(needed ? u"Two passes are needed" : u"Two passes are NOT needed", reason);
     };
     if (analysis_->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
+    // Rejected records stand among the others until the view has its filter.
+    if (hasEarlierRecords() && plan_.selectsRecords()) return decide(true, u"Saved records are selected");
     if (recordsPreSorted_ || (analysis_->sortKeys().empty() && valid_.sort)) {
         return decide(false, u"Nothing forces us to use two passes");
     }
@@ -235,6 +245,7 @@ void DSDataSource::invalidateSavedRecords() {
     constantsStream_.discard();
     valid_ = {};
     counts_ = {};
+    rejected_ = {};
     firstPassFinished_ = false;
 }
 

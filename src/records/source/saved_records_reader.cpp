@@ -22,10 +22,7 @@ public:
         got = false;
         while (position_ == batch_.order.size()) {
             if (batchesBegun_ == records_->getBatchCount()) return errors::none;
-            // Without keys, that is the order of arrival.
-            const DSKeyList noKeys;
-            SortKeyMaker maker(noKeys);
-            if (ErrorNumber error = records_->sortBatch(batchesBegun_++, noKeys, maker, batch_)) return error;
+            if (ErrorNumber error = records_->findArrivalOrder(batchesBegun_++, batch_)) return error;
             position_ = 0;
         }
         stored_.beginRecord();

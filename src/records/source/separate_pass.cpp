@@ -121,6 +121,8 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
 
     const BatchPlace place = savedRecords_->locateRecord(counts_.position);
+    // Alerts select among the records that the other source shows.
+    if (root_ && !root_->recordHolder().view_->isSelectedAt(place)) return errors::none;
     const bool isMarked = view_->isSelectedAt(place);
     bool keep = isMarked;
     bool evaluates = false;
@@ -137,12 +139,20 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     if (ErrorNumber error = savedRecords_->fetchRecordAt(place, record, {.formula = !pass.doingFormulas}))
         return error;
     record.clearOnDemandValues();
-    if (ErrorNumber error = pass.doingFormulas ? evaluateReadTimeFormulas() : errors::none) return error;
     if (pass.doingFilter) {
-        if (ErrorNumber error = selectRecord(evaluates, keep)) return error;
+        if (ErrorNumber error =
+                pass.doingFormulas ? evaluateReadTimeFormulas(plan_.formulasToSelectBy) : errors::none)
+            return error;
+        if (ErrorNumber error = selectRecord(evaluates && !root_, keep)) return error;
         if (keep != isMarked) keep ? view_->selectRecordAt(place) : view_->deselectRecordAt(place);
     }
     if (keep) {
+        if (pass.doingFormulas) {
+            if (ErrorNumber error =
+                    pass.doingFilter ? errors::none : evaluateReadTimeFormulas(plan_.formulasToSelectBy))
+                return error;
+            if (ErrorNumber error = evaluateReadTimeFormulas(plan_.otherFormulas)) return error;
+        }
         ++counts_.selected;
         if (ErrorNumber error = pass.doingTotaller ? totalRecord() : errors::none) return error;
     }
@@ -158,6 +168,7 @@ ErrorNumber DSDataSource::finishSeparatePass(DSStatusSink* sink) {
                 layout_->formulaLength() > 0 ? savedRecords_->finishFormulaWriting() : errors::none)
             return error;
         if (ErrorNumber error = keepFinalVariables()) return error;
+        valid_.formulasOfRejected = false;
     }
     separatePass_.reset();
     valid_.formulas = valid_.filter = true;

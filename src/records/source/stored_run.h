@@ -14,7 +14,9 @@ namespace varnock {
 struct RunValidity {
     bool savedRecords = false;
     bool formulas = false;  // the values of those that are evaluated while reading
-    bool filter = true;     // the view has exactly the selected records
+    // Also those of the records that the view leaves out, as far as that is known.
+    bool formulasOfRejected = false;
+    bool filter = true;  // the view has exactly the selected records
     bool sort = true;
     bool totaller = false;
 

@@ -205,12 +205,13 @@ ErrorNumber DSRecordValueBuffer::storeFormulaResult(const FieldPlace& place, con
     return errors::none;
 }
 
-ErrorNumber DSRecordValueBuffer::evaluateFormulas(DSRecordCursor& cursor) {
-    for (const FieldPlace& place : layout_->places(RecordArea::formula)) {
-        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place.field.get());
+ErrorNumber DSRecordValueBuffer::evaluateFormulas(std::span<const FieldPlace* const> formulas,
+                                                  DSRecordCursor& cursor) {
+    for (const FieldPlace* place : formulas) {
+        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place->field.get());
         if (!formula || formula->useCount() == 0) continue;
         if (ErrorNumber error = formula->evaluate(&cursor)) return error;
-        if (ErrorNumber error = storeFormulaResult(place, formula->result())) return error;
+        if (ErrorNumber error = storeFormulaResult(*place, formula->result())) return error;
     }
     return errors::none;
 }

@@ -69,8 +69,8 @@ public:
     void storeValue(const ValuePlace& place, const void* value);
     void storeText(const ValuePlace& place, TextView text);
     ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);
-    // Evaluates all formulas of the formula image, in their order. The cursor stands on this buffer.
-    ErrorNumber evaluateFormulas(DSRecordCursor& cursor);
+    // Evaluates formulas of the formula image, in that order. The cursor stands on this buffer.
+    ErrorNumber evaluateFormulas(std::span<const FieldPlace* const> formulas, DSRecordCursor& cursor);
     // Its size decides the presence bit.
     void storeMemo(const FieldPlace& place, DSMemoBlobValue value);
 

@@ -186,4 +186,11 @@ ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKey
     return errors::none;
 }
 
+// Records with equal keys are in it, and without keys all are equal.
+ErrorNumber SRSavedRecords::findArrivalOrder(WORD batch, BatchOrder& order) {
+    const DSKeyList noKeys;
+    SortKeyMaker maker(noKeys);
+    return sortBatch(batch, noKeys, maker, order);
+}
+
 }  // namespace varnock

@@ -130,6 +130,7 @@ public:
                             std::vector<BYTE>& key);
     // By other keys than those it was stored under. Records with equal keys stay in their order of arrival.
     ErrorNumber sortBatch(WORD batch, const DSKeyList& keys, SortKeyMaker& maker, BatchOrder& order);
+    ErrorNumber findArrivalOrder(WORD batch, BatchOrder& order);
     // Older files hold the order of all records themselves.
     bool hasRecordIndex() const noexcept { return recordIndex_ != nullptr; }
     ErrorNumber lookupIndex(DWORD position, BatchPlace& place);
