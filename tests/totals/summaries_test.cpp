@@ -83,6 +83,17 @@ TEST(Summaries, AreTheSameFromRecordsAndFromTheGroupsBelow) {
     }
 }
 
+TEST(Summaries, OfNullsAloneAreNoneButCountsAre0) {
+    TotalledReport run;
+    run.addGroup(u"Orders.Region");
+    for (const QVSummaryType operation : {median, distinctCount, count, sum, mode, percentile, maximum}) {
+        for (const WORD level : {0, 1}) run.addSummary(level, {.operation = operation});
+    }
+    for (const char16_t* region : {u"N", u"N", u"S"}) run.addOrder(region, nullptr, std::nullopt);
+    const std::string nulls = "- 0 0 - - - -";
+    EXPECT_EQ(TotalledReport::describe(*run.total()), nulls + " (N " + nulls + ", S " + nulls + ")");
+}
+
 TEST(Summaries, KeepTheSpreadOfLargeAndOfManyValues) {
     TotalledReport large;
     large.addSummary(0, {.operation = sampleVariance});

@@ -10,13 +10,6 @@ ValueType typeOfOperand(const RDFieldDefinition* field) {
     return field ? field->recordValueType() : ValueType::none;
 }
 
-// These need every value with the number of times that it came.
-bool countsAllValues(QVSummaryType operation) {
-    using enum QVSummaryType;
-    return operation == distinctCount || operation == median || operation == percentile ||
-           operation == mode || operation == nthMostFrequent;
-}
-
 bool fitsOperation(QVSummaryType operation, ValueType values, ValueType result) {
     if (operation < QVSummaryType::sum || operation > QVSummaryType::nthMostFrequent) return false;
     const bool isEngineNumber = result == ValueType::number || result == ValueType::currency;
@@ -56,9 +49,15 @@ bool DSSummaryInfo::computesTheSame(const DSSummaryInfo& other) const noexcept {
            operation_ == other.operation_ && option_ == other.option_;
 }
 
+bool DSSummaryInfo::countsAllValues() const noexcept {
+    using enum QVSummaryType;
+    return operation_ == distinctCount || operation_ == median || operation_ == percentile ||
+           operation_ == mode || operation_ == nthMostFrequent;
+}
+
 bool DSSummaryInfo::canShareValuesWith(const DSSummaryInfo& other) const noexcept {
     const auto canShare = [](const DSSummaryInfo& info) {
-        return countsAllValues(info.operation_) && !info.isRunningTotal_ && !info.onRequestOnly &&
+        return info.countsAllValues() && !info.isRunningTotal_ && !info.onRequestOnly &&
                (info.sourceKind == SummarySource::records || info.sourceKind == SummarySource::deeperLevel) &&
                info.summaryField_ && info.summaryField()->hierarchicalSummaryType() == 0;
     };

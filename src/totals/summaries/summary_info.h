@@ -43,6 +43,8 @@ public:
     bool restartsSummaries() const noexcept { return restarts_; }
     // The same values in the same way, whether as a percentage or not.
     bool computesTheSame(const DSSummaryInfo& other) const noexcept;
+    // It needs every value with the number of times that it came.
+    bool countsAllValues() const noexcept;
     // The summary of its list that keeps the values from which this one's result comes; mostly itself.
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 

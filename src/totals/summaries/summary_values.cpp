@@ -122,7 +122,10 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     } else if (ErrorNumber error = record.getValue(*field, value)) {
         return unlessUnplaced(error);
     }
-    if (!value) return errors::none;
+    if (!value) {
+        startCount(index);
+        return errors::none;
+    }
 
     const void* secondValue = nullptr;
     if (info.secondField()) {
@@ -131,6 +134,16 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
         if (!secondValue) return errors::none;
     }
     return addTypedValue(index, type, value, secondValue);
+}
+
+// A distinct count may find its values with another summary, which has no result without any.
+void DSSummaryValues::startCount(WORD index) {
+    const DSSummaryInfo& info = (*infos_)[index];
+    SummarySlot& slot = slots_[index];
+    const bool countsAll = info.countsAllValues();
+    if (slot.state != SummarySlot::State::empty || !(countsAll || isCount(info.operation()))) return;
+    if (countsAll) slot.summary = makeAccumulator(info);
+    slot.state = SummarySlot::State::accumulating;
 }
 
 ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const void* value,

@@ -35,7 +35,7 @@ public:
         return infos_ ? infos_->findSummaryIndex(field) : std::nullopt;
     }
 
-    // --- While accumulating. Nulls add nothing, not even to counts.
+    // --- While accumulating. Nulls add nothing, not even to counts; but these are 0 where only nulls came.
     ErrorNumber addValue(WORD index, DSRecordValueBuffer& record, bool onRequest = false);
     ErrorNumber addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes, bool onRequest = false);
     // Another set of the same list, or one summary of any set that computes the same.
@@ -61,6 +61,7 @@ public:
     void computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex);
 
 private:
+    void startCount(WORD index);
     ErrorNumber addTypedValue(WORD index, ValueType type, const void* value, const void* secondValue);
     // Numbers as engine numbers, whatever the summary field's type.
     const void* getWorkingResult(WORD index, Scratch& scratch) const;

@@ -138,6 +138,7 @@ const void* nthMostFrequentOf(const CountedValues<Order>& values, WORD place, do
 template <class Order>
 const void* resultOf(const CountedValues<Order>& values, const DSSummaryInfo& info, double& scratch) {
     using enum QVSummaryType;
+    if (values.totalCount() == 0 && info.operation() != distinctCount) return nullptr;
     switch (info.operation()) {
         case distinctCount:
             scratch = values.distinctCount() * 100.0;

@@ -71,6 +71,7 @@ ErrorNumber readHierarchyIds(const DSGroupSubtotalInfo& level, DSRecordValueBuff
         id.assign(typeOfIds(field), value && isNumericType(field.recordValueType()) ? &number : value);
         return error;
     };
+    group.more().idRecord = record.getSequenceNumber();
     if (ErrorNumber error = read(*level.options.parentIdField(), group.more().parentId)) return error;
     return read(*level.options.instanceIdField(), group.more().instanceId);
 }

@@ -22,6 +22,7 @@ GroupTree::GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<E
         const DSGroupSubtotalInfo* group = level.info.group.get();
         if (!group) continue;
         level.keys.emplace(*group, info.getStringCompare());
+        level.isHierarchical = group->isHierarchical();
         level.isSingleGroup =
             !level.info.isTotalledHere && number < external_.size() && external_[number].isSingleGroup;
         if (group->usesRecordOrder()) {
@@ -60,6 +61,9 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
         if (isNew) {
             group.firstRecordNumber = recordNumber;
             if (ErrorNumber error = startGroup(number, record)) return error;
+        } else if (level.isHierarchical && record.getSequenceNumber() < group.more().idRecord) {
+            // Whatever the order in which saved records come: the first that was read names the parent.
+            if (ErrorNumber error = readHierarchyIds(*level.info.group, record, group)) return error;
         }
         if (level.ordinalSlot && *level.ordinalSlot < record.layout().groupOrdinals().size()) {
             record.storeValue(record.layout().groupOrdinals()[*level.ordinalSlot], &group.ordinal);
@@ -128,8 +132,7 @@ ErrorNumber GroupTree::startGroup(WORD number, DSRecordValueBuffer& record) {
         index_.levels[number].addBlock(group.firstRecordNumber, group.firstRecordNumber, group.isOthersGroup);
     }
     if (ErrorNumber error = labelGroup(number, record)) return error;
-    return level.info.group->isHierarchical() ? readHierarchyIds(*level.info.group, record, group)
-                                              : errors::none;
+    return level.isHierarchical ? readHierarchyIds(*level.info.group, record, group) : errors::none;
 }
 
 // The groups of a report are named when they are shown.
@@ -253,8 +256,7 @@ ErrorNumber GroupTree::placeGroups(WORD level, DSSubtotaller& group, DWORD posit
     spilled.addBlock(own.empty() ? group.firstRecordNumber : own.front().firstNumber, position,
                      group.isOthersGroup, own);
     if (info_.isForGrid()) index_.labels[level].push_back(std::move(group.more().label));
-    if (level > 0 && levels_[level].info.group->isHierarchical())
-        spilled.addHierarchyPlace(group.more().hierarchy);
+    if (levels_[level].isHierarchical) spilled.addHierarchyPlace(group.more().hierarchy);
     return errors::none;
 }
 

@@ -26,6 +26,7 @@ private:
         // None where the groups come one after the other.
         std::optional<GroupFinder> finder{};
         bool isSingleGroup = false;
+        bool isHierarchical = false;
         // A percentage of this level or a deeper one waits for the total of an outer one.
         bool waitsForOuterTotal = false;
         // Among the levels that are kept in record order.

@@ -15,6 +15,8 @@ struct DSSubtotaller : GroupNode {
         // Numbers as engine numbers, so that the two fields may differ in their types.
         KeptValue parentId;
         KeptValue instanceId;
+        // The sequence number of the record that they come from.
+        DWORD idRecord = 0;
         SpilledLevel::HierarchyPlace hierarchy;
         GroupLabel label;
         std::vector<std::unique_ptr<DSCrossTabTotaller>> crossTabs;

@@ -151,6 +151,15 @@ TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
         "'Cold', 'Others')) n FROM L) GROUP BY 1 ORDER BY instr('WarmColdOthers', n)");
 }
 
+TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
+    askSqlite(database, "UPDATE L SET City = NULL WHERE Region = 'West'");
+    groupBy({"Region"});
+    for (const QVSummaryType type : {qvSTCount, qvSTDistinctCount}) summarize(1, "{L.City}", type);
+    expectFigures("SELECT Region, count(City), count(DISTINCT City) FROM L GROUP BY 1");
+    report.GroupSelectionFormula("Count({L.City}, {L.Region}) = 0");
+    expectFigures("SELECT 'West', 0, 0");
+}
+
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     askSqlite(
         database,
@@ -177,6 +186,23 @@ TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
         .as<SummaryFieldDefinition>()
         .HierarchicalSummaryType(qvSummaryAcrossHierarchy);
     expectFigures(tree + "(SELECT sum(Weight) FROM T B WHERE B.p LIKE T.p || '%') FROM T ORDER BY p");
+}
+
+TEST_F(HostTotals, TheRecordThatWasReadFirstNamesTheParentOfItsGroup) {
+    askSqlite(database,
+              "ALTER TABLE L ADD Boss VARCHAR(8); UPDATE L SET Boss = 'Dton' WHERE City = 'Bton' AND Id > "
+              "(SELECT min(Id) FROM L WHERE City = 'Bton')");
+    report = newReport({"L"});
+    groupBy({"City"});
+    report.RecordSortFields().Add(columnOf(report, "Id"), qvDescendingOrder);
+    areaOf(report, "GH1")
+        .EnableHierarchicalGroupSorting(true)
+        .SetInstanceIDField("{L.City}")
+        .SetParentIDField("{L.Boss}");
+    expectFigures("SELECT City FROM L GROUP BY 1");
+    // The kept records are totalled again, in the order in which they are printed.
+    summarize(1, "{L.Weight}", qvSTSum);
+    expectFigures("SELECT City, sum(Weight) FROM L GROUP BY 1");
 }
 
 TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
