@@ -105,7 +105,10 @@ TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
         SalesReport sales(2000);
         sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
         sales.report().setGroupingOnServer(onServer, true);
-        sales.select(u"{Orders.Id} > 100 and {Orders.Region} <> 'West'");
+        // Where there is no amount, that ends the formula.
+        sales.select(
+            u"{Orders.Id} > 100 and {Orders.Region} <> 'West' and ({Orders.Amount} > 200 or {Orders.Id} > "
+            u"300)");
         // The grand totals have no counterparts in the groups.
         const RDFieldDefinition& largest =
             sales.show(sales.total(0, u"Orders.Amount", QVSummaryType::maximum), sales.footer(0));
@@ -124,7 +127,8 @@ TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
             sales.query("SELECT Region, City, " + money("sum(Amount)") + ", " +
                         money("sum(sum(Amount)) OVER (PARTITION BY Region)") + ", " +
                         money("max(max(Amount)) OVER ()") + ", " + money("sum(count(Amount)) OVER ()") +
-                        " FROM Orders WHERE Id > 100 AND Region <> 'West' GROUP BY 1, 2 ORDER BY 1, 2;")))
+                        " FROM Orders WHERE Id > 100 AND Region <> 'West' AND Amount NOT NULL AND (Amount > "
+                        "200 OR Id > 300) GROUP BY 1, 2 ORDER BY 1, 2;")))
             << onServer;
     }
 }

@@ -195,7 +195,7 @@ TEST_F(SelectionPushDownTest, ConditionsLoseNoRecordAndExactOnesAddNone) {
             ASSERT_EQ(selection.evaluate(&records), errors::none);
             const bool isSelected = !selection.result().isNone() && selection.result().truth();
             const bool isRead = tree.isEmpty() || passes(*tree.root());
-            ASSERT_TRUE(exact && row % 2 == 0 ? isRead == isSelected : isRead || !isSelected)
+            ASSERT_TRUE(exact ? isRead == isSelected : isRead || !isSelected)
                 << narrow(text) << " as " << describeNode(tree.root()) << " in row " << row;
         }
     }

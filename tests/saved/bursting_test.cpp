@@ -41,7 +41,7 @@ const BurstingCase burstingCases[] = {
      [](const SavedRow& row) { return row.label == u"label 4711" || isCity(row, u"City 1"); }},
     // A null amount would stop the formula before it got to the city.
     {u"{Orders.Amount} = 5 or {Orders.City} = 'City 1'", BurstingResult::necessary,
-     [](const SavedRow& row) { return row.amount == 500 || isCity(row, u"City 1"); }},
+     [](const SavedRow& row) { return row.amount && (row.amount == 500 || isCity(row, u"City 1")); }},
     {u"{Orders.City} = 'City 1' and ({Orders.Region} = 'North' or {Orders.Amount} > 1)",
      BurstingResult::necessary, [](const SavedRow& row) { return isCity(row, u"City 1"); }},
     {u"{Orders.City} = 'City 1' and Length({Orders.Region}) = 4", BurstingResult::necessary,

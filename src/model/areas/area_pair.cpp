@@ -55,6 +55,13 @@ void RDAreaPair::collectFields(FieldCollector& collector, bool includeSections, 
     footer_->collectFields(collector, includeSections);
 }
 
+void RDAreaPair::collectConditionFields(FieldCollector& collector) const {
+    for (const RDArea* area : {header_.get(), footer_.get()}) {
+        area->collectFields(collector, false);
+        for (const auto& section : area->sections()) section->getOptions().collectConditionFields(collector);
+    }
+}
+
 bool RDAreaPair::isHiddenOrSuppressed() const {
     return header_->isHiddenOrSuppressed() && footer_->isHiddenOrSuppressed();
 }

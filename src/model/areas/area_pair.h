@@ -40,6 +40,8 @@ class RDAreaPair : public ReportAreaPair {
     virtual bool isHierarchical() const { return false; }
     virtual void collectFields(FieldCollector& collector, bool includeSections,
                                bool withNameFormula = true) const;
+    // What decides the options of its areas and sections, which are asked even where these are hidden.
+    void collectConditionFields(FieldCollector& collector) const;
 
     bool isHiddenOrSuppressed() const;
     bool isNeverHidden() const;

@@ -142,11 +142,23 @@ private:
         checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
         for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
+        if (isGrouping_) checkFields(collectConditionValues());
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
+    }
+
+    // They may break pages. What printing itself counts needs no records for that.
+    LevelFields collectConditionValues() const {
+        FieldCollector used(FieldCollector::Choice::all, true, false);
+        for (const auto& pair : report_.areaPairs()) pair->collectConditionFields(used);
+        LevelFields values = used.fields();
+        std::erase_if(values, [](const RDFieldDefinition* field) {
+            return field->getKind() == FieldKind::specialVariable || field->getKind() == FieldKind::formula;
+        });
+        return values;
     }
 
     void checkWithUsedFields(RDFieldDefinition* field) {

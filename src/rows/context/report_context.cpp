@@ -150,6 +150,10 @@ void DSReportContext::registerFields() {
         add(alert->messageFormula());
     }
     for (const RDAreaPair* pair : areaPairs_) pair->collectFields(used, true);
+    // Hidden groups and details within the range may still break pages.
+    for (const auto& pair : report_.areaPairs()) {
+        if (!includesDetails_) pair->collectConditionFields(used);
+    }
 
     for (RDFieldDefinition* field : used.fields()) fields_->addField(field, false);
     fields_->copySpecialVarsAndParameters();

@@ -213,14 +213,75 @@ std::optional<SelectionNode> convertLeaf(const SymbolicValue& value) {
         value.constant.truth() ? SelectionNode::Kind::alwaysTrue : SelectionNode::Kind::alwaysFalse, {}, {}};
 }
 
+using Fields = std::vector<RDFieldDefinition*>;
+
+// Those of which a null leaves a condition without an answer.
+Fields fieldsToCompare(const SelectionNode& node) {
+    Fields fields;
+    const ConditionKind kind = node.condition.kind();
+    if (node.kind == SelectionNode::Kind::condition && kind != ConditionKind::isNull &&
+        kind != ConditionKind::isNotNull) {
+        fields.push_back(node.condition.field());
+        for (const RangeBound& bound : node.condition.bounds()) {
+            if (bound && bound->otherField) fields.push_back(bound->otherField);
+        }
+    }
+    for (const SelectionNode& child : node.children)
+        std::ranges::copy(fieldsToCompare(child), std::back_inserter(fields));
+    return fields;
+}
+
+// Whether no record without that value passes.
+bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
+    const auto childNeeds = [field](const SelectionNode& child) { return needsValueOf(child, field); };
+    switch (node.kind) {
+        case SelectionNode::Kind::allOf:
+            return std::ranges::any_of(node.children, childNeeds);
+        case SelectionNode::Kind::anyOf:
+            return std::ranges::all_of(node.children, childNeeds);
+        case SelectionNode::Kind::condition: {
+            if (node.condition.kind() == ConditionKind::isNotNull) return node.condition.field() == field;
+            const Fields compared = fieldsToCompare(node);
+            return std::ranges::find(compared, field) != compared.end();
+        }
+        default:
+            // Of what is dropped nothing is known, and the formula will be evaluated.
+            return node.kind != SelectionNode::Kind::alwaysTrue;
+    }
+}
+
+// A null ends a formula, also when what stands behind the OR is true. A database goes on, unless it is told.
+SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
+    SelectionNode junction{SelectionNode::Kind::anyOf, {}, {}};
+    Fields asked;
+    Fields perhapsAsked;
+    for (const SymbolicValue& operand : selection.operands) {
+        SelectionNode node = conditionsOf(operand, exact);
+        const auto isNeeded = [&](const RDFieldDefinition* field) { return needsValueOf(node, field); };
+        if (!std::ranges::all_of(perhapsAsked, isNeeded)) exact = false;
+        SelectionNode guarded{SelectionNode::Kind::allOf, {}, {}};
+        for (RDFieldDefinition* field : asked) {
+            if (!isNeeded(field))
+                guarded.children.push_back(SelectionNode::of({*field, ConditionKind::isNotNull}));
+        }
+        // A junction may have its answer before it comes to its last field.
+        Fields& fields = node.kind == SelectionNode::Kind::condition ? asked : perhapsAsked;
+        for (RDFieldDefinition* field : fieldsToCompare(node)) {
+            if (std::ranges::find(fields, field) == fields.end()) fields.push_back(field);
+        }
+        guarded.children.push_back(std::move(node));
+        junction.children.push_back(guarded.children.size() > 1 ? std::move(guarded)
+                                                                : std::move(guarded.children.front()));
+    }
+    return junction;
+}
+
 }  // namespace
 
 SelectionNode conditionsOf(const SymbolicValue& selection, bool& exact) {
-    if (selection.kind == ValueKind::allOf || selection.kind == ValueKind::anyOf) {
-        SelectionNode junction{
-            selection.kind == ValueKind::allOf ? SelectionNode::Kind::allOf : SelectionNode::Kind::anyOf,
-            {},
-            {}};
+    if (selection.kind == ValueKind::anyOf) return anyOfConditions(selection, exact);
+    if (selection.kind == ValueKind::allOf) {
+        SelectionNode junction{SelectionNode::Kind::allOf, {}, {}};
         for (const SymbolicValue& operand : selection.operands)
             junction.children.push_back(conditionsOf(operand, exact));
         return junction;

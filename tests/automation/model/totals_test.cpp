@@ -160,6 +160,26 @@ TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
     expectFigures("SELECT 'West', 0, 0");
 }
 
+TEST_F(HostTotals, HiddenConditionsGoOnWhenTheServerGroups) {
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {"D", "{L.Amount} < 2", false},
+        {"GF2", "Sum({L.Amount}, {L.City}) < 100", true},
+        {"D", "Sum({L.Amount}, {L.Region}) < 100", true},
+        {"D", "RecordNumber < 4", true}};
+    for (const auto& [section, condition, isGrouped] : cases) {
+        report = newReport({"L"});
+        groupBy({"Region", "City"});
+        summarize(1, "{L.Amount}", qvSTSum);
+        for (const char* hidden : {"D", "GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
+        sectionOf(report, section)
+            .ConditionFormula(qvSectionAreaBackgroundColorConditionFormulaType,
+                              "if " + std::string(condition) + " then qvRed else DefaultAttribute");
+        report.PerformGroupingOnServer(true);
+        EXPECT_EQ(report.SQLQueryString().find("GROUP BY") != std::string::npos, isGrouped) << condition;
+        expectFigures("SELECT Region, sum(Amount) FROM L GROUP BY 1");
+    }
+}
+
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     askSqlite(
         database,
