@@ -156,6 +156,7 @@ bool RDDetailValueGridDefinition::hasLevelRelativeSummary() const {
 bool RDDetailValueGridDefinition::isComputableWhileReading() const {
     const auto isLate = [](const auto& options) {
         return isKnownOnlyWhilePrinting(options->conditionField()) ||
+               isKnownOnlyWhilePrinting(options->orderFormula()) ||
                (options->useGroupNameFormula() && isKnownOnlyWhilePrinting(options->groupNameFormula()));
     };
     return std::ranges::none_of(conditions_, isLate) && !summarizesPrintTimeField() &&

@@ -224,7 +224,7 @@ bool RDCrossTabObject::testDefinitionFields() const {
     for (const GridAxis axis : gridAxes) {
         for (WORD i = 0; i < getGroupCount(axis); ++i) {
             const RDGroupOptions& options = getGroupOptions(axis, i);
-            if (isLate(options.conditionField())) return false;
+            if (isLate(options.conditionField()) || isLate(options.orderFormula())) return false;
             if (options.useGroupNameFormula() && isLate(options.groupNameFormula())) return false;
         }
     }

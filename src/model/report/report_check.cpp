@@ -109,6 +109,10 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);
+        // Specified groups may ask for what is known only while printing: the records couldn't be sorted.
+        const RDFieldDefinition* order = group->groupOptions().orderFormula();
+        if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
+            return fail(groupNotRecurring, *order);
     }
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
 }

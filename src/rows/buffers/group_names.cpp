@@ -73,10 +73,12 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // Only groups in an order of their own have that formula evaluated.
+    // Only groups in an order of their own have that formula evaluated. The others of the largest groups are
+    // marked in records that have a place for it.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
-    if (orderFormula && options.hasSpecialGroupOrder() && record.layout().find(*orderFormula)) {
+    if (orderFormula && options.hasSpecialGroupOrder() &&
+        (options.sortDirection() == QVSortDirection::specifiedOrder || record.layout().find(*orderFormula))) {
         if (ErrorNumber error = read(orderFormula, order)) return error;
     }
     const LONG code = groupCodeOf(order);

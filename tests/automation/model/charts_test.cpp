@@ -113,6 +113,11 @@ TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     }
     chart.IsTitleByDefault(true);
     EXPECT_EQ(chart.Title(), "Count of Name / Region");
+
+    // What is known only while printing changes the values, and no name.
+    addFormula(report, "Late", "{Customers.Id} + RecordNumber");
+    summariesOf(chart).Add("{@Late}");
+    EXPECT_THAT(printedText(report), AllOf(HasSubstr("Near"), HasSubstr("Others"), Not(HasSubstr("Europe"))));
 }
 
 TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {

@@ -99,6 +99,16 @@ TEST_F(HostCrossTabs, ShowValuesThatAreKnownOnlyWhilePrinting) {
     expectFigures(byKind("Region", {"2 * " + weights}));
     factor.Text("WhilePrintingRecords; NumberVar f := 3; ''");
     expectFigures(byKind("Region", {"3 * " + weights}));
+
+    report = newReport({"L"});
+    report.RecordSortFields().Add(columnOf(report, "Id"), qvAscendingOrder);
+    addCrossTab("RF", {"{L.Region}"}, {"{L.Kind}"}, "{L.Weight}")
+        .RowGroups()
+        .Item(1)
+        .SortDirection(qvSpecifiedOrder)
+        .SpecifiedGroups(specifiedGroups({{u"First", u"RecordNumber < 40"}}));
+    expectFigures(
+        byKind("iif(Id < (SELECT Id FROM L ORDER BY 1 LIMIT 1 OFFSET 39), 'First', 'Others')", {weights}));
 }
 
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {

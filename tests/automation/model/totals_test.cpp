@@ -149,6 +149,11 @@ TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
         "SELECT n, sum(Amount) FROM (SELECT *, iif(Region IN ('South', 'West'), 'Warm', iif(Region = "
         "'North', "
         "'Cold', 'Others')) n FROM L) GROUP BY 1 ORDER BY instr('WarmColdOthers', n)");
+    for (const char16_t* late : {u"{L.Amount} < Average ({L.Amount})", u"RecordNumber < 4",
+                                 u"(Shared NumberVar n; n < {L.Amount})"}) {
+        areaOf(report, "GH1").SpecifiedGroups(specifiedGroups({{u"Low", late}}));
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(29827));
+    }
 }
 
 TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
