@@ -58,6 +58,7 @@ inline constexpr WORD columnInfo = 0x007D;
 inline constexpr WORD sheetOptions = 0x0081;
 inline constexpr WORD sheetEntry = 0x0085;
 inline constexpr WORD palette = 0x0092;
+inline constexpr WORD mergedCells = 0x00E5;
 inline constexpr WORD pageSetup = 0x00A1;
 inline constexpr WORD cellFormat = 0x00E0;
 inline constexpr WORD sharedStrings = 0x00FC;

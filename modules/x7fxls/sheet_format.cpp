@@ -3,6 +3,7 @@
 #define KIT_RECORD_POSITIONS
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
@@ -110,8 +111,14 @@ private:
         for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
             for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
                 for (const Objects& row : planOf(*area, *section).rows) {
-                    for (const ExportObjectRecord* object : row)
-                        columnOf_[object] = nearestOf(columns, *object);
+                    std::size_t next = columns.size();
+                    for (const ExportObjectRecord* object : row | std::views::reverse) {
+                        const std::size_t column = nearestOf(columns, *object);
+                        // Rows of records stay cell by cell, so that they can be sorted.
+                        const bool mayGrow = area->code != exportDetails && !isAlignedRight(*object);
+                        places_[object] = {column, mayGrow ? next : column + 1};
+                        next = column;
+                    }
                 }
             }
         }
@@ -209,9 +216,9 @@ private:
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
-        if (const auto own = columnOf_.find(cell.object); own != columnOf_.end()) {
-            colourUpTo(own->second);
-            workbook_->skipTo(own->second);
+        if (const auto own = places_.find(cell.object); own != places_.end()) {
+            colourUpTo(own->second.column);
+            workbook_->skipTo(own->second.column);
         }
         if (cell.text) text_ = *cell.text;
         if (cell.grid) isRowOfGrid_ = true;
@@ -230,8 +237,10 @@ private:
             look.alignment = exportAlignLeft;
         if (cell.text) {
             useLineFeeds(text_);
-            look.wraps = text_.find(u'\n') != text_.npos || flowsInColumn(services, *cell.object, *look.font);
-            workbook_->addText(text_, look);
+            const Room room = roomFor(*cell.object);
+            look.wraps = text_.find(u'\n') != text_.npos ||
+                         (room.isWhole && takesSeveralLines(services, *cell.object, *look.font));
+            workbook_->addText(text_, look, look.wraps ? room.columns : 1);
         } else if (!cell.value) {
             workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
@@ -243,15 +252,28 @@ private:
         }
     }
 
-    // Whether the text takes several lines on paper and finds them as long here. A title that grows above a
-    // narrow column stays on its line, where there is room beside it.
-    bool flowsInColumn(const Services& services, const ExportObjectRecord& object,
-                       const ExportFontRecord& font) const {
-        // Where texts stand below each other in the details, it may be in a later column than its own.
-        const std::size_t column = std::min(workbook_->column(), columnWidths_.size() - 1);
-        if (wanted_.useConstantColumnWidth || !columnOf_.contains(&object) ||
-            columnWidths_[column] < object.width)
-            return false;
+    struct Room {
+        std::size_t columns = 1;
+        bool isWhole = false;  // as wide as the object is on paper
+    };
+    // From the next cell on, up to what stands beside the object.
+    Room roomFor(const ExportObjectRecord& object) const {
+        const auto own = places_.find(&object);
+        if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
+        // Where texts stand below each other in the details, that is in a later column than its own.
+        const std::size_t first = workbook_->column();
+        const auto widthOf = [&](std::size_t column) {
+            return columnWidths_[std::min(column, columnWidths_.size() - 1)];
+        };
+        std::size_t end = first + 1;
+        LONG width = widthOf(first);
+        while (width < object.width && end < own->second.next) width += widthOf(end++);
+        return {end - first, width >= object.width};
+    }
+
+    // On paper. What finds no lines as long here stays on one, where there is room beside it.
+    static bool takesSeveralLines(const Services& services, const ExportObjectRecord& object,
+                                  const ExportFontRecord& font) {
         const ExportObjectFormatRecord& format = services.formatOf(object);
         return format.rotation == 0 && (format.canGrow || object.height > font.sizeInTwips * 7 / 4);
     }
@@ -288,7 +310,11 @@ private:
     const bool isTabular_;
     std::optional<Workbook> workbook_;
     // Cells of grids and subreports have none, and follow each other.
-    std::unordered_map<const ExportObjectRecord*, std::size_t> columnOf_;
+    struct Place {
+        std::size_t column;
+        std::size_t next;  // that something else may take
+    };
+    std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
     std::vector<LONG> columnWidths_;
     std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page

@@ -126,10 +126,13 @@ void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines) {
         rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
 }
 
-LONG Workbook::roomInColumn() const {
+LONG Workbook::roomIn(std::size_t columns) const {
     // Spreadsheets keep the text away from the lines between cells.
     constexpr LONG padding = 75;
-    return columnWidths_[std::min<std::size_t>(column_, columnWidths_.size() - 1)] - padding;
+    LONG room = -padding;
+    for (std::size_t i = 0; i < columns; ++i)
+        room += columnWidths_[std::min(column_ + i, columnWidths_.size() - 1)];
+    return room;
 }
 
 void Workbook::addNumber(double number, const CellLook& look) {
@@ -145,20 +148,31 @@ void Workbook::addBlank(const CellLook& look) {
     addCell(biff::blankCell, look, [](BiffRecord&) {});
 }
 
-void Workbook::addText(TextView text, const CellLook& look) {
+void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
     std::u16string cut;
     if (text.size() > longestCellText) {
         cut = text.substr(0, longestCellText - 1);
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
-    makeRoomFor(look, look.wraps ? lines_.count(text, look.font, roomInColumn()) : 1);
-    if (text.size() <= longestOwnText) {
-        return addCell(biff::textCell, look,
-                       [&](BiffRecord& record) { record.word(text.size()).characters(text); });
+    const std::int64_t lines = look.wraps ? lines_.count(text, look.font, roomIn(columns)) : 1;
+    const std::size_t end = std::min<std::size_t>(column_ + columns, columnsInSheet);
+    // One line has room beside it, and needs no merged cells, which hinder sorting.
+    const bool merges = lines > 1 && end > column_ + 1u;
+    if (columns > 1) look.wraps = lines > 1;
+    if (merges) {
+        Sheet& sheet = sheets_.back();
+        sheet.merged.push_back({static_cast<WORD>(sheet.rowCount - 1), column_, static_cast<WORD>(end - 1)});
     }
-    addCell(biff::sharedStringCell, look, [&](BiffRecord& record) { record.dword(sharedStrings_.size()); });
-    sharedStrings_.emplace_back(text);
+    makeRoomFor(look, lines);
+    if (text.size() <= longestOwnText) {
+        addCell(biff::textCell, look, [&](BiffRecord& record) { record.word(text.size()).characters(text); });
+    } else {
+        addCell(biff::sharedStringCell, look,
+                [&](BiffRecord& record) { record.dword(sharedStrings_.size()); });
+        sharedStrings_.emplace_back(text);
+    }
+    if (merges) skipTo(end);
 }
 
 void Workbook::appendSharedStrings(std::string& bytes) const {
@@ -259,7 +273,7 @@ std::string Workbook::headOf(const Sheet& sheet, const SheetPage& page) const {
     return bytes;
 }
 
-std::string Workbook::tailOf(bool isFirst) {
+std::string Workbook::tailOf(const Sheet& sheet, bool isFirst) {
     constexpr WORD usualView = 0x00B6;
     constexpr WORD selectedAndShown = 0x0600;
     std::string bytes;
@@ -269,6 +283,14 @@ std::string Workbook::tailOf(bool isFirst) {
         .dword(0x40)
         .dword(0)
         .dword(0);
+    constexpr std::size_t rangesInRecord = 1027;
+    for (std::size_t at = 0; at < sheet.merged.size(); at += rangesInRecord) {
+        const std::size_t count = std::min(sheet.merged.size() - at, rangesInRecord);
+        BiffRecord record(bytes, biff::mergedCells);
+        record.word(count);
+        for (const auto& [row, first, last] : std::span(sheet.merged).subspan(at, count))
+            record.word(row).word(row).word(first).word(last);
+    }
     BiffRecord(bytes, biff::endOfStream);
     return bytes;
 }
@@ -279,8 +301,8 @@ void Workbook::writeTo(Output& out, const SheetPage& page) {
     std::vector<std::uint64_t> places(sheets_.size());
     std::uint64_t size = globals(places).size();
     for (std::size_t i = 0; i < sheets_.size(); ++i) {
-        places[i] = std::exchange(
-            size, size + headOf(sheets_[i], page).size() + sheets_[i].cellBytes + tailOf(i == 0).size());
+        places[i] = std::exchange(size, size + headOf(sheets_[i], page).size() + sheets_[i].cellBytes +
+                                            tailOf(sheets_[i], i == 0).size());
     }
     if (size > 0x7FFF'0000)
         throw Failure{exportMessage, u"The workbook would be larger than the 2 GB that its format allows."};
@@ -308,7 +330,7 @@ void Workbook::writeTo(Output& out, const SheetPage& page) {
                     requireStored(STG_E_READFAULT);
                 write(cells_);
             }
-            write(tailOf(&sheet == &sheets_.front()));
+            write(tailOf(sheet, &sheet == &sheets_.front()));
         }
         stream.reset();
         requireStored(storage->Commit(commitDefault));

@@ -2,6 +2,8 @@
 // to come before them.
 #pragma once
 
+#include <array>
+
 #include "kit/output.h"
 #include "x7fxls/cell_lines.h"
 #include "x7fxls/cell_styles.h"
@@ -31,8 +33,9 @@ public:
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
     void addTruth(bool truth, const CellLook& look);
-    // What is longer than a cell may be ends with "…".
-    void addText(TextView text, const CellLook& look);
+    // What is longer than a cell may be ends with "…". A text that wraps may take the room of several
+    // columns, whose cells become one; the next cell goes behind them.
+    void addText(TextView text, CellLook look, std::size_t columns = 1);
     void addBlank(const CellLook& look);
 
     void writeTo(Output& out, const SheetPage& page);
@@ -42,18 +45,19 @@ private:
         DWORD rowCount = 0;
         WORD columnCount = 0;
         std::uint64_t cellBytes = 0;
+        std::vector<std::array<WORD, 3>> merged;  // row, first and last column
     };
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
-    LONG roomInColumn() const;
+    LONG roomIn(std::size_t columns) const;
     void makeRoomFor(const CellLook& look, std::int64_t lines);
     void endRow();
     void flushCells();
     std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;
     void appendSharedStrings(std::string& bytes) const;
     std::string headOf(const Sheet& sheet, const SheetPage& page) const;
-    static std::string tailOf(bool isFirst);
+    static std::string tailOf(const Sheet& sheet, bool isFirst);
 
     const std::vector<LONG> columnWidths_;
     CellStyles styles_;

@@ -183,6 +183,18 @@ for row in range(sheet.nrows):
               "Wider 1 0\n45723 1 0\nOne,  5 1\nBelow 0 0\n");
 }
 
+TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
+    for (const char* field : {"1", "2", "3"}) add(field);
+    const auto addText = [&](const char* text, int left, int top, int width) {
+        sectionOf(report, "PH").AddTextObject(text, left, top).Width(width).Height(500);
+    };
+    addText("Harbour Lane 5\nPortsmouth", 0, 0, 2500);
+    addText("Delivered to\nthe back door", 2800, 0, 2500);
+    addText("A title", 0, 600, 4200);
+    EXPECT_EQ(read("print(sheet.merged_cells, sheet.row_values(0), sheet.row_values(1)[0])"),
+              "[(0, 1, 0, 2)] ['Harbour Lane 5\\nPortsmouth', '', 'Delivered to\\nthe back door'] A title\n");
+}
+
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
     sectionOf(report, "RH").AddTextObject("Products and what they cost", 0, 0).Width(9000);
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
