@@ -61,6 +61,10 @@ constexpr TextView machineWords =
 // What PostgreSQL's driver writes down, and names of OLE DB that look like those of ODBC.
 constexpr TextView idleWords =
     u"debug b2 commlog b3 cx network net mode prompt location datatypecompatibility";
+// Of databases that are files of a desktop program, and have moved to a server since.
+constexpr TextView desktopWords =
+    u"dbq defaultdir driverid fil maxbuffersize maxscanrows pagetimeout safetransactions threads "
+    u"usercommitsync implicitcommitsync extendedansisql exclusive systemdb";
 
 template <class Condition>
 bool anyWord(TextView words, Condition&& condition) {
@@ -132,7 +136,9 @@ bool FileSettingRules::passes(const Setting& setting) const {
     if (isSafe(setting)) return true;
     // Names of OLE DB have blanks. Reports that were moved from one server to another keep the former one's.
     // But without its database, a report would read another.
+    const bool namesOracle = name == u"dbq" && driver_.hasInFileName(u"sqora");
     const bool isIdle = name.find(u' ') >= 0 || isAmongWords(idleWords, name) ||
+                        (isAmongWords(desktopWords, name) && !namesOracle) ||
                         std::ranges::any_of(knownDrivers, [&](const DriverWords& one) {
                             return isAmongWords(one.settings, name);
                         });
