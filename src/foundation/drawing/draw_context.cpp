@@ -14,7 +14,7 @@ CZDrawContext::CZDrawContext(DeviceContextPtr device, LONG zoomNumerator, LONG z
 CZDrawContext::~CZDrawContext() {
     notifyDependants(hint::deleted);
     leaveParent();
-    if (device_ && font_) device_->select(stockFont(StockFont::system));
+    if (font_) selectFont(nullptr);
 }
 
 void CZDrawContext::attachZoomedAt(DeviceContextPtr device, LONG numerator, LONG denominator, POINT origin) {

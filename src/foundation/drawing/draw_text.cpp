@@ -1,5 +1,6 @@
 // Fonts and text on a drawing context.
 #include <algorithm>
+#include <new>
 
 #include "foundation/drawing/draw_context.h"
 
@@ -27,8 +28,14 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         }
     }
     const bool selected = wanted && device_->select(wanted);
-    if (!selected)
-        device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
+    if (!selected) {
+        try {
+            device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
+        } catch (const std::bad_alloc&) {
+            // Destructors select no font while memory is short, too. The device then keeps the former one.
+            if (font) throw;
+        }
+    }
     font_ = selected ? font : nullptr;
     angle_ = selected ? angle : WORD{0};
     return selected || !font;

@@ -43,7 +43,8 @@ struct FontRecord {
 FontManager::FontManager(Printer* printer) : printer_(printer) {}
 
 FontManager::~FontManager() {
-    if (printer_) printer_->getDrawContext().selectFont(nullptr);
+    // The context may have to be made first, for which memory can be short.
+    if (printer_) guarded([this] { printer_->getDrawContext().selectFont(nullptr); }).ignore();
 }
 
 LogicalFont* FontManager::getFont(TextView faceName, LONG family, LONG pitch, const FontStyle& style) {
