@@ -191,7 +191,8 @@ TEST_F(Logon, AFileCanSayWhatItsServerNeedsButNothingThatWritesFilesOrLeadsElsew
         {u"SSLmode=disable;Fetch=50;Socket=4096;A6={SET application_name TO given}", "7\n"},
         // Of OLE DB, and of another server.
         {u"OLE DB Services=-4;Location=here;Trusted_Connection=Yes;TDS_Version=7.4", "7\n"},
-        {u"DBQ=C:\\shop.mdb;DefaultDir=C:\\;DriverId=25;FIL=MS Access;MaxBufferSize=2048;PageTimeout=5", "7\n"},
+        {u"DBQ=C:\\shop.mdb;DefaultDir=C:\\;DriverId=25;FIL=MS Access;MaxBufferSize=2048;PageTimeout=5",
+         "7\n"},
         {u"Debug=1;CommLog=1", "7\n"},
         {u"B2=1;B3=1;CX=1c1d0bb8", "7\n"},
         {u"Port=5999", "isn't taken from a report's file"},

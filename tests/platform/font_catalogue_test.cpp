@@ -1,6 +1,7 @@
 #include "platform/fonts/font_catalogue.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "support/temp_folder.h"
 #include "support/text.h"
@@ -36,6 +37,24 @@ TEST_F(FontCatalogueTest, AFontThatCouldNotBeReadIsTriedAgain) {
     }
     EXPECT_NE(FontCatalogue::match(font).face, nullptr);
     EXPECT_NE(FontCatalogue::fallbackFor(U'ж'), 0);
+}
+
+TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {
+    const TempFolder folder;
+    std::filesystem::create_directory(folder.path("fonts"));
+    folder.write("fonts.conf", "<fontconfig><dir>" + folder.path("fonts") + "</dir></fontconfig>");
+    setenv("FONTCONFIG_FILE", folder.path("fonts.conf").c_str(), 1);
+    FontCatalogue::useFolders({});
+    LOGFONTW font;
+    EXPECT_EQ(FontCatalogue::match(font).face, nullptr);
+    for (const auto& [name, file] :
+         {std::pair(u"DejaVu Sans", "DejaVuSans.ttf"), std::pair(u"DejaVu Serif", "DejaVuSerif.ttf")}) {
+        std::filesystem::copy("/usr/share/fonts/truetype/dejavu/" + std::string(file), folder.path("fonts"));
+        usleep(1'100'000);
+        font.setFaceName(name);
+        EXPECT_EQ(FontCatalogue::match(font).family, name);
+    }
+    unsetenv("FONTCONFIG_FILE");
 }
 
 }  // namespace varnock

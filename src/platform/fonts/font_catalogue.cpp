@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <new>
 #include <set>
 #include <shared_mutex>
 #include <span>
@@ -155,6 +156,10 @@ public:
     Installed& operator=(const Installed&) = delete;
 
     bool empty() const { return entries_.empty(); }
+    bool hasSameFonts(const Installed& other) const {
+        const auto placeOf = [](const Entry& entry) { return std::tie(entry.path, entry.index); };
+        return std::ranges::equal(entries_, other.entries_, {}, placeOf, placeOf);
+    }
 
     // The family itself or one of the same widths.
     Choice findByName(const LOGFONTW& font) const {
@@ -286,11 +291,19 @@ struct Catalogue {
         const std::lock_guard guard(lock);
         if (isKnown()) return installed;
         // An object of our own: the host may use the library's shared one.
-        auto found = std::make_shared<const Installed>(FcInitLoadConfigAndFonts());
+        FcConfig* const config = FcInitLoadConfigAndFonts();
+        if (!config) throw std::bad_alloc();
+        auto found = std::make_shared<const Installed>(config);
         // Better no font for now than the wrong ones.
         if (!canOpenFiles()) return std::make_shared<const Installed>(nullptr);
+        // A search may have missed some while files couldn't be opened, so a second one must find the same.
+        if (installed && !found->empty() && found->hasSameFonts(*installed)) {
+            nextLook = Clock::time_point::max();
+            return installed;
+        }
         installed = std::move(found);
-        nextLook = installed->empty() ? Clock::now() + std::chrono::seconds(1) : Clock::time_point::max();
+        fallbackNumbers.clear();
+        nextLook = Clock::now() + std::chrono::milliseconds(installed->empty() ? 100 : 1000);
         return installed;
     }
 };
