@@ -139,20 +139,17 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     if (ErrorNumber error = savedRecords_->fetchRecordAt(place, record, {.formula = !pass.doingFormulas}))
         return error;
     record.clearOnDemandValues();
+    if (pass.doingFormulas && (keep || pass.doingFilter)) {
+        if (ErrorNumber error = evaluateReadTimeFormulas(plan_.formulasToSelectBy)) return error;
+    }
     if (pass.doingFilter) {
-        if (ErrorNumber error =
-                pass.doingFormulas ? evaluateReadTimeFormulas(plan_.formulasToSelectBy) : errors::none)
-            return error;
         if (ErrorNumber error = selectRecord(evaluates && !root_, keep)) return error;
         if (keep != isMarked) keep ? view_->selectRecordAt(place) : view_->deselectRecordAt(place);
     }
     if (keep) {
-        if (pass.doingFormulas) {
-            if (ErrorNumber error =
-                    pass.doingFilter ? errors::none : evaluateReadTimeFormulas(plan_.formulasToSelectBy))
-                return error;
-            if (ErrorNumber error = evaluateReadTimeFormulas(plan_.otherFormulas)) return error;
-        }
+        if (ErrorNumber error =
+                pass.doingFormulas ? evaluateReadTimeFormulas(plan_.otherFormulas) : errors::none)
+            return error;
         ++counts_.selected;
         if (ErrorNumber error = pass.doingTotaller ? totalRecord() : errors::none) return error;
     }
