@@ -34,8 +34,9 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     const auto isSame = [type](const void* one, const FLValue& known) {
         return one && isStoredValue(type, one, known);
     };
+    const bool isList = field.allowsMultipleValues() && !ofRanges;
     if (const auto last = evaluator_.valueLists_.find(&field);
-        !ofRanges && last != evaluator_.valueLists_.end() &&
+        isList && last != evaluator_.valueLists_.end() &&
         std::ranges::equal(stored, last->second.asArray().elements, isSame)) {
         value = last->second;
         return errors::none;
@@ -76,7 +77,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     const FLValueKind kind = values.front().kind();
     const FLValueKind inner = ofRanges ? values.front().asRange().elementKind : FLValueKind::none;
     value = FLValue::array(kind, std::move(values), inner);
-    if (!ofRanges) evaluator_.valueLists_[&field] = value;
+    if (isList) evaluator_.valueLists_[&field] = value;
     return errors::none;
 }
 
