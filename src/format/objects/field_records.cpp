@@ -1,7 +1,7 @@
 // Field objects in page data.
 #include "fields/values/stored_parts.h"
-#include "fields/values/value_formatter.h"
 #include "format/objects/formatted_field.h"
+#include "format/objects/shown_parts.h"
 #include "format/records/format_registry.h"
 
 namespace varnock {
@@ -70,21 +70,27 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
 
 void PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegistry& registry,
                                             bool withRawValue) const {
-    ValueFormatter spare;
-    const ValueFormatter* const formatter = isVisible() && !isSplitAtTop() ? getParts(spare) : nullptr;
-    const FormattedParts& parts = (formatter ? formatter : &spare)->parts();
-    const bool isNumber = isVisible() && isNumericType(type_);
+    const bool isShown = isVisible();
+    ShownParts parts;
+    if (isShown && !isSplitAtTop()) findParts(parts);
+    const FormattedParts& symbols = parts.symbols ? *parts.symbols : parts.hiddenSymbols;
+    const bool isNumber = isShown && isNumericType(type_);
     const RDNumericFieldFormatInstance* number =
         type_ == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
 
     record.packed15(registry.findFieldFormat(*fieldFormat_))
         .packed15(registry.findFontColourIndex(*fontColour_));
-    record.int16(isVisible() ? 1 : 0);
-    record.int8((formatter && parts.leadingFixedSignInside ? 0x01 : 0) |
-                (formatter && parts.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
+    record.int16(isShown ? 1 : 0);
+    record.int8((parts.symbols && symbols.leadingFixedSignInside ? 0x01 : 0) |
+                (parts.symbols && symbols.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
                 (withRawValue ? 0x08 : 0) | (isNumber && !number->allowFieldClipping ? 0x10 : 0));
-    if (isNumber) writeNumberParts(record, parts);
-    if (isVisible()) record.string(formatter ? parts.text : getText());
+    if (isNumber) writeNumberParts(record, symbols);
+    if (!isShown) return;
+    if (parts.symbols) {
+        record.string(parts.text);
+    } else {
+        record.string(getText());
+    }
 }
 
 void PFFormattedFieldObject::writeRawValue(PageRecord& record) const {

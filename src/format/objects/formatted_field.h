@@ -12,6 +12,8 @@
 namespace varnock {
 
 class RDFieldObject;
+struct FormattedParts;
+struct ShownParts;
 
 class PFFormattedFieldObject : public PFFormattedReportObject {
 public:
@@ -55,8 +57,8 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // What a formula puts in the value's place, if one does.
     const CString* displayString() const noexcept;
-    // The parts of a value that isn't a text.
-    virtual const ValueFormatter* getParts(ValueFormatter& /*spare*/) const { return nullptr; }
+    // Finds the parts of a value that isn't a text.
+    virtual void findParts(ShownParts& /*parts*/) const {}
 
 private:
     ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
@@ -90,7 +92,9 @@ private:
     void keepValue(const void* value) override;
     const void* storedValue() const noexcept override;
     ErrorNumber layoutText(const FormatArguments& arguments) override;
-    const ValueFormatter* getParts(ValueFormatter& spare) const override;
+    void findParts(ShownParts& parts) const override;
+    // Adds the sign for which a plain value keeps room. False when it shows any symbols.
+    bool addHiddenSymbols(FormattedParts& symbols) const;
 
     // False for a value that needs a formatter.
     bool writePlainly(FieldPlan& plan, CZDrawContext& context);
@@ -109,6 +113,7 @@ private:
     bool endsAtAnchor_ = false;
     bool isClipped_ = false;
     bool showsCurrencySymbol_ = true;
+    bool isPlain_ = false;
 };
 
 // Strings and memos that are broken into lines.

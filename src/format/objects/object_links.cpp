@@ -86,8 +86,9 @@ void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const Fo
 }
 
 void PFFormattedReportObject::writeLinkTexts(PageRecord& record) const {
-    const CString toolTip = getLinkText();
-    record.string(toolTip == object_->getToolTipText() ? TextView() : toolTip.view())
+    const bool mayDiffer = !objectFormat().toolTipText.empty() || !objectFormat().secondText.empty();
+    const CString toolTip = mayDiffer ? getLinkText() : CString();
+    record.string(mayDiffer && toolTip == object_->getToolTipText() ? TextView() : toolTip.view())
         .string(getResolvedLinkText());
 }
 

@@ -2,12 +2,14 @@
 // its object and is drawn with a single call.
 #include <cstring>
 
+#include "fields/formats/number_format.h"
 #include "fields/values/data_value.h"
+#include "fields/values/display_numbers.h"
 #include "fields/values/stored_parts.h"
-#include "fields/values/value_formatter.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
+#include "format/objects/shown_parts.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/report_object.h"
@@ -94,6 +96,7 @@ bool PFFormattedOtherFieldObject::writePlainly(FieldPlan& plan, CZDrawContext& c
         return false;
     }
     text_.assign(text.view());
+    isPlain_ = true;
     return true;
 }
 
@@ -128,10 +131,35 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
     anchor_ = endsAtAnchor_ ? boxWidth : objectFormat().horAlignment == QVAlignment::centred ? spare / 2 : 0;
 }
 
-const ValueFormatter* PFFormattedOtherFieldObject::getParts(ValueFormatter& spare) const {
-    if (formatter_ || valueType() == ValueType::string || !value()) return formatter_.get();
-    SIZE size;
-    return formatValue(spare, size) ? nullptr : &spare;
+void PFFormattedOtherFieldObject::findParts(ShownParts& parts) const {
+    if (isPlain_ && addHiddenSymbols(parts.hiddenSymbols)) {
+        parts.symbols = &parts.hiddenSymbols;
+        parts.text = text_.view();
+        return;
+    }
+    const ValueFormatter* formatter = formatter_.get();
+    if (!formatter) {
+        SIZE size;
+        if (valueType() == ValueType::string || !value() || formatValue(parts.formatter.emplace(), size))
+            return;
+        formatter = &*parts.formatter;
+    }
+    parts.symbols = &formatter->parts();
+    parts.text = parts.symbols->text;
+}
+
+bool PFFormattedOtherFieldObject::addHiddenSymbols(FormattedParts& symbols) const {
+    if (!isNumericType(valueType())) return true;
+    const RDNumericFieldFormatInstance& format =
+        valueType() == ValueType::currency ? *fieldFormat().currency() : *fieldFormat().number();
+    const TextView text = text_.view();
+    if (format.currencySymbolType != CurrencySymbolType::noSymbol || !isAsciiDigit(text.front()) ||
+        !isAsciiDigit(text.back())) {
+        return false;
+    }
+    const bool isSigned = !isIntegerType(valueType()) || readStoredInteger(valueType(), stored_).isSigned;
+    addSymbols(symbols, format, {}, isSigned, false);
+    return true;
 }
 
 bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {

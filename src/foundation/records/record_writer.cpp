@@ -94,6 +94,19 @@ ErrorNumber TslvStream::writePackedRect(const RECT& rectangle) {
 ErrorNumber TslvStream::writeString(TextView text) {
     // Readers find the end of an uncounted string at its first zero.
     if (!modes_.countedStrings) text = text.substr(0, text.find(u'\0'));
+    // Page data is full of empty strings and short ones in plain letters.
+    if (std::ranges::all_of(text, [](char16_t unit) { return unit < 0x80; })) {
+        const auto size = static_cast<DWORD>(text.size() + 1);
+        if (BYTE* next = output_->place(size + (modes_.countedStrings ? sizeof size : 0))) {
+            if (modes_.countedStrings) {
+                storeBig(next, masked(size));
+                next += sizeof size;
+            }
+            for (const char16_t unit : text) *next++ = static_cast<BYTE>(unit) ^ mask_;
+            *next = mask_;
+            return errors::none;
+        }
+    }
     const std::size_t mostBytes = 3 * text.size() + 1;
     if (narrow_.size() < mostBytes) narrow_.resize(mostBytes);
     const char16_t* source = text.data();

@@ -1,0 +1,19 @@
+// How page data describes a value that isn't a text.
+#pragma once
+
+#include <optional>
+
+#include "fields/values/value_formatter.h"
+
+namespace varnock {
+
+struct ShownParts {
+    const FormattedParts* symbols = nullptr;  // none for texts
+    TextView text;
+
+    // What had to be made for it.
+    FormattedParts hiddenSymbols;
+    std::optional<ValueFormatter> formatter;
+};
+
+}  // namespace varnock
