@@ -4,10 +4,13 @@
 #include <algorithm>
 #include <span>
 
+#include "platform/base/byte_order.h"
 #include "platform/memory/kept_blocks.h"
-#include "platform/text/string.h"
+#include "platform/text/code_page.h"
 
 namespace varnock::kit {
+
+[[noreturn]] void throwDamagedData();
 
 // Reads the fields of one record in their order. Going past its end throws a Failure.
 class DataRecord {
@@ -17,21 +20,39 @@ public:
 
     WORD tag;
 
-    LONG u8() { return static_cast<LONG>(number(1)); }
-    LONG i16() { return static_cast<std::int16_t>(number(2)); }
-    LONG i32() { return static_cast<LONG>(number(4)); }
-    LONG p15() { return packed(1); }
+    LONG u8() { return number<BYTE>(); }
+    LONG i16() { return static_cast<std::int16_t>(number<WORD>()); }
+    LONG i32() { return static_cast<LONG>(number<DWORD>()); }
+    LONG p15() { return packed<BYTE>(); }
     // Cut to what can be added up without overflow.
-    LONG p31() { return std::min<LONG>(packed(2), 1 << 24); }
+    LONG p31() { return std::min<LONG>(packed<WORD>(), 1 << 24); }
     POINT point() { return {p31(), p31()}; }
     RECT placeAndSize();
-    CString str();
-    std::span<const BYTE> take(std::size_t count);
+    // Most strings are empty.
+    CString str() {
+        const std::string_view text = utf8();
+        return text.empty() ? CString() : fromUtf8(text);
+    }
+    std::string_view utf8();
+    std::span<const BYTE> take(std::size_t count) {
+        if (count > rest_.size()) throwDamagedData();
+        return std::exchange(rest_, rest_.subspan(count)).first(count);
+    }
     std::span<const BYTE> rest() const noexcept { return rest_; }
 
 private:
-    DWORD number(std::size_t width);
-    LONG packed(std::size_t width);
+    template <class Stored>
+    Stored number() {
+        return loadBig<Stored>(take(sizeof(Stored)).data());
+    }
+    // A set top bit tells that as many bytes again belong to the number.
+    template <class Half>
+    LONG packed() {
+        constexpr int bits = 8 * sizeof(Half);
+        const DWORD first = number<Half>();
+        constexpr DWORD isLong = DWORD{1} << (bits - 1);
+        return static_cast<LONG>(first & isLong ? (first & ~isLong) << bits | number<Half>() : first);
+    }
 
     bool countsStrings_;
     std::span<const BYTE> rest_;
@@ -39,7 +60,5 @@ private:
 
 // Takes the mask off the bytes, into which the records then point.
 KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes);
-
-[[noreturn]] void throwDamagedData();
 
 }  // namespace varnock::kit

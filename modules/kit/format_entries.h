@@ -1,13 +1,12 @@
 // The entry points of a format module. One source file of the module includes this and defines
-// `formatModule`. Before, it defines what it takes beyond the oldest entry points: KIT_RECORD_POSITIONS, and
-// KIT_PAGE_BLOCKS or KIT_PAGE_FILES.
+// `formatModule`. Before, it defines what it takes beyond the oldest entry points: KIT_RECORD_POSITIONS or
+// KIT_PAGES.
 #pragma once
 
 #include <cstdlib>
 
 #include "kit/format_job.h"
 #include "kit/thread_entries.h"
-#include "platform/files/native_path.h"
 #include "platform/memory/global_blocks.h"
 
 namespace varnock::kit {
@@ -98,7 +97,7 @@ ExportStatus OXFProcessRecordExW(void* context, const ExportRecordPosition* posi
 }
 #endif
 
-#if defined KIT_PAGE_BLOCKS || defined KIT_PAGE_FILES
+#ifdef KIT_PAGES
 uint16_t OXFGetNPageRangesW(void*) {
     return 1;
 }
@@ -109,21 +108,12 @@ ExportStatus OXFGetNthPageRangeW(void* job, uint16_t, uint32_t* first, uint32_t*
     *last = range.last;
     return exportDone;
 }
-#endif
 
-#ifdef KIT_PAGE_BLOCKS
 ExportStatus OXFProcessMemPageW(void* context, uint32_t page, int32_t isLast, uintptr_t memory, uint32_t) {
     const GlobalBlockPtr data = HandleTable::instance().find<GlobalBlock>(static_cast<Handle>(memory));
     return withJob(context, [&](FormatJob& job) {
         job.processPage(page, isLast, data ? data->bytes() : std::span<BYTE>());
     });
-}
-#endif
-
-#ifdef KIT_PAGE_FILES
-ExportStatus OXFProcessPageW(void* context, uint32_t page, int32_t isLast, ExportText dataFile) {
-    return withJob(
-        context, [&](FormatJob& job) { job.processPage(page, isLast, readWholeFile(nativePath(dataFile))); });
 }
 #endif
 

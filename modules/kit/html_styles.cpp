@@ -1,5 +1,6 @@
 #include "kit/html_styles.h"
 
+#include <charconv>
 #include <cstdio>
 
 #include "kit/markup.h"
@@ -46,9 +47,17 @@ std::string cssFont(const PageFont& font) {
 
 std::string points(std::int64_t twips) {
     const std::int64_t hundredths = std::abs(twips) * 5;
-    std::string text = (twips < 0 ? "-" : "") + std::to_string(hundredths / 100);
-    if (hundredths % 100) text += "." + std::to_string(100 + hundredths % 100).substr(1);
-    return text + "pt";
+    char text[32] = "-";
+    char* const start = text + (twips < 0);
+    char* end = std::to_chars(start, std::end(text), hundredths / 100).ptr;
+    if (const auto rest = static_cast<char>(hundredths % 100)) {
+        *end++ = '.';
+        *end++ = static_cast<char>('0' + rest / 10);
+        *end++ = static_cast<char>('0' + rest % 10);
+    }
+    *end++ = 'p';
+    *end++ = 't';
+    return {text, end};
 }
 
 std::string cssColour(COLORREF colour) {
@@ -58,10 +67,8 @@ std::string cssColour(COLORREF colour) {
 }
 
 std::string HtmlLook::attributes() const {
-    std::string text;
-    if (!classes.empty()) text = " class=\"" + classes + "\"";
-    if (!rules.empty()) text += " style=\"" + rules + "\"";
-    return text;
+    return joined({classes.empty() ? "" : " class=\"", classes, classes.empty() ? "" : "\"",
+                   rules.empty() ? "" : " style=\"", rules, rules.empty() ? "" : "\""});
 }
 
 // Names are short, since lists have them in every field. `.page` makes them stronger than the document's own

@@ -23,8 +23,8 @@ constexpr std::string_view documentStyle =
 
 // Without the top, in which the rows of a list differ.
 std::string cssPlace(const RECT& rect) {
-    return "left:" + points(rect.left) + ";width:" + points(rect.width()) +
-           ";height:" + points(rect.height());
+    return joined(
+        {"left:", points(rect.left), ";width:", points(rect.width()), ";height:", points(rect.height())});
 }
 
 std::string cssTop(LONG top) {
@@ -159,7 +159,9 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
     const std::string markup = markupOfPicture(item, box, title) + markupOfLines(item, box, title);
     if (markup.empty()) return;
-    page_ += linkTo(addressBehind(item, margins), markup) + "\n";
+    const CString address = addressBehind(item, margins);
+    page_ += isSafeLink(address) ? linkTo(address, markup) : markup;
+    page_ += '\n';
 }
 
 // Mail programs and word processors know pictures, but no backgrounds.
@@ -212,8 +214,8 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     }
     styles_.add(look, cssPlace(box) + more);
     look.addRules(cssTop(box.top));
-    return "<div" + (isOneElement ? directionOf(first) : "") + title + look.attributes() + ">" + content +
-           "</div>";
+    return joined(
+        {"<div", isOneElement ? directionOf(first) : "", title, look.attributes(), ">", content, "</div>"});
 }
 
 std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {

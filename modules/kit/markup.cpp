@@ -8,13 +8,23 @@
 
 namespace varnock::kit {
 
+std::string joined(std::initializer_list<std::string_view> parts) {
+    std::size_t length = 0;
+    for (const std::string_view part : parts) length += part.size();
+    std::string text;
+    text.reserve(length);
+    for (const std::string_view part : parts) text += part;
+    return text;
+}
+
 std::string escaped(TextView text) {
     std::string bytes;
     std::size_t plainStart = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char16_t unit = text[i];
         const bool isBreak = unit == u'\t' || unit == u'\n' || unit == u'\r';
-        const bool isMarkup = TextView(u"<>&\"'").find(unit) != TextView::npos;
+        const bool isMarkup =
+            unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
         if (!isMarkup && unit >= u' ' && unit < 0xFFFE) continue;
         appendUtf8(bytes, text.substr(plainStart, i - plainStart));
         plainStart = i + 1;

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "platform/files/native_path.h"
@@ -10,7 +11,11 @@
 namespace varnock::kit {
 
 void appendUtf8(std::string& bytes, TextView text) {
-    for (std::size_t i = 0; i < text.size(); ++i) {
+    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit >= 0x80; });
+    const auto plainLength = static_cast<std::size_t>(plainEnd - text.begin());
+    bytes.resize(bytes.size() + plainLength);
+    std::copy(text.begin(), plainEnd, bytes.end() - static_cast<std::ptrdiff_t>(plainLength));
+    for (std::size_t i = plainLength; i < text.size(); ++i) {
         char32_t code = text[i];
         if (code < 0x80) {
             bytes += static_cast<char>(code);

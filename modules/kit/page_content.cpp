@@ -58,10 +58,18 @@ enum PageTag : WORD {
 
 // Captions of subreports have tags of their own for the same records.
 WORD usualTagOf(WORD tag) {
-    static const std::map<WORD, WORD> usual{
-        {97, paragraphTag}, {99, lineTag}, {101, pieceTag}, {103, runTag}};
-    const auto found = usual.find(tag);
-    return found == usual.end() ? tag : found->second;
+    switch (tag) {
+        case 97:
+            return paragraphTag;
+        case 99:
+            return lineTag;
+        case 101:
+            return pieceTag;
+        case 103:
+            return runTag;
+        default:
+            return tag;
+    }
 }
 
 template <class Value>
@@ -354,7 +362,8 @@ private:
         constexpr LONG hasGeometry = 4, isVisible = 8;
         const LONG flags = record.u8();
         const ObjectFormat& format = entryAt(formats_, record.p15());
-        Object object;
+        std::optional<Object> hidden;
+        Object& object = flags & isVisible ? content().objects.emplace_back() : hidden.emplace();
         object.border = entryAt(borders_, record.p15());
         const Description& description = entryAt(report().descriptions, record.p15());
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
@@ -365,8 +374,7 @@ private:
         readOwnFields(record, object, format, description);
         object.toolTip = record.str();
         object.link = record.str();
-        lines_ = &unplacedLines_;
-        if (flags & isVisible) lines_ = &content().objects.emplace_back(std::move(object)).lines;
+        lines_ = flags & isVisible ? &object.lines : &unplacedLines_;
     }
 
     // What stands between the common part and the links.
@@ -408,10 +416,10 @@ private:
         const bool isVisible = record.i16();
         const LONG flags = record.u8();
         // Leading and trailing, fixed and floating; the last is always empty.
-        CString symbols[5];
-        for (CString& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
-            record.str();
-            symbol = record.str();
+        std::string_view symbols[5];
+        for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
+            record.utf8();
+            symbol = record.utf8();
         }
         object.mayBeClipped = !(flags & staysWhole);
         PageTextLine& line = object.lines.emplace_back();
@@ -422,11 +430,14 @@ private:
             : flags & isNumeric ? PageAlignment::right
                                 : PageAlignment::left;
         if (!isVisible) return;
-        CString text = record.str();
-        if (line.alignment == PageAlignment::right) line.symbolLength = symbols[0].view().size();
-        if (!std::ranges::all_of(symbols, &CString::empty))
-            text = symbols[0] + symbols[2] + text + symbols[3] + symbols[1];
-        line.pieces.emplace_back().runs.push_back({font, std::move(text)});
+        PageTextLine::Run& run = line.pieces.emplace_back().runs.emplace_back();
+        run.font = font;
+        run.text = record.str();
+        if (std::ranges::all_of(symbols, &std::string_view::empty)) return;
+        const CString leadingFixed = fromUtf8(symbols[0]);
+        if (line.alignment == PageAlignment::right) line.symbolLength = leadingFixed.view().size();
+        run.text =
+            leadingFixed + fromUtf8(symbols[2]) + run.text + fromUtf8(symbols[3]) + fromUtf8(symbols[1]);
     }
 
     // Subreports hold none of their own. `frame` is the inside of the one that is placed.

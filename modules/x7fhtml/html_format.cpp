@@ -1,11 +1,12 @@
 // HTML: all pages in one file or, beside a file that the options name, a file for each further page.
-#define KIT_PAGE_BLOCKS
+#define KIT_PAGES
 #include <sys/stat.h>
 
 #include <filesystem>
 
 #include "kit/format_entries.h"
 #include "kit/html_writer.h"
+#include "platform/files/native_path.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::kit {

@@ -1,6 +1,6 @@
 // Pages as plain text in UTF-8: what stands side by side shares a line, in cells of one character or between
 // tabs. No text is cut; one that is too long pushes its neighbours to the right.
-#define KIT_PAGE_FILES
+#define KIT_PAGES
 #include <algorithm>
 
 #include "kit/format_entries.h"
@@ -24,8 +24,32 @@ struct Fragment {
     LONG left;  // of its room, by which fragments are ordered
     LONG anchor;
     PageAlignment alignment;
-    std::u16string text;
+    CString text;
 };
+
+bool isBlank(char16_t character) {
+    return character <= u' ' || character == u'\u00A0';
+}
+
+// Without the blanks at its end; all others are plain ones.
+CString textOf(const PageTextLine::Piece& piece) {
+    // Most are one text that can stay as it is.
+    if (piece.runs.size() == 1) {
+        const CString& text = piece.runs.front().text;
+        const auto isOther = [](char16_t character) { return character != u' ' && isBlank(character); };
+        if (!text.empty() && !isBlank(*(text.end() - 1)) && std::ranges::none_of(text, isOther)) return text;
+    }
+    std::u16string text;
+    for (const PageTextLine::Run& run : piece.runs) text += run.text.view();
+    std::ranges::replace_if(text, isBlank, u' ');
+    text.erase(text.find_last_not_of(u' ') + 1);
+    return CString(text);
+}
+
+// Pages mostly come in this order.
+void sortFragments(std::span<Fragment> fragments, LONG Fragment::*place) {
+    if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
+}
 
 std::vector<Fragment> fragmentsOf(const PageContent& page) {
     std::vector<Fragment> fragments;
@@ -40,7 +64,7 @@ std::vector<Fragment> fragmentsOf(const PageContent& page) {
                                   left,
                                   left,
                                   line.alignment,
-                                  {}};
+                                  textOf(piece)};
                 if (piece.position) {
                     fragment.left = fragment.anchor = start + *piece.position;
                     fragment.alignment =
@@ -49,15 +73,11 @@ std::vector<Fragment> fragmentsOf(const PageContent& page) {
                            line.alignment == PageAlignment::centre) {
                     fragment.anchor = line.alignment == PageAlignment::right ? right : (left + right) / 2;
                 }
-                for (const PageTextLine::Run& run : piece.runs) fragment.text += run.text.view();
-                std::ranges::replace_if(
-                    fragment.text, [](char16_t c) { return c < u' ' || c == u'\u00A0'; }, u' ');
-                fragment.text.erase(fragment.text.find_last_not_of(u' ') + 1);
                 fragments.push_back(std::move(fragment));
             }
         }
     }
-    std::ranges::stable_sort(fragments, {}, &Fragment::top);
+    sortFragments(fragments, &Fragment::top);
     return fragments;
 }
 
@@ -86,8 +106,7 @@ private:
             for (LONG gap = (first->top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs; --gap)
                 writeLine({});
             bottom = first->top + first->height;
-            std::stable_sort(first, end,
-                             [](const Fragment& a, const Fragment& b) { return a.left < b.left; });
+            sortFragments({first, end}, &Fragment::left);
             writeLine(index_ == withTabs ? joinedByTabs({first, end}) : placedInCells({first, end}));
             first = end;
         }
@@ -130,9 +149,9 @@ private:
     std::uint64_t lineCount_ = 0;
 };
 
-constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPages);
-constexpr ExportFormat tabs = formatEntry(u"Tab-separated text", withTabs, exportKindPages);
-constexpr ExportFormat pages = formatEntry(u"Paginated text", paginated, exportKindPages);
+constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPagesInBlocks);
+constexpr ExportFormat tabs = formatEntry(u"Tab-separated text", withTabs, exportKindPagesInBlocks);
+constexpr ExportFormat pages = formatEntry(u"Paginated text", paginated, exportKindPagesInBlocks);
 constexpr const ExportFormat* formats[] = {&cells, &tabs, &pages};
 
 }  // namespace
