@@ -1,5 +1,6 @@
 // The page engine, and its generators: one for each view that a host looks at.
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/pages/page_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
@@ -17,7 +18,9 @@ Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
     CZFile html;
     check(html.createUnnamedFile());
     check(translator->load());
-    check(translate(*translator, renderedFile, html.name()));
+    require(
+        !failed(translate(*translator, renderedFile, html.name())), E_FAIL,
+        u"The page can't be made into HTML. Check that there is memory, and room in the temporary folder.");
     Variant result;
     check(makeRenderResult(html.name(), result, resultType));
     return result;
