@@ -84,6 +84,7 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
     for (const FieldMapping& mapping : mappings) {
         const QETablePtr table = mapping.newTable.table();
+        // A run that fails for a lost column leaves all tables as the report knows them.
         if (error == errors::fieldsNotInResult) {
             *table = *mapping.oldTable.table();
         } else {
@@ -151,8 +152,10 @@ ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping)
     for (const ColumnRefPtr& column : mapping.unmapped) {
         const auto isSame = [&](const QEColumn& other) { return other.isSame(column->column()); };
         const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
-        if (std::ranges::any_of(linked, isSame) || (field && report().reliesOnField(*field)))
-            return setError(errors::fieldsNotInResult, errors::none, column->qualifiedName());
+        if (std::ranges::none_of(linked, isSame) && !(field && report().reliesOnField(*field))) continue;
+        const bool isThere = mapping.newTable.table()->findField(column->getName());
+        return setError(errors::fieldsNotInResult, errors::none,
+                        column->qualifiedName() + (isThere ? u" has another type now" : u""));
     }
     return errors::none;
 }

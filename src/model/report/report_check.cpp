@@ -134,8 +134,17 @@ bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
         const auto& running = static_cast<const RDRunningTotalFieldDefinition&>(*total);
         for (const RDRunningTotalCondition* condition :
              {running.evaluateCondition(), running.resetCondition()}) {
-            if (condition) collect(condition->field());
+            if (!condition) continue;
+            collect(condition->field());
+            collect(condition->formula());
         }
+    }
+    using enum SpecialFormula;
+    for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection})
+        collect(getSpecialFormula(which));
+    for (const auto& alert : alerts_.all()) {
+        collect(alert->conditionFormula());
+        collect(alert->messageFormula());
     }
     const auto collectLinks = [&](const RDPromptingVarLinkObject* links) {
         if (!links) return;

@@ -206,8 +206,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // What would make a run of the report senseless.
     ErrorNumber checkReport() const;
     bool usesTotalPageCountOrAlerts() const;
-    // Whether groups, sorting, totals or links need the field: without it, records come out otherwise.
-    // Objects that show a field just go with it, and formulas complain themselves.
+    // Whether groups, sorting, selections, alerts, totals or links need the field: without it, records come
+    // out otherwise. Objects that show a field just go with it, and formulas complain themselves.
     bool reliesOnField(const RDFieldDefinition& field) const;
     // For a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();

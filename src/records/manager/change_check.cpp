@@ -15,6 +15,7 @@
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source.h"
+#include "records/source/source_errors.h"
 
 namespace varnock {
 
@@ -34,16 +35,20 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
 
         // Each of these steps may end the source, and the last two change what the first one has to see.
         const DSDataSourceParameters parameters = checked->parameters();
-        if (ErrorNumber failed = checkOnce(checked, parameters, check)) return failed;
-        if (refuseGroupingOnServer(*checked.get())) {
-            if (ErrorNumber failed = checkOnce(checked, parameters, check)) return failed;
-        }
-        if (!needsVerifying(*checked.get())) return errors::none;
-        if (ErrorNumber failed = verifyDatabase(parameters, check.parameters)) return failed;
+        ErrorNumber failed = checkOnce(checked, parameters, check);
+        if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, check);
+        // A formula may name a column that the database has again, or newly.
+        const CZErrorInfoPtr reason = ensureCurrentError(failed);
+        const bool mayHelp = !reason || reason->hasCode(sourceErrors::compiling);
+        if (!mayHelp || !checked || !needsVerifying(*checked.get())) return setCurrentError(reason);
+        if (ErrorNumber unverified = verifyDatabase(parameters, check.parameters))
+            return reason ? setCurrentError(reason) : unverified;
         DSDataSourceParameters followed = parameters;
         followed.followParameterFields(check.parameters);
         if (checked) checked->followParameterFields(check.parameters);
-        return checkOnce(checked, followed, check);
+        failed = checkOnce(checked, followed, check);
+        if (failed) isVerified_ = false;
+        return failed;
     });
     source = checked.get();
     return error;

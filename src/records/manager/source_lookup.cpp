@@ -94,7 +94,17 @@ DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters
 ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                                            DSDataSourceBase*& source) {
     source = nullptr;
-    if (ErrorNumber error = updateLevelRanges()) return error;
+    if (ErrorNumber failed = updateLevelRanges()) {
+        const CZErrorInfoPtr reason = ensureCurrentError(failed);
+        const bool mayHelp = nodes_.empty() && !isVerified_ && report().databaseSettings.verifyOnEveryPrint &&
+                             reason->hasCode(sourceErrors::compiling);
+        // A formula may name a column that the database has again, or newly.
+        if (!mayHelp || verifyDatabase(parameters, nullptr)) return setCurrentError(reason);
+        if (ErrorNumber again = updateLevelRanges()) {
+            isVerified_ = false;
+            return again;
+        }
+    }
     source = findDataSource(parameters);
     if (source) return errors::none;
     const ErrorNumber error = guarded([&] { return createDataSources(parameters, source); });

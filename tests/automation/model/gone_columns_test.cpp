@@ -34,6 +34,7 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
              put("D", "{#Anew}");
          }},
         {"u", "Name", [&] { report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder); }},
+        {"t", "other", [&] { report.RecordSelectionFormula("{t.other} < 9"); }},
         {"t", "n", [&] { addSubreport(report, "D", "Inner").Links().Add("{t.n}", "{Orders.Quantity}"); }},
     };
     for (const auto& [table, column, use] : needs) {
@@ -45,6 +46,7 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
         EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
                     HasSubstr(std::string(table) + '.' + column));
         askSqlite(database, rename + "gone TO " + column);
+        report.DiscardSavedData();
         EXPECT_EQ(printedRows(report), before) << column;
     }
 }
@@ -59,6 +61,11 @@ TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("Orders.Product"));
     askSqlite(database, "ALTER TABLE Orders RENAME gone TO Product");
     EXPECT_EQ(printedRows(report), before);
+}
+
+TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
+    askSqlite(database, "ALTER TABLE t RENAME z TO was; ALTER TABLE t ADD z TEXT");
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.z has another type now"));
 }
 
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
