@@ -123,7 +123,7 @@ bool DSMapControl::buildDataset(const MapValues& values, const CString& layerNam
                                 layerName.empty() ? Variant::missing() : Variant(layerName),
                                 describeMapFields(values).variant(), Variant::missing());
     });
-    if (error) throwErrorCode(error);
+    orThrow(error);
     // Names that are left over are no mismatch while every region has got one.
     const auto matched = std::ssize(values.rows) - std::ssize(map.unmatchedNames);
     map.hasMismatches =

@@ -42,7 +42,7 @@ std::unique_ptr<RDGraphicObject> LegacyReportReader::readChart(const Record& bod
     records_.read(RecordTag::chartEngineData);
     const Record texts = records_.read(RecordTag::chartTexts);
     ChartType type;
-    check(mapLegacyChartType(body.word(8), type));
+    orThrow(mapLegacyChartType(body.word(8), type));
 
     const bool hasSeries = body.word(6) != noChartSeries;
     auto values = std::make_unique<RDGroupValueGridDefinition>(report());
@@ -73,7 +73,7 @@ void LegacyReportReader::bindChartsTo(RDCrossTabObject& crossTab) {
 
 void LegacyReportReader::finishCharts() {
     for (const Chart& chart : charts_) {
-        check(chart.object->finishReading());
+        orThrow(chart.object->finishReading());
         if (const RDValueGridDefinitionBase* values = chart.object->getValueGridDefinition())
             chart.object->getStyle()->rebuildGraph(*values);
     }

@@ -58,7 +58,7 @@ std::optional<RecordSource::Head> RecordSource::peek() {
         clearCurrentError();
         return {};
     }
-    check(error);
+    orThrow(error);
     return Head{RecordTag{tag}, size};
 }
 
@@ -72,7 +72,7 @@ Record RecordSource::readAny() {
     WORD tag = 0;
     WORD size = 0;
     CZChunkFile::Data data;
-    check(file_.readChunk(tag, size, data));
+    orThrow(file_.readChunk(tag, size, data));
     return {RecordTag{tag}, std::vector<BYTE>(data.get(), data.get() + size)};
 }
 
@@ -97,7 +97,7 @@ CString RecordSource::readOptionalText(RecordTag tag) {
 }
 
 void RecordSource::skipTo(RecordTag tag) {
-    check(file_.findChunk(static_cast<WORD>(tag)));
+    orThrow(file_.findChunk(static_cast<WORD>(tag)));
 }
 
 }  // namespace varnock::legacy

@@ -73,9 +73,6 @@ enum class RecordTag : WORD {
     parameterField = 4161,
 };
 
-inline void check(ErrorNumber error) {
-    if (error) throwErrorCode(error);
-}
 [[noreturn]] void fail(ErrorNumber error);
 inline void require(bool isSound) {
     if (!isSound) fail(errors::invalidRecord);

@@ -17,15 +17,15 @@ constexpr WORD mostCrossTabGroups = 32;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
 void takeObjectLook(RDReportObject& element, const RDReportObject& item, RDGridObject& grid) {
-    check(element.setObjectFormat(item.getObjectFormat()));
-    check(element.setBorderFormat(item.getBorderFormat()));
+    orThrow(element.setObjectFormat(item.getObjectFormat()));
+    orThrow(element.setBorderFormat(item.getBorderFormat()));
     grid.resizeContainedObject(element, item.getSize());
 }
 
 void takeFieldLook(RDFieldObject* element, const RDFieldObject& item, RDGridObject& grid) {
     if (!element) return;
-    check(element->setFieldFormat(*item.getFieldFormat()));
-    check(element->setFontColour(*item.getFontColour()));
+    orThrow(element->setFieldFormat(*item.getFieldFormat()));
+    orThrow(element->setFontColour(*item.getFontColour()));
     takeObjectLook(*element, item, grid);
 }
 
@@ -71,7 +71,7 @@ void LegacyReportReader::readCrossTab() {
     std::unique_ptr<RDCrossTabObject> made = RDCrossTabObject::create(*crossTabSection_);
     if (!made) fail(errors::memoryFull);
     crossTab_ = made.get();
-    check(crossTab_->setBorderFormat({}));
+    orThrow(crossTab_->setBorderFormat({}));
     crossTab_->setShowCellMargins(false);
     crossTab_->setPosition({isGridOfItems ? boundedLength(record.signedWord(4)) : 0, 0});
     crossTabSection_->addObject(std::move(made));
@@ -84,13 +84,13 @@ void LegacyReportReader::readCrossTabFields(PerAxis<WORD> counts) {
         for (WORD left = counts[axis]; left > 0; --left) {
             const Referent grouped = readFieldReference();
             require(bool(grouped.field));
-            check(crossTab_->addGroup(axis, *grouped.field.get()));
+            orThrow(crossTab_->addGroup(axis, *grouped.field.get()));
         }
     }
     require(bool(summarized.field));
     const auto* summary = objectCast<RDSummaryFieldDefinition>(summarized.field.get());
-    check(crossTab_->addSummary(summary ? summary->settings()
-                                        : SummarySettings{.field = summarized.field.get()}));
+    orThrow(crossTab_->addSummary(summary ? summary->settings()
+                                          : SummarySettings{.field = summarized.field.get()}));
 }
 
 void LegacyReportReader::readOlderCrossTabGrid(PerAxis<WORD> counts) {
@@ -122,7 +122,7 @@ LegacyReportReader::CrossTabEntries LegacyReportReader::readCrossTabGroups(PerAx
                 records_.isNext(RecordTag::fieldReference) ? readFieldReference() : Referent();
             RDCrossTabGroup* group = nullptr;
             if (RDFieldDefinition* field = grouped.field.get()) {
-                check(crossTab_->addGroup(axis, *field));
+                orThrow(crossTab_->addGroup(axis, *field));
                 group = crossTab_->getCrossTabGroup(axis, crossTab_->getGroupCount(axis) - 1);
                 group->setGroupOptions(RDGroupOptions(field, groupConditionFor(*field, record.word(4)),
                                                       upTo(QVSortDirection::specifiedOrder, record.word(6))));
@@ -153,7 +153,7 @@ void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
         const auto& field = static_cast<const RDFieldObject&>(*item);
         if (const auto* summary = objectCast<RDSummaryFieldDefinition>(field.getFieldDefinition())) {
             if (crossTab_->getSummaryFieldCount() == 0)
-                check(crossTab_->addSummary(
+                orThrow(crossTab_->addSummary(
                     {.field = summary->getSummarizedField(), .operation = summary->operation()}));
             require(cellsLeft-- > 0);
             const RDGridGroup* row = entries.rows[cellsLeft / entries.columns.size()];

@@ -75,7 +75,7 @@ LegacyReportReader::Referent LegacyReportReader::resolve(std::span<const StoredR
             break;
         case RecordTag::formulaName: {
             RDFormulaFieldDefinition* formula = fields().findFormulaFieldByName(body.text());
-            if (!formula) check(fields().createFormulaField(body.text(), formula));
+            if (!formula) orThrow(fields().createFormulaField(body.text(), formula));
             field = formula;
             break;
         }
@@ -83,7 +83,7 @@ LegacyReportReader::Referent LegacyReportReader::resolve(std::span<const StoredR
             field = resolveSummary(chain);
             break;
         case RecordTag::specialField:
-            check(fields().getOrCreateSpecialVarField(specialVarTypeOf(body.word(0)), field));
+            orThrow(fields().getOrCreateSpecialVarField(specialVarTypeOf(body.word(0)), field));
             break;
         case RecordTag::groupNameField:
             field = resolveGroupName(body);
@@ -107,7 +107,7 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
     const TextView name = text.view();
     std::size_t split = name.find(u'.');
     if (split == name.npos) split = name.find(u':');
-    if (split == name.npos) check(setError(FieldDatabase::columnNotFound, errors::none, text));
+    if (split == name.npos) orThrow(setError(FieldDatabase::columnNotFound, errors::none, text));
 
     ReportDatabase& database = *report().database();
     const CString columnName(name.substr(split + 1));
@@ -118,9 +118,9 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
         error && database.getTableCount() == 1 && !database.getColumns(all) && !all.empty()) {
         error = database.findColumn(all.front()->tableName(), columnName, column);
     }
-    check(error);
+    orThrow(error);
     RDFieldDefinition* field = nullptr;
-    check(fields().createDatabaseField(column, true, field));
+    orThrow(fields().createDatabaseField(column, true, field));
     if (savedData_) savedData_->addDatabaseFieldItem(*field, reference.savedIndex, reference.savedOffset);
     return field;
 }
@@ -130,7 +130,7 @@ RDFieldDefinition* LegacyReportReader::resolveSummary(std::span<const StoredRefe
     require(body.size() >= 8);
     Referent summarized;
     if (ErrorNumber error = guarded([&] { summarized = resolve(chain.subspan(1)); }))
-        check(setError(errors::invalidRecord, error));
+        orThrow(setError(errors::invalidRecord, error));
     SummarySettings settings{.field = summarized.field.get(),
                              .operation = upTo(QVSummaryType::nthMostFrequent, body.word(0))};
     require(settings.field && !takesSecondField(settings.operation));
@@ -145,7 +145,7 @@ RDFieldDefinition* LegacyReportReader::resolveSummary(std::span<const StoredRefe
         return nullptr;
     }
     RDFieldDefinition* summary = nullptr;
-    check(fields().getOrCreateSummaryField(settings, summary));
+    orThrow(fields().getOrCreateSummaryField(settings, summary));
     return summary;
 }
 
@@ -154,7 +154,7 @@ RDFieldDefinition* LegacyReportReader::resolveGroupName(const Record& body) {
     const GroupKind kind = upTo(GroupKind::unnamed, body.word(2));
     require(kind != GroupKind::report || number < header_.groups);
     RDFieldDefinition* field = nullptr;
-    check(fields().getOrCreateGroupNameField(kind, number, field));
+    orThrow(fields().getOrCreateGroupNameField(kind, number, field));
     return field;
 }
 
@@ -170,7 +170,7 @@ RDFieldDefinition* LegacyReportReader::resolveParameter(const Record& body) {
         if (isValue && value) settings.defaultValues.push_back({std::move(value), {}});
     }
     RDPromptingVarFieldDefinition* parameter = nullptr;
-    check(fields().createParameterField(settings, parameter));
+    orThrow(fields().createParameterField(settings, parameter));
     return parameter;
 }
 
@@ -186,7 +186,7 @@ void LegacyReportReader::readFormulas() {
     for (WORD left = counts.wordOr(2, 0); left > 0; --left) {
         Referent parameter;
         if (ErrorNumber error = guarded([&] { parameter = readFieldReference(); }))
-            check(setError(errors::invalidRecord, error));
+            orThrow(setError(errors::invalidRecord, error));
         require(parameter.field && parameter.field->getKind() == FieldKind::parameter);
     }
 }
@@ -199,7 +199,8 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
 
     RDFormulaFieldDefinition* formula = fields().findFormulaFieldByName(name);
     if (!formula)
-        check(fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
+        orThrow(
+            fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
     // Until it is compiled, which happens only when the whole report is there.
     formula->setFacts(

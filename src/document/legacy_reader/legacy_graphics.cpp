@@ -35,7 +35,7 @@ void LegacyReportReader::readGraphic(RDSection& section) {
     });
     if (!graphic) {
         const bool isNotMade = error == errors::memoryFull || body.tag == RecordTag::chart;
-        check(setError(isNotMade ? errors::memoryFull : errors::invalidRecord, error));
+        orThrow(setError(isNotMade ? errors::memoryFull : errors::invalidRecord, error));
     }
 
     graphic->formatToChange().visible = head.flag(2);
@@ -91,7 +91,7 @@ std::unique_ptr<RDGraphicObject> LegacyReportReader::readOleObject(const Record&
         item->storageName(), stgm::create | stgm::readWrite | stgm::shareExclusive, copy.out()));
     checkStorage(source->CopyTo(copy.get()));
     copy.reset();
-    check(item->loadObject());
+    orThrow(item->loadObject());
     return std::make_unique<RDOleObject>(&section, std::move(item));
 }
 

@@ -236,7 +236,7 @@ RDReportObject* LegacyReportReader::readItem(RDSection& section, LONG top, LineM
         grows = format.textMode() == ItemFormat::TextMode::wrapped;
         object = std::move(text);
     }
-    if (borderRecord) check(object->setBorderFormat(border));
+    if (borderRecord) orThrow(object->setBorderFormat(border));
     RDReportObjectFormat& options = object->formatToChange();
     options.horAlignment = alignment;
     options.visible = format.isVisible();

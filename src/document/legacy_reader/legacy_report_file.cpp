@@ -14,24 +14,22 @@ namespace varnock {
 
 namespace {
 
-using legacy::check;
-
 // The records were saved for the default values of the parameters: a run with these finds them.
 void adoptLegacyRecords(DataDocument& document, std::unique_ptr<SavedRecordFile> records) {
     DataSourceManager& manager = document.dataSourceManager();
-    check(manager.resetDataSetsWithLegacyRecords(std::move(records)));
+    orThrow(manager.resetDataSetsWithLegacyRecords(std::move(records)));
     DSDataSourceParameters parameters(&document);
-    check(parameters.syncWithParameterFields(false, false));
-    check(parameters.setDefaultValues());
+    orThrow(parameters.syncWithParameterFields(false, false));
+    orThrow(parameters.setDefaultValues());
     DSDataSourceBase* source = nullptr;
-    check(manager.findDataSourceForParameters(parameters, source));
+    orThrow(manager.findDataSourceForParameters(parameters, source));
     if (!document.isSubreport()) {
         std::unique_ptr<DSReportParametersRef> handle;
-        check(DSReportParametersRef::create(document, {}, handle));
+        orThrow(DSReportParametersRef::create(document, {}, handle));
         handle->refresh(parameters);
         document.internSharedObject(std::move(handle)).bindExistingDataSource();
     }
-    check(manager.checkForDataSourceChanges(source, {.whileLoading = true}));
+    orThrow(manager.checkForDataSourceChanges(source, {.whileLoading = true}));
     manager.markChanged(false);
 }
 
@@ -45,7 +43,7 @@ ErrorNumber readLegacyReport(DataDocument& document, CZChunkFile& file, IStorage
     return guarded([&] {
         std::unique_ptr<SavedRecordFile> records =
             legacy::LegacyReportReader(document, file, storage).load(skipSavedData);
-        check(document.reportDefinition()->prepareSavedDataLoad());
+        orThrow(document.reportDefinition()->prepareSavedDataLoad());
         if (records) adoptLegacyRecords(document, std::move(records));
         document.setModified(false, false);
     });

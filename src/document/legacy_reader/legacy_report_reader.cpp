@@ -137,15 +137,16 @@ void LegacyReportReader::createReport(const Record& database, std::unique_ptr<Pr
     document_.version = header_.format;
     RDReportDefinition& made = report();
     // A subreport has the page areas too, until the import turns them into others.
-    check(made.initialize(std::make_unique<DBDatabaseDefinition>(document_), std::move(printer), true, true));
+    orThrow(
+        made.initialize(std::make_unique<DBDatabaseDefinition>(document_), std::move(printer), true, true));
 
     CountedBuffer description;
     require(database.size() > 0);
     if (!allocCountedBuffer(description, static_cast<DWORD>(database.size()))) fail(errors::memoryFull);
     std::ranges::copy(database.bytes, description.data());
     ChunkFilePtr chunks;
-    check(makeMemoryChunkReader(std::move(description), chunks));
-    check(made.database()->loadFromChunkFile(*chunks, made.databaseSettings));
+    orThrow(makeMemoryChunkReader(std::move(description), chunks));
+    orThrow(made.database()->loadFromChunkFile(*chunks, made.databaseSettings));
     // These two follow from the settings that came with the database.
     made.setCaseInsensitiveCompare(made.databaseSettings.caseSensitiveSQLData ? StringComparison::exact
                                                                               : StringComparison::ignoreCase);

@@ -16,11 +16,6 @@ namespace varnock {
 
 class DSValueGrid;
 
-// Services throw the errors of the engine.
-inline void orThrow(ErrorNumber error) {
-    if (error) throwErrorCode(error);
-}
-
 // The services need a cursor. Each keeps one answer; those for plain values allocate nothing.
 class ExportServices {
 public:

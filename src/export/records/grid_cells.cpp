@@ -137,11 +137,10 @@ ExportGridCellRecord& GridCells::makeCell(RDReportObject* object, std::optional<
 
 ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& header) {
     CountedPtr<DSFieldDataValue> value;
-    if (ErrorNumber error = node.makeShownValue(grid_, header.getFieldFormat(), value)) throwErrorCode(error);
+    orThrow(node.makeShownValue(grid_, header.getFieldFormat(), value));
     if (!value) return u"";
     ValueFormatter formatter;
-    if (ErrorNumber error = formatter.formatSimple(value->valueType(), *value, *header.getFieldFormat()))
-        throwErrorCode(error);
+    orThrow(formatter.formatSimple(value->valueType(), *value, *header.getFieldFormat()));
     return arena_.copy(formatter.getFormattedText());
 }
 

@@ -23,8 +23,7 @@ void GridCells::addOlapParts(RDOlapGridObject& grid, ExportGridCellTable& table)
                         std::span(heading.elements()).subspan(line.first, line.count),
                         [&](const RDOlapGridSectionHeadingObject::Element& label) {
                             CString text;
-                            if (ErrorNumber error = getOlapLabelText(cursor_, grid, label, text))
-                                throwErrorCode(error);
+                            orThrow(getOlapLabelText(cursor_, grid, label, text));
                             return &describeLabel(*label.text, text);
                         });
         return &record;
@@ -49,9 +48,8 @@ bool GridCells::isSuppressed(RDReportObject& object, const DSGridCell& cell, con
     const RDGridObject::ShownCell shown(grid_, groupValues);
     DataValueView current(ValueType::number, value);
     CountedPtr<const RDReportObjectFormatInstance> format;
-    if (ErrorNumber error = object.getObjectFormat().evaluateConditions(
-            &cursor_, {.currentFieldValue = &current, .gridCell = &object}, format))
-        throwErrorCode(error);
+    orThrow(object.getObjectFormat().evaluateConditions(
+        &cursor_, {.currentFieldValue = &current, .gridCell = &object}, format));
     return !format->visible;
 }
 

@@ -148,9 +148,7 @@ public:
     }
     template <class Action>
     void whenRead(Action&& action) {
-        later(CArchive::Step::goOn, [action = std::forward<Action>(action)] {
-            if (ErrorNumber error = action()) throwErrorCode(error);
-        });
+        later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
     // For the reader of the outermost object, which needs its parts before its own end.
     void completeParts() {

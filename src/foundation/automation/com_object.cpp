@@ -36,7 +36,7 @@ void CZCOMObject::onFinalRelease() {
 }
 
 void CZCOMObject::Serialize(CArchive& archive) {
-    if (ErrorNumber error = serializeArchive(archive)) throwErrorCode(error);
+    orThrow(serializeArchive(archive));
 }
 
 ErrorNumber CZCOMObject::serializeArchive(CArchive&) {

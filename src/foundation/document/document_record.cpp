@@ -17,7 +17,7 @@ constexpr DWORD newContents = stgm::create | stgm::readWrite | stgm::shareExclus
 
 void requireContents(ErrorNumber error) {
     if (error == errors::fileNotFound) throw CArchiveException(CArchiveException::Cause::badSchema);
-    if (error) throwErrorCode(error);
+    orThrow(error);
 }
 
 }  // namespace
@@ -115,7 +115,7 @@ bool CZDoc::acceptsSchema(WORD sideArchive) const {
 }
 
 void CZDoc::Serialize(CArchive& archive) {
-    if (ErrorNumber error = serializeArchive(archive, 0)) throwErrorCode(error);
+    orThrow(serializeArchive(archive, 0));
     COleDocument::Serialize(archive);
 }
 
@@ -127,7 +127,7 @@ void CZDoc::saveToStorage(DWORD) {
     archive.m_pDocument = this;
     Serialize(archive);
     archive.close();
-    if (ErrorNumber error = file.close()) throwErrorCode(error);
+    orThrow(file.close());
     COleException::throwIfFailed(rootStorage()->Commit(commitOnlyIfCurrent));
 }
 

@@ -90,6 +90,9 @@ ErrorNumber errorCodeFromException(const CException& exception);
 void throwError(const CZErrorInfoPtr& error);
 void throwCurrentError();
 void throwErrorCode(ErrorNumber code);
+inline void orThrow(ErrorNumber error) {
+    if (error) throwErrorCode(error);
+}
 ErrorNumber hresultToErrorCode(HRESULT result);
 // The error that the exception now being handled stands for; call it in a catch clause only.
 ErrorNumber errorCodeFromCurrentException();

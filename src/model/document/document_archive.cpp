@@ -43,13 +43,13 @@ bool RDReportDocument::acceptsSchema(WORD sideArchive) const {
 }
 
 void RDReportDocument::readArchive(std::unique_ptr<CZFileBase> file, bool discardSavedData) {
-    if (ErrorNumber error = file->seekToBegin()) throwErrorCode(error);
+    orThrow(file->seekToBegin());
     CZObjectArchive archive(*file, CArchive::Mode::load, this);
     archive.m_pDocument = this;
     const ErrorNumber error = guarded([&] { return serializeDocument(archive, discardSavedData); });
     // What nobody owns may still be used by the report.
     ownedObjects_ = archive.takeOrphans();
-    if (error) throwErrorCode(error);
+    orThrow(error);
     archive.close();
 }
 

@@ -28,10 +28,6 @@ constexpr WORD noSchema = 0xFFFF;
 
 constexpr ErrorNumber storingDataFailed{29851};
 
-void check(ErrorNumber error) {
-    if (error) throwErrorCode(error);
-}
-
 void guidFields(RecordFields& record, GUID& id) {
     record.int32(id.Data1);
     record.int16(id.Data2);
@@ -116,21 +112,21 @@ void RDReportDocument::loadContents(bool discardSavedData) {
         opened->openStream(*rootStorage(), contentsName, stgm::read | stgm::shareExclusive);
     // A compound file of another program.
     if (error == errors::fileNotFound) throw CArchiveException(CArchiveException::Cause::badSchema);
-    check(error);
+    orThrow(error);
     TslvStream stream(std::move(opened), TslvStream::reportVersion);
     stream.setDocument(this);
     bool hasHeader = false;
     bool hasRecord = false;
-    check(stream.isFileHeaderNext(hasHeader));
-    if (!hasHeader) check(stream.peekRecordTag(documentRecord.tag, hasRecord));
+    orThrow(stream.isFileHeaderNext(hasHeader));
+    if (!hasHeader) orThrow(stream.peekRecordTag(documentRecord.tag, hasRecord));
     if (!hasHeader && !hasRecord) {
         std::unique_ptr<CZFileBase> file;
-        check(stream.detachFile(file));
+        orThrow(stream.detachFile(file));
         return readArchive(std::move(file), discardSavedData);
     }
-    if (hasHeader) check(stream.readFileHeader());
-    check(readDocument(stream, discardSavedData));
-    if (hasHeader) check(stream.endCompressedRead());
+    if (hasHeader) orThrow(stream.readFileHeader());
+    orThrow(readDocument(stream, discardSavedData));
+    if (hasHeader) orThrow(stream.endCompressedRead());
 }
 
 ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSavedData) {
@@ -237,17 +233,17 @@ void RDReportDocument::saveToStorage(DWORD flags) {
     const ReportVersion readVersion = std::exchange(version, ReportVersion());
     const ErrorNumber error = guarded([&] {
         auto file = std::make_unique<CZOleStreamFile>();
-        check(file->createStream(*rootStorage(), contentsName, newStream));
+        orThrow(file->createStream(*rootStorage(), contentsName, newStream));
         TslvStream stream(std::move(file), TslvStream::reportVersion, savedDataFormat);
         stream.setDocument(this);
-        check(stream.writeFileHeader());
-        check(writeDocument(stream, flags));
-        check(stream.commitCompressed());
-        check(stream.flush());
+        orThrow(stream.writeFileHeader());
+        orThrow(writeDocument(stream, flags));
+        orThrow(stream.commitCompressed());
+        orThrow(stream.flush());
         COleException::throwIfFailed(rootStorage()->Commit(commitOnlyIfCurrent));
     });
     if (error || !isRemember()) version = readVersion;
-    check(error);
+    orThrow(error);
     if (!isRemember()) return;
     FileFormat written = fileFormat();
     written.headerVersion = writtenHeaderVersion();
