@@ -21,7 +21,7 @@ inline constexpr DWORD fieldRemoved = 15;
 inline constexpr DWORD parameterOptionsChanged = 1065;
 inline constexpr DWORD fieldNameOrTypeChanged = 1066;
 inline constexpr DWORD usedFormulaChanged = 65535;
-// To the document, with the field.
+// Told to the document, with the field.
 inline constexpr DWORD fieldUseStarted = 1067;
 inline constexpr DWORD fieldUseEnded = 1068;
 }  // namespace hint

@@ -89,7 +89,8 @@ void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* f
     conditionFormula_.set(formula);
 }
 
-// Also where the formula only tells that its last use has ended.
+// A formula also announces its end when it has merely lost its last use; the reference to it must go then,
+// too.
 void RDGroupNameFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::deleted && sender == conditionFormula_.get()) conditionFormula_.set(nullptr);
 }

@@ -29,7 +29,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
     bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
-    // What makes an equal one.
+    // The settings that would make an equal summary.
     virtual SummarySettings settings() const;
     // All but the place. An operation that doesn't suit the field becomes a count. The dependants always hear
     // of it: a formula that names another summary than this has become finds that one. Without another user,

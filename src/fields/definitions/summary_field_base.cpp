@@ -128,7 +128,8 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);
     } else if (hint1 == hint::evaluationTimeChanged) {
-        // Formulas may name a total only of what differs from record to record.
+        // Formulas that name this total must be checked again: they may only name totals of what differs from
+        // record to record.
         notifyDependants(hint1, hint2);
     }
 }

@@ -36,7 +36,7 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     RoundingType roundingType() const noexcept { return roundingType_; }
     void setRoundingType(RoundingType type);
     WORD decimalsOfRounding() const;
-    // To as many decimals.
+    // Rounds to as many decimals.
     void setRoundingFromIndex(WORD decimals);
 
     // Formulas count the digits behind the decimal point that rounding leaves; before it they are negative.
