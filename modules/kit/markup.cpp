@@ -1,9 +1,12 @@
 #include "kit/markup.h"
 
 #include <algorithm>
+#include <new>
+#include <optional>
 
 #include "kit/output.h"
 #include "platform/base/mul_div.h"
+#include "platform/drawing/packed_bitmap.h"
 #include "platform/drawing/png_encoding.h"
 
 namespace varnock::kit {
@@ -23,8 +26,7 @@ std::string escaped(TextView text) {
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char16_t unit = text[i];
         const bool isBreak = unit == u'\t' || unit == u'\n' || unit == u'\r';
-        const bool isMarkup =
-            unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
+        const bool isMarkup = unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
         if (!isMarkup && unit >= u' ' && unit < 0xFFFE) continue;
         appendUtf8(bytes, text.substr(plainStart, i - plainStart));
         plainStart = i + 1;
@@ -51,9 +53,24 @@ std::string base64(std::span<const BYTE> bytes) {
     return text;
 }
 
+namespace {
+
+// A picture of this size is only missing when memory is: a file without it must not pass for a whole one.
+std::vector<BYTE> encoded(const BitmapPtr& bitmap, LONG width, LONG height) {
+    const bool isPossible = width > 0 && height > 0 && std::max(width, height) <= Bitmap::maximumExtent &&
+                            std::int64_t{width} * height <= Bitmap::maximumPixels;
+    if (!isPossible) return {};
+    std::vector<BYTE> png = bitmap ? encodePng(*bitmap) : std::vector<BYTE>();
+    if (png.empty()) throw std::bad_alloc();
+    return png;
+}
+
+}  // namespace
+
 std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap) {
-    const BitmapPtr bitmap = Bitmap::fromPacked(packedBitmap);
-    return bitmap ? encodePng(*bitmap) : std::vector<BYTE>();
+    const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packedBitmap);
+    if (!layout) return {};
+    return encoded(Bitmap::fromPacked(packedBitmap), layout->width, layout->height);
 }
 
 std::vector<BYTE> pngOf(const Metafile& drawing) {
@@ -63,10 +80,10 @@ std::vector<BYTE> pngOf(const Metafile& drawing) {
     const RECT box{0, 0, mulDiv(drawing.frame().width(), dotsPerInch, framePerInch),
                    mulDiv(drawing.frame().height(), dotsPerInch, framePerInch)};
     const BitmapPtr bitmap = Bitmap::create(box.right, box.bottom);
-    if (!bitmap) return {};
+    if (!bitmap) return encoded({}, box.right, box.bottom);
     const DeviceContextPtr context = createBitmapContext(bitmap);
     context->patBlt(box, rasterOperation::whiteness);
-    return drawing.play(*context, box) ? encodePng(*bitmap) : std::vector<BYTE>();
+    return drawing.play(*context, box) ? encoded(bitmap, box.right, box.bottom) : std::vector<BYTE>();
 }
 
 }  // namespace varnock::kit
