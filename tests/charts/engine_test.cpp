@@ -229,7 +229,7 @@ TEST(ChartEngine, WithoutTheModuleOrTheFunctionThereAreDefaults) {
     EXPECT_EQ(AllocGraphPtr(), nullptr);
     EXPECT_EQ(InitTDGLIB(), failed);
     EXPECT_EQ(Load_TIFFGraphPath(nullptr, nullptr, 0), 0);
-    {
+    if (!WithoutDescriptors::misleadsSanitizers) {
         const WithoutDescriptors moment;
         EXPECT_EQ(guarded([] { loadChartEngine(); }), errors::tooManyOpenFiles);
     }

@@ -33,6 +33,7 @@ TEST(FileFinder, GoesFolderByFolder) {
 }
 
 TEST(FileFinder, TellsTooManyOpenFilesFromNoneThere) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     CZFileFinder finder;
     CString path;
     ASSERT_EQ(finder.init(u"*", u"/etc", {}), errors::none);

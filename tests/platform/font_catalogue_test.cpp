@@ -25,6 +25,7 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
 }
 
 TEST_F(FontCatalogueTest, AFontThatCouldNotBeReadIsTriedAgain) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     const TempFolder folder;
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path("plain.ttf"));
     FontCatalogue::useFolders({folder.path()});

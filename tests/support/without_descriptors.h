@@ -7,6 +7,13 @@ namespace varnock {
 
 class WithoutDescriptors {
 public:
+    // The sanitizers look at objects through a pipe, and take those for broken when they can't open one.
+#ifdef VARNOCK_SANITIZED
+    static constexpr bool misleadsSanitizers = true;
+#else
+    static constexpr bool misleadsSanitizers = false;
+#endif
+
     WithoutDescriptors() {
         ::getrlimit(RLIMIT_NOFILE, &former_);
         const rlimit none{0, former_.rlim_max};
