@@ -19,7 +19,9 @@ public:
         const rlimit none{0, former_.rlim_max};
         ::setrlimit(RLIMIT_NOFILE, &none);
     }
-    ~WithoutDescriptors() { ::setrlimit(RLIMIT_NOFILE, &former_); }
+    ~WithoutDescriptors() {
+        ::setrlimit(RLIMIT_NOFILE, &former_);
+    }
     WithoutDescriptors(const WithoutDescriptors&) = delete;
     WithoutDescriptors& operator=(const WithoutDescriptors&) = delete;
 

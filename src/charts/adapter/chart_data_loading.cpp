@@ -134,8 +134,8 @@ void DSChartInterface::detachSlice(SliceDetachment which, DSGridValueBase& grid,
                 const bool isBetter = which == SliceDetachment::largest ? value > best : value < best;
                 if (!(value > 0) || (slice && !isBetter)) continue;
                 best = value;
-                slice = static_cast<short>(slicesAreColumns ? column - range.firstColumn
-                                                            : row - range.firstRow);
+                slice =
+                    static_cast<short>(slicesAreColumns ? column - range.firstColumn : row - range.firstRow);
             }
         }
         if (!slice) return;

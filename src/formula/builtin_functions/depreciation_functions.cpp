@@ -165,8 +165,8 @@ struct FirstPeriod {
 
 bool readFirstPeriod(FLFunctionCall& call, bool isDegressive, FirstPeriod& asset) {
     DayCountBasis basis{};
-    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), call.wholeQuantity(4),
-             call.quantity(5), 0};
+    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), call.wholeQuantity(4), call.quantity(5),
+             0};
     const LONG bought = call.argument(1).day();
     const LONG end = call.argument(2).day();
     if (!requirePositive(call, 0)) return false;

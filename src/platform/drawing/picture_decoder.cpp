@@ -136,7 +136,8 @@ struct JpegErrors {
 
 constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
 
-// What each ink leaves of the paper's light. Most programs store that instead of the ink, and say who they are.
+// What each ink leaves of the paper's light. Most programs store that instead of the ink, and
+// name themselves.
 void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width, bool isLight) {
     const auto left = [isLight](BYTE ink) { return isLight ? ink : 255 - ink; };
     for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
@@ -145,8 +146,8 @@ void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width, bool isLight) {
     }
 }
 
-// Only plain values may live here: errors leave by a jump. `inks` has room for a row of them where the picture
-// has inks.
+// Only plain values may live here: errors leave by a jump. `inks` has room for a row of them where the
+// picture has inks.
 bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap,
                   BYTE* inks) {
     if (setjmp(errors.escape)) return false;
@@ -203,7 +204,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     }
     picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
     std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
-    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failed(PictureFailure::damaged);
+    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr))
+        return failed(PictureFailure::damaged);
     return {bitmap->take(), PictureFailure::none};
 }
 

@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// As operator new and delete, but a process keeps some blocks of each size for the next who asks, on whichever
-// thread. `size` is that of the call which took the block.
+// As operator new and delete, but a process keeps some blocks of each size for the next who asks, on
+// whichever thread. `size` is that of the call which took the block.
 void* takeKeptBlock(std::size_t size);
 void returnKeptBlock(void* block, std::size_t size) noexcept;
 

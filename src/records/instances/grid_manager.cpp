@@ -185,7 +185,8 @@ ErrorNumber DSGridManager::store(TslvStream& stream) {
     }
     std::vector<const DSGridValueBase*> stored;
     for (const auto& [place, entry] : grids_) {
-        if (indexes.contains(entry.grid->key.dataSource) && entry.grid->isStorable() && stored.size() < 0xFFFF)
+        if (indexes.contains(entry.grid->key.dataSource) && entry.grid->isStorable() &&
+            stored.size() < 0xFFFF)
             stored.push_back(entry.grid.get());
     }
     const GridSourceIndexes sources{.indexOf = [&](DWORD handle) { return indexes[handle]; }, .sourceAt = {}};

@@ -99,7 +99,8 @@ public:
     void clearHighlightColours() { colours_ = {}; }
 
     // --- Records (chart_value_records.cpp).
-    // A file has room for every pair of a row and a column. Larger grids are made again from the saved records.
+    // A file has room for every pair of a row and a column. Larger grids are made again from the
+    // saved records.
     bool isStorable() const noexcept;
     ErrorNumber store(TslvStream& stream, const GridSourceIndexes& sources) const;
     // notSupported for another record, and when the report has no such object.

@@ -1,9 +1,9 @@
-#include "x7fxls/cell_styles.h"
+#include "workbook_format/cell_styles.h"
 
 #include <algorithm>
 
 #include "platform/drawing/pens.h"
-#include "x7fxls/biff_record.h"
+#include "workbook_format/biff_record.h"
 
 namespace varnock::kit {
 

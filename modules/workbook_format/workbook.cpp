@@ -1,4 +1,4 @@
-#include "x7fxls/workbook.h"
+#include "workbook_format/workbook.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -8,7 +8,7 @@
 #include "platform/com/interface_object.h"
 #include "platform/storage/storage.h"
 #include "platform/text/code_page.h"
-#include "x7fxls/biff_record.h"
+#include "workbook_format/biff_record.h"
 
 namespace varnock::kit {
 

@@ -1,4 +1,4 @@
-#include "x7fxls/value_formats.h"
+#include "workbook_format/value_formats.h"
 
 #include <algorithm>
 #include <array>

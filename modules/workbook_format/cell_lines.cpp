@@ -1,4 +1,4 @@
-#include "x7fxls/cell_lines.h"
+#include "workbook_format/cell_lines.h"
 
 #include <algorithm>
 #include <ranges>

@@ -5,8 +5,8 @@
 #include <array>
 
 #include "kit/output.h"
-#include "x7fxls/cell_lines.h"
-#include "x7fxls/cell_styles.h"
+#include "workbook_format/cell_lines.h"
+#include "workbook_format/cell_styles.h"
 
 namespace varnock::kit {
 

@@ -9,8 +9,8 @@
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
 #include "platform/printing/device_settings.h"
-#include "x7fxls/value_formats.h"
-#include "x7fxls/workbook.h"
+#include "workbook_format/value_formats.h"
+#include "workbook_format/workbook.h"
 
 namespace varnock::kit {
 
