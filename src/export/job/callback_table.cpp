@@ -35,7 +35,7 @@ struct Trampoline<Operation> {
     }
 
 private:
-    // Services are given what is constant, and answer through what isn't.
+    // Only an argument that points to what isn't constant takes an answer.
     template <class Argument>
     static void clearAnswer(Argument argument) {
         using Target = std::remove_pointer_t<Argument>;

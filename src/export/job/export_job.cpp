@@ -116,7 +116,7 @@ ErrorNumber ExportJob::deliver() {
 ErrorNumber ExportJob::writeReportFile() {
     constexpr DWORD asExport = 0x1000;
     if (files_.empty()) return setError(errors::notSupported);
-    // The file is for those who can't reach the database.
+    // An exported report file carries its data, for readers who can't reach the database.
     if (ErrorNumber error = document().prepareSavedData()) return error;
     bool& verifies = document().reportDefinition()->databaseSettings.verifyOnEveryPrint;
     const auto save = [&](TextView path) {

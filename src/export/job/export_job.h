@@ -27,7 +27,7 @@ public:
     ErrorNumber process(bool& done, const bool* pause = nullptr);
     ErrorNumber runToEnd();
 
-    // Hears how far the export has come, beside the status sink; none for nobody.
+    // Hears how far the export has come, beside the data source's own sink; may be none.
     CountedPtr<DSStatusSink> progress;
     DWORD recordsExported() const noexcept { return recordsExported_; }
 
@@ -54,7 +54,7 @@ private:
     std::vector<std::unique_ptr<ExportOutputFile>> files_;
     std::unique_ptr<ExportSink> sink_;
     CZErrorInfoPtr serviceFailure_;
-    // Output with a gap must not be delivered, whatever the module makes of it.
+    // A write that has failed: output with a gap isn't delivered, whatever the module answers.
     CZErrorInfoPtr outputFailure_;
     DWORD recordsExported_ = 0;
     std::chrono::steady_clock::time_point lastProgress_ = std::chrono::steady_clock::now();

@@ -82,12 +82,12 @@ private:
     public:
         ShownValue(const RecordOrigin& origin, RecordCursor& cursor);
         void setValue(const void* given) { view_ = {type, value = given}; }
-        // At the cursor's record. The value may stand in `name`.
+        // Reads the value of the cursor's record; a group's name is put into `name`.
         ShownValue& fetch(CString& name);
         ShownValue& fetch() { return fetch(ownName_); }
 
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
-        // A format that is used must be held, and let go of before it is evaluated again.
+        // Hold the answer while you use it, and let go of it before the next call, which then reuses it.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
         CountedPtr<const RDFontColourInstance> evaluateFont();
         bool isSuppressed(const RDFieldFormatInstance& format) const;
@@ -116,13 +116,13 @@ private:
                              const ExportFormattedValue** text);
     ExportStatus lendFormatted(ShownValue& shown, const RDFieldFormatInstance& format,
                                const ExportFormattedValue** text);
-    // Into the formatter; rich text and HTML become plain.
+    // Formats the value into `formatter_`; rich text and HTML become plain.
     ErrorNumber formatShown(ShownValue& shown, const RDFieldFormatInstance& format);
     // After which nothing more is answered.
     ExportStatus giveUp(ErrorNumber error);
 
     // --- text_services.cpp
-    // One that can't be read as its format says stays as it is.
+    // A text that can't be read as its format says stays as it is.
     StyledText interpretTextValue(ShownValue& shown, const RDStringFieldFormatInstance& format,
                                   QVAlignment alignment);
     StyledText textOf(const RDTextObject& object);

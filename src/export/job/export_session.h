@@ -12,7 +12,7 @@ struct BoundModules : ExportModulePair {
     ExportOptionBlock destinationOptions;
 };
 
-// By itself it serves the exchange of options: it opens no file.
+// Without an `ExportJob` it only asks the modules for options: it opens no file.
 class ExportSession {
 public:
     ExportSession(const BoundModules& modules, WORD drillDownLevel);

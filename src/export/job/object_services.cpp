@@ -68,7 +68,7 @@ ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool 
     auto& grid = static_cast<RDGridObject&>(*object);
     CountedPtr<const DSValueGrid> values;
     const ErrorNumber error = guarded([&] { values = findValueGrid(grid); });
-    // Modules can tell a cube that fails from a lack of memory.
+    // A cube that fails has a status of its own.
     if (error && error != errors::userCancelled && grid.isOlapGrid()) {
         job_.noteFailure(error);
         *cells = nullptr;

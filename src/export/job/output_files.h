@@ -8,7 +8,8 @@ namespace varnock {
 // One that ends without having been closed leaves nothing behind, and an older file of its name whole.
 class ExportOutputFile {
 public:
-    // The module's own, a stream of the destination, a file that the destination names, or a temporary one.
+    // Opens the module's own file, a stream of the destination, a file that the destination names, or a
+    // temporary one.
     static ErrorNumber open(const ExportFileEntry& entry, WORD number, DestinationModuleJob& destination,
                             std::unique_ptr<ExportOutputFile>& file);
     virtual ~ExportOutputFile() = default;

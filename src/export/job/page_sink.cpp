@@ -101,7 +101,7 @@ ErrorNumber PageExportSink::handOverPage(bool isLast) {
     if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.seekToBegin() : dataFile_.createTemporary(u"epf"))
         return error;
     if (ErrorNumber error = job_.writePageState(request, dataFile_, result)) return error;
-    // Not emptied before: file systems bring a file that was to the disk as soon as the module closes it.
+    // Not emptied before: file systems bring an emptied file to the disk as soon as the module closes it.
     if (ErrorNumber error = dataFile_.setLength(dataFile_.getPosition())) return error;
     return callModule(entries_.processPage, pageNumber_, isLast, dataFile_.name().c_str());
 }

@@ -21,7 +21,7 @@ void ExportModule::run(Work work) {
     DllRequest request;
     request.operation = DllRequest::firstOwn;
     request.arguments = &work;
-    // After a failure the work's result stays as it was prepared.
+    // When the call fails, the result is still what `invoke` has set.
     call(request).ignore();
 }
 

@@ -1,5 +1,5 @@
 // The format and destination modules as the system calls them: each is loaded when it is first needed, and
-// runs on a thread that it can stand.
+// runs on the server thread if it can't stand others.
 #pragma once
 
 #include <span>
@@ -69,7 +69,8 @@ private:
 
 class ExportFormatModule final : public ExportModule {
 public:
-    // Below this version a module takes lines and columns; from the next on, its formats tell their kinds.
+    // Before `versionWithAreas` a module takes lines and columns; since `versionWithKinds` its formats tell
+    // their kinds.
     static constexpr WORD versionWithAreas = 0x0500;
     static constexpr WORD versionWithKinds = 0x0800;
 

@@ -35,7 +35,7 @@ void enumerateExportModules(std::initializer_list<TextView> patterns,
             if (std::shared_ptr<Module> module = Module::probe(path)) modules.push_back(std::move(module));
         }
     }
-    // Running out of files is none.
+    // A search that ends with noMoreFiles hasn't failed.
     clearCurrentError();
 }
 

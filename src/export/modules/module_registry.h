@@ -11,7 +11,7 @@ struct ExportModuleLists {
     std::vector<std::shared_ptr<ExportDestinationModule>> destinations;
 };
 
-// It fails while there is no module of one kind, and looks again the next time.
+// Fails unless there is a module of each kind; then the next call looks again.
 ErrorNumber loadExportModuleLists(ExportModuleLists& lists);
 void unloadExportModules();
 

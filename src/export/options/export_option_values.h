@@ -78,7 +78,7 @@ struct ExportOptionValues {
     LONG userDefinedCharactersPerInch = 0;
     bool useDefaultCharactersPerInch = true;
 
-    bool tabHasColumnHeadings = true;  // of sheets and of Exchange
+    bool tabHasColumnHeadings = true;  // of both Excel and Exchange
     bool excelUseWorksheetFunctions = false;
     bool excelUseConstantColumnWidth = true;
     double excelConstantColumnWidth = 720;

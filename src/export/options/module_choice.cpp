@@ -1,4 +1,4 @@
-// One table for each kind of type drives the setters and both translations.
+// The tables of formats and of destinations drive the setters, `buildModuleChoice` and `optionValuesOf`.
 #include "export/options/module_choice.h"
 
 #include <algorithm>
@@ -143,7 +143,7 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// The two directions are no exact inverses: hosts rely on both as they are.
+// Values of `indexThatComesBack`, which isn't always `index`: hosts rely on both as they are.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 

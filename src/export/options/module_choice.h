@@ -21,7 +21,7 @@ struct ExportModuleChoice {
 // their own.
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
 
-// All that the choice doesn't tell is as new.
+// What the choice doesn't tell has its default.
 ExportOptionValues optionValuesOf(const ExportModuleChoice& choice);
 
 }  // namespace varnock

@@ -55,7 +55,7 @@ ErrorNumber findPageOfGroup(ExportPageJobContext& job, const GroupPath& path, DW
     SearchPlace place;
     if (ErrorNumber error = findEarliestPageOf(job, record, place.page)) return error;
     const ErrorNumber error = walkPages(job, false, place, {}, [&](const PFFormattedPage& shown) {
-        // Of a group that shows nothing, the page that goes past it.
+        // A group that shows nothing is found on the page that goes past its records.
         place.isMatch = path.count() == 0 || shown.findSectionOfGroup(path.count(), record) ||
                         shown.lastRecordNumber() > lastRecord ||
                         (shown.lastRecordNumber() > record &&

@@ -17,7 +17,7 @@ namespace varnock {
 
 namespace {
 
-// No printer is to blame where a file was asked for.
+// When printing into `file` has failed, the error names that and not the printer.
 ErrorNumber setJobError(TextView file) {
     if (file.empty()) return setError(errors::printJobFailed);
     const int failure = ReplacementFile().create(nativePath(file));

@@ -25,12 +25,12 @@ public:
     // failure the job that was under way prints nothing.
     ErrorNumber print(const PrintOptions& how);
 
-    // Hears of each copy and page, beside the status sink; none for nobody.
+    // Hears of each copy and page, beside the data source's own sink; may be none.
     CountedPtr<DSStatusSink> progress;
     DWORD recordsPrinted() const noexcept { return recordsPrinted_; }
 
 private:
-    // One job of the printer, which makes so many copies of it; we make those of `how`.
+    // One print job: the printer makes `printerCopies` of it, and it holds the copies of `how`.
     ErrorNumber printJob(const PrintOptions& how, WORD printerCopies);
     ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
 

@@ -151,7 +151,7 @@ bool isDateOrTime(ValueType type) {
     return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
 }
 
-// Those members of the short records that both directions treat alike.
+// The members of the short records that filling and applying treat alike.
 void matchMembers(auto match, ExportNumberValueRecord& r, auto& f) {
     match(r.suppressIfZero, f.suppressIfZero);
     match(r.thousandsSeparators, f.thousandsSeparators);

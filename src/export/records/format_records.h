@@ -30,7 +30,7 @@ void fillRecords(const ExportRecordBlock& block, const RDFieldFormatInstance& fo
 // With the common record and the one for the type; for none, with all.
 ExportRecordBlock& makeRecordBlock(RecordArena& arena, const RecordOrigin& origin,
                                    std::optional<ValueType> type);
-// What a module has made of them.
+// Brings what a module has changed in the records into the format.
 void applyRecords(const ExportRecordBlock& block, RDFieldFormat& format, ValueType type);
 
 // The short forms that modules of lines and columns get; none for a type without one.

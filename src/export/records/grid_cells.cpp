@@ -144,8 +144,7 @@ ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& head
     return arena_.copy(formatter.getFormattedText());
 }
 
-// The line of a group's own total carries the group's header; for a member without a line of its own, the
-// first or the last one below it does.
+// A group's header stands on the line of its total or, without one, on its first or last line.
 const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t index, WORD depth) const {
     const std::vector<Line>& lines = lines_[axis];
     const WORD level = depth + grid_.hasGrandTotalEntries();
@@ -156,7 +155,7 @@ const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t in
                                                                                                  : header;
 }
 
-// A header spans the lines of all its members. In a cross-tab, the next one inwards tells that a line is a
+// A header spans the lines of all its members. In a cross-tab, the next header inwards tells that a line is a
 // total.
 ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
     const std::vector<Line>& lines = lines_[axis];

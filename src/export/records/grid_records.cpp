@@ -11,7 +11,7 @@ const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
     auto& record = arena_.make<ExportGridRecord>({.object = &grid});
     const auto describeGroups = [&](GridAxis axis) {
         std::vector<const ExportGridGroupRecord*> groups;
-        // Where a cross-tab has its grand total.
+        // An OLAP grid has an empty record where a cross-tab has its grand total.
         if (!crossTab) groups.push_back(&arena_.make<ExportGridGroupRecord>());
         for (const auto& entry : grid.definition().groups(axis)) {
             auto& group = arena_.make<ExportGridGroupRecord>();

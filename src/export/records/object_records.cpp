@@ -104,7 +104,7 @@ ExportDescriptorRecord& ExportRecordBuilder::describeTextPiece(const RDParagraph
 }
 
 const ExportObjectRecord& ExportRecordBuilder::describeObject(RDReportObject& object) {
-    // Also the end of tags whose attributes name each other's objects.
+    // This also ends the recursion when the tags of two objects name each other.
     if (const auto known = objects_.find(&object); known != objects_.end()) return *known->second;
     auto& record = arena_.make<ExportObjectRecord>({.object = &object});
     objects_.emplace(&object, &record);

@@ -14,7 +14,8 @@ public:
     // It may give the report another printer. False for a cancel.
     virtual bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) = 0;
 
-    // Shown for as long as they live; the user cancels through the job. None for nothing to show.
+    // Shown for as long as the answered sink lives; the user cancels through the job. None for nothing to
+    // show.
     virtual CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) = 0;
     virtual CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext& job, Handle parentWindow) = 0;
 

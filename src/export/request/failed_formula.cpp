@@ -66,7 +66,7 @@ CString holderOfCondition(const RDReportDefinition& report, const RDFormulaField
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport) {
     const FLFormulaErrorInfo* failure = innermostFormulaError(error);
     if (!failure) return {};
-    // Those of alerts have no name.
+    // The formulas of alerts have no name.
     CString text =
         failure->formulaName() == u"@" ? CString(u"formula") : u"formula " + failure->formulaName();
     std::vector<DataDocument*> documents = mainReport.subreportDocuments();

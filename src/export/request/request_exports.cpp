@@ -39,7 +39,7 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
            (isThere ? u"\", which doesn't have it." : u"\", which isn't installed.");
 }
 
-// A format that no module makes would look like a broken installation.
+// Says what is missing: a format that no module makes would look like a broken installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
     const CZErrorInfoPtr failure = getCurrentError();
     if (failure && failure->hasCode(errors::tooManyOpenFiles)) return failure->getMessage();
@@ -47,7 +47,7 @@ CString describeMissingModule(const ExportModuleChoice& choice, const BoundModul
     loadMessageText(errors::exportModuleMissing.value(), text);
     ExportModuleLists installed;
     loadExportModuleLists(installed).ignore();
-    // The message begins with a heading for a file.
+    // The message's first line names a file, and there is none.
     return CString(text.view().substr(text.view().find(u'\n') + 1)) + u"\n" +
            (found.format ? describeMissing(choice.destination, installed.destinations, u"destination")
                          : describeMissing(choice.format, installed.formats, u"format"));

@@ -22,7 +22,7 @@ Variant dateVariantOf(LONG day, LONG seconds) {
     constexpr LONG dayOfVariantZero = 2415018;
     if (day == noDay && seconds == noTime) return {};
     const LONG days = day == noDay ? 0 : day - dayOfVariantZero;
-    // Before that day the time counts away from zero.
+    // Before day 0 the time counts away from zero.
     return Variant::fromDate(days + (days < 0 ? -1 : 1) * secondsToDayFraction(std::max(seconds, 0)));
 }
 
@@ -70,7 +70,7 @@ HRESULT ExportRequest::refreshData(const IID& caller, bool discard) {
 }
 
 void ExportRequest::discardSavedData() {
-    // The job that is under way lives on that data: it ends first, and the next run discards nothing.
+    // The job that is under way lives on that data: the job is cancelled instead, and the data stays.
     if (status_ == PrintingProgress::inProgress) return cancelPrinting();
     report_->forgetRun();
     document_.discardViewFormatInfos();

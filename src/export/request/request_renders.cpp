@@ -204,7 +204,7 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
     const WORD common = std::min(shown.count(), group.count());
     DWORD found = 0;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
-        // The pages of a group's view know nothing of the groups beside it, and begin with those around it.
+        // A group's view shows nothing of the groups beside it, and begins with those around it.
         if (!std::ranges::equal(shown.numbers().first(common), group.numbers().first(common)))
             return errors::none;
         if (group.count() >= shown.count()) return findPageOfGroup(job, group, found);

@@ -57,7 +57,7 @@ public:
     ExportJobContext* activeJob() const noexcept { return active_ ? &active_->job_ : nullptr; }
     // From any thread.
     void cancel();
-    // From any thread too. Only the job's own looks into the job: others get what that one noted last.
+    // From any thread too. Only the job's own thread looks into the job: others get what it noted last.
     Counts counts();
     void countRecordsOfSource();
 
