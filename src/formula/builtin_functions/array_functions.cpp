@@ -40,7 +40,7 @@ bool compute(FLFunctionCall& call) {
     return call.result(isCurrency && keepsKind ? FLValue::currency(result) : FLValue::number(result));
 }
 
-// Nothing at all where the bound is missing: its default stands there.
+// A range answers its bound; a missing bound has a default in its place.
 template <bool greatest>
 bool extreme(FLFunctionCall& call) {
     FLValue& collection = call.argument(0);

@@ -165,7 +165,7 @@ bool duration(FLFunctionCall& call) {
     return call.quantityResult(modified ? years / growth : years);
 }
 
-// The first period is longer or shorter than the others.
+// A bond whose first period is longer or shorter than the others.
 template <bool yieldWanted>
 bool oddFirstPeriod(FLFunctionCall& call) {
     int frequency = 0;

@@ -94,7 +94,7 @@ bool defaultAttribute(FLFunctionCall& call) {
     return call.result(std::move(value));
 }
 
-// The value that is there; without one, the formula has no result.
+// Without a stored value, the formula has no result.
 bool answerStoredValue(FLFunctionCall& call, const void* stored, ValueType type) {
     if (!stored) return call.stop();
     FLValue value;

@@ -38,7 +38,7 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // The picture wants plain digits.
+        // The picture is filled with plain digits, and adds separators itself.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";
@@ -65,7 +65,7 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = decimals;
     }
     FormattedParts parts;
-    // Centred, signs and symbols stay apart from the digits.
+    // When centred, signs and symbols stay apart from the digits.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
     if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))
         return call.fail(error);

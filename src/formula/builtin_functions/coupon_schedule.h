@@ -15,8 +15,8 @@ struct DayCount {
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
 
-// Coupons lie at whole periods before and behind an anchor date, at the end of the month where the anchor
-// does.
+// Coupons lie at whole periods before and behind an anchor date, each at the end of its month if the anchor
+// is.
 class CouponSchedule {
 public:
     CouponSchedule(LONG anchor, int frequency)

@@ -357,7 +357,7 @@ bool dayOfWeek(FLFunctionCall& call) {
     return call.quantityResult(day == noDay ? 0 : placeInWeek(day, first) + 1);
 }
 
-// The functions from WeekToDateFromSun on name the ranges in their order.
+// The functions from `WeekToDateFromSun` on have the order of `DateRange`.
 bool dateRange(FLFunctionCall& call) {
     const LONG today = call.evaluator().environment().getToday();
     const DayRange range =

@@ -56,7 +56,7 @@ bool accruedAtMaturity(FLFunctionCall& call) {
                                countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
 }
 
-// Interest is paid with the principal; the year of the accrued interest counts for all of it.
+// Interest is paid with the principal; the length of a year is that of the accrued interest throughout.
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};

@@ -46,8 +46,8 @@ public:
     bool argumentOutOfRange(LONG index);
     bool argumentNotEarlier(LONG first, LONG second);
     bool argumentNotSmaller(LONG first, LONG second);
-    // The context gives no value: the whole evaluation ends without a result and without an error. Always
-    // true.
+    // For what has no value in this context: the whole evaluation ends without a result and without an error.
+    // Always true.
     bool stop();
 
 private:

@@ -5,7 +5,7 @@
 
 namespace varnock::functionIds {
 
-// Functions that share something follow each other, so that much is said of them from the first to the last.
+// Functions that share something follow each other: `isFrom` asks for all of them.
 enum Id : LONG {
 #define FUNCTION(number, name, ...) name = number,
 #define ALIAS(name, other) other = name,

@@ -160,7 +160,7 @@ public:
 private:
     void number(LONG value, bool zeros, int width = 2) {
         CString digits;
-        // Ranges with an open past begin before the first year.
+        // The year is negative where a range begins that is open into the past.
         if (value < 0) text_ += u'-';
         formatULong(digits, static_cast<DWORD>(std::abs(value)), zeros, width);
         text_ += digits;
@@ -214,7 +214,7 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     return text;
 }
 
-// For so many digits that have no place in the picture. They go on in groups as long as its first whole one.
+// Positions for the `count` digits that have none in the picture, in groups as long as its first whole one.
 std::u16string positionsInFront(TextView picture, std::size_t count) {
     std::u16string positions;
     const std::size_t leading = picture.find(u',');

@@ -242,7 +242,7 @@ void Encoder::emitSequence(const FLParseNode& node) {
     const std::size_t depth = depth_;
     for (const FLParseNode* statement : statements) {
         const bool isLast = statement == statements.back();
-        // A declaration in the middle has nothing to do at run time.
+        // Before the last statement, a declaration does nothing at run time.
         const bool isDeclaration = statement && (statement->kind == FLNodeKind::variable ||
                                                  statement->kind == FLNodeKind::declarationValue);
         if (!isLast && isDeclaration) continue;
@@ -263,7 +263,7 @@ void Encoder::emitCall(const FLParseNode& node) {
     if (name.field) {
         appendReference(name.field.get(), name);
     } else {
-        // The byte is too small for the functions of many libraries.
+        // The byte above is too small for the functions of many libraries.
         code_.append(static_cast<DWORD>(name.libraryFunction));
     }
 }

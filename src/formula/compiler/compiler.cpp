@@ -60,7 +60,7 @@ ErrorNumber FLFormulaCompiler::compileWithResultType(RDFormulaFieldDefinitionBas
     formula.setValueLength(lengthOfType(type));
     if (ErrorNumber error = compile(formula)) return error;
     if (formula.valueType() == type) return errors::none;
-    // Both kinds of amounts serve a number option.
+    // Number and currency share one error.
     const bool isNumeric = type == ValueType::number || type == ValueType::currency;
     formula.discardCompiledCode();
     formula.setValueType(type);
@@ -94,10 +94,10 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     formula_ = &formula;
     resultVariable_ = formula.syntax() == QVFormulaSyntax::basic ? basicResult : CString();
 
-    // The formula's variables outlive the change of its list.
+    // Held until the formula has its new list, which may name the same variables.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    // So do the fields that the tree refers to.
+    // The tree holds the fields that it refers to as long.
     Node tree;
     std::shared_ptr<const FLCode> code;
     const FormulaShape oldShape = formula.shape();
@@ -121,7 +121,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    // Their manager finds the latest ones first.
+    // The variables' manager finds the latest ones first.
     for (FLFormulaVariable* variable : held | std::views::reverse) variable->unhold();
     for (FLFormulaVariable* variable : variables_ | std::views::reverse) variable->unhold();
     tree.reset();

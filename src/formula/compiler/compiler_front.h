@@ -17,8 +17,8 @@ class FLFormulaInterface;
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 
-    // How many formulas may stand on each other. What nests without end would use up the stack, here or when
-    // its last use goes.
+    // How many formulas may use each other in a chain. A longer one could use up the stack, when it is
+    // compiled or when it is let go.
     static constexpr std::size_t mostNestedFormulas = 200;
 
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
@@ -53,8 +53,8 @@ private:
     // compile it again and again.
     ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
-    // When the outermost compile is through, those who use the changed formulas hear of it. What they change
-    // by compiling anew follows then.
+    // When the outermost compile is through, those who use the changed formulas hear of it. Formulas that
+    // change because of that are announced next.
     void announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old);
 
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;

@@ -18,7 +18,7 @@ ErrorNumber convertToType(FLParseNode::Ptr& value, FLType::Code type);
 
 bool hasCurrencyBase(FLType::Code type) noexcept;
 bool hasDateTimeBase(FLType::Code type) noexcept;
-// Values of these types can be brought into one.
+// Whether values of both types can be brought into one type.
 bool areRelated(FLType::Code a, FLType::Code b) noexcept;
 // The type that takes in both.
 FLType::Code unifiedType(FLType::Code running, FLType::Code next) noexcept;

@@ -141,7 +141,8 @@ bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
 
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
-    // Alerts are asked what they refer to already: that isn't what their former text did.
+    // The checks below ask which fields the alert uses: those of its new text so far, not those of its old
+    // one.
     if (isAlertFormula() && !seenFields_.contains(&field)) formula_->setUsedFields(usedFields_);
     if (!useField(field)) return true;
 

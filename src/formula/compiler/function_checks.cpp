@@ -152,7 +152,7 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     }
     if (isFrom(id, Choose, Switch)) return checkChoice(call, id);
     if (id == MakeArray) {
-        // The literal in another form.
+        // `MakeArray` is an array literal in another form.
         call->kind = FLNodeKind::arrayLiteral;
         call->left = std::move(call->right);
         return checkArrayLiteral(*call);

@@ -51,7 +51,7 @@ struct TextRequest {
         return index < arguments.size() ? arguments[index] : nullptr;
     }
     bool hasPicture() const { return at(1) && at(1)->type == FLType::string; }
-    // One that isn't known yet can make any text.
+    // A picture that isn't known yet can make any text.
     bool hasKnownPicture() const { return at(1) && at(1)->kind == FLNodeKind::string; }
     DWORD lengthOf(std::size_t index, DWORD otherwise) const {
         return index < sizes.size() ? sizes[index] / 2 - 1 : otherwise;
@@ -205,7 +205,7 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
         case FLNodeKind::logicalAnd:
         case FLNodeKind::logicalOr:
         case FLNodeKind::logicalImp:
-            // The right side may stay unread.
+            // The right side may not run.
             sizeOf(node->left.get());
             ++branches_;
             sizeOf(node->right.get());

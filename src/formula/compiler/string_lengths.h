@@ -38,7 +38,8 @@ private:
     DWORD earlyExit_ = 0;
     int loops_ = 0;
     int branches_ = 0;
-    // Functions that call functions would otherwise take their time over and over.
+    // Counts the custom functions looked into: where they call each other, that could go on nearly without
+    // end.
     int ownCalls_ = 0;
     int* calls_ = &ownCalls_;
     ErrorNumber error_;

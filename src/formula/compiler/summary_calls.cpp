@@ -166,7 +166,7 @@ bool FLFormulaCompiler::checkGroupName(Node& call) {
 }
 
 bool FLFormulaCompiler::checkSpecialVariable(Node& call, LONG id) {
-    // From ModificationDate on; GroupName among them is no special variable.
+    // By function, from `ModificationDate` on; `GroupName` among them is no special variable.
     static constexpr LONG types[] = {2, 3, 4, 5, 7, 9, 6, 8, 10, 11, -1, 12, 13, 14, 15, 16, 17};
     return checkCount(*call, argumentsOf(*call), 0, 0) &&
            makeSpecialVariable(call, QVSpecialVarType{types[id - functionIds::ModificationDate]});

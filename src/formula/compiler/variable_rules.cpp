@@ -83,21 +83,21 @@ bool FLFormulaCompiler::collectVariable(FLParseNode& node) {
     FLFormulaVariable* variable = manager.find(node.text, node.scope, formula_);
     if (variable && variable->type() != node.type) {
         if (variable->isUsed()) return fail(redeclaredWithOtherType, &node);
-        // Nobody can find the old one any more; it goes with its last holder.
+        // Nobody can find the old variable any more; it goes with its last holder.
         variable->forgetName();
         variable = nullptr;
     }
     if (!variable) variable = manager.create(node.text, node.type, node.scope, formula_);
     if (!variable) return fail(variableFailed, &node);
     if (!seenVariables_.insert(variable).second) return true;
-    // Until the formula has it: other formulas may let go of it meanwhile.
+    // Held until the compiled formula holds it: other formulas may let go of it meanwhile.
     variables_.push_back(variable);
     variable->hold();
     return true;
 }
 
 bool FLFormulaCompiler::declareTime(Node& call) {
-    // Functions 0, 1 and 2 are named in the order of the times.
+    // The functions 0, 1 and 2 have the order of `EvaluationTime`.
     const auto declared = static_cast<EvaluationTime>(call->left->functionId);
     if (time_ == EvaluationTime::unknown) {
         time_ = declared;

@@ -69,7 +69,7 @@ public:
         return isIt ? parent_.children[next_++] : nothing;
     }
     CString text(TextView name) { return plainText(next(name).text); }
-    // The position among the two choices.
+    // Whether it is the second choice.
     bool choose(TextView name, TextView first, TextView second) {
         const CString given = text(name);
         const bool isSecond = compareStringsNoCase(given, second) == 0;

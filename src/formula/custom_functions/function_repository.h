@@ -22,7 +22,7 @@ public:
     virtual ErrorNumber readItem(const CString& itemUri, TextView property, CString& value) = 0;
 };
 
-// No session ends the one that is there.
+// A null `session` ends the one that is there.
 void supplyRepositorySession(const CString& uri, std::shared_ptr<RepositorySession> session);
 
 // The document of the function of that name, in any letter case.

@@ -14,7 +14,7 @@ struct FLFunctionArgument {
 struct FLFunctionSignature {
     FLType::Code resultType = FLType::none;
     std::vector<FLFunctionArgument> arguments;
-    // For functions that answer texts: callers find out with it how long theirs can get.
+    // For functions that answer texts: from it, callers find out how long the answer can get.
     std::shared_ptr<FLParseNode> definition;
 
     std::size_t requiredArguments() const noexcept {

@@ -16,7 +16,7 @@ VARNOCK_STORED_CLASS_RECORD(FLFormulaInterface, CZObject)
 FLFormulaInterface::FLFormulaInterface() = default;
 
 FLFormulaInterface::~FLFormulaInterface() {
-    // What the others refer to goes after them.
+    // Each goes before those that it refers to.
     compiler_.reset();
     evaluator_.reset();
     variableManager_.reset();
@@ -66,7 +66,7 @@ void FLFormulaInterface::setTodayAndNow(LONG day, LONG seconds) {
 }
 
 void FLFormulaInterface::setRecordSource(DSRecordCursor* records) {
-    // Evaluations bring it along each time, and it is nearly always the same.
+    // Each evaluation brings its cursor along, nearly always the same one.
     if (records_ != records) records_ = records;
 }
 

@@ -33,8 +33,9 @@ class FLFormulaInterface : public CZObject {
     // Made on the first evaluation.
     FLEvaluator& evaluator();
 
-    // Read once from one reading of the clock, so that all formulas of a run see the same day; -1 asks anew.
-    // The compiler makes constants of them: formulas that use them must be compiled again after a change.
+    // Both come from one reading of the clock, so that all formulas of a run see the same day; setting -1 has
+    // it read again. The compiler makes constants of them: formulas that use them must be compiled again
+    // after a change.
     LONG getToday();
     LONG getNow();
     virtual void setTodayAndNow(LONG day, LONG seconds);
@@ -55,7 +56,7 @@ class FLFormulaInterface : public CZObject {
     virtual ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const;
     virtual bool checkFieldUse(const RDFieldDefinition& field,
                                const RDFormulaFieldDefinitionBase& formula) const;
-    // The same rule for the other formula of an alert, whose fields go with this one.
+    // The same rule against the alert's other formula: its condition for its message, and the reverse.
     virtual bool checkFieldUseByAlert(const RDFieldDefinition& field,
                                       const RDFormulaFieldDefinitionBase& formula) const;
     // The condition's number for a word such as "monthly"; an empty text is condition 0.

@@ -21,7 +21,7 @@ bool isNear(double value, double meant) noexcept {
 }
 
 double toPlaces(double engineNumber, int decimals, bool rounds) {
-    constexpr double mostDigits = 1e15;  // nothing that stands behind them counts
+    constexpr double mostDigits = 1e15;  // digits behind the first 15 don't count
     const double scale = powersOfTen[std::min(std::abs(decimals - 2), 22)];
     const double magnitude = std::abs(engineNumber);
     const double scaled = decimals > 2 ? magnitude * scale : magnitude / scale;
@@ -32,8 +32,8 @@ double toPlaces(double engineNumber, int decimals, bool rounds) {
     return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
 }
 
-// Such a number leaves no rest, where the calculation would give nearly all of the divisor. Whole hundredths
-// are exact.
+// A value so near to a multiple leaves no rest, where the calculation would leave nearly all of the divisor.
+// Whole hundredths are exact.
 bool isNearMultiple(double value, double divisor) noexcept {
     const double quotient = value / divisor;
     const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
@@ -154,7 +154,7 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 }
 
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
-    // The fraction of the days alone has lost the digits that tell what was meant.
+    // Rounded with the whole days: their fraction alone lacks the digits that tell which second was meant.
     const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
     if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
     std::int64_t seconds = static_cast<std::int64_t>(duration);

@@ -160,7 +160,7 @@ ErrorNumber subscriptIndex(const FLValue& index, LONG limit, ErrorNumber outside
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result) {
     LONG position = 0;
     if (index.isNumeric() && getRoundedInteger(index) < 0) {
-        // From the end of this text, not of the longest one.
+        // Counted from the end of this text; a place from its start may lie behind it.
         if (ErrorNumber error =
                 subscriptIndex(index, text.text().length(), evaluationErrors::stringSubscript, position)) {
             return error;

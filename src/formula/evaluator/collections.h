@@ -9,8 +9,8 @@ namespace varnock {
 inline constexpr std::size_t mostArrayElements = 1000;
 inline constexpr LONG longestText = 65534;
 
-// Bounds that the flags call missing, and null dates and times, are replaced by a default beside the other
-// one.
+// Bounds that the flags call missing, and null dates and times, are replaced by the default of the other
+// bound's kind.
 ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result);
 // The elements must be of the type's kind; whole-number constants may stand for numbers.
 ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t count, FLValue& result);

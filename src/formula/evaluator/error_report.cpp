@@ -64,7 +64,7 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
     using Kind = FLErrorValueItem::Kind;
     std::vector<FLErrorValueItem> items;
     if (!formula_) return items;
-    // Whatever a secret took part in could tell it.
+    // Any value could betray a secret that it was computed with.
     const bool hidesValues = formula_->isSecret();
     const auto shown = [hidesValues](CString text) {
         return hidesValues ? CString(hiddenText) : std::move(text);

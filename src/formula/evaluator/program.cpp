@@ -232,7 +232,7 @@ std::optional<FLValue> constantOf(const FLInstruction& one, const FLCode::Progra
 
 std::vector<FLConstantArray> makeConstantArrays(FLCode::Program& program) {
     std::vector<FLConstantArray> arrays;
-    std::vector<FLValue> constants;  // those right before
+    std::vector<FLValue> constants;  // pushed right before `place`
     for (std::size_t place = 0; place < program.instructions.size(); ++place) {
         const FLInstruction& one = program.instructions[place];
         if (std::optional<FLValue> constant = constantOf(one, program)) {

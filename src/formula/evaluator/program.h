@@ -73,7 +73,8 @@ inline const FLCode::Program& programOf(const FLCode& code) {
     return code.program ? *code.program : decodeProgram(code);
 }
 
-// The instructions that make an array of constants, which the program then keeps among its own.
+// Instructions that make an array of constants. The program keeps that array as its constant number
+// `constant`.
 struct FLConstantArray {
     std::size_t first;
     std::size_t end;

@@ -78,7 +78,7 @@ class FLEvaluator::Run::Steps {
 public:
     explicit Steps(Run& run) : run_(run) { resume(); }
 
-    // Between these two, the run is as everybody else knows it.
+    // Between `pause` and `resume`, the run's own members are up to date.
     void pause(const FLInstruction& one) noexcept {
         run_.top_ = top_;
         run_.source_ = {one.start, one.end};

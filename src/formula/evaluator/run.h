@@ -74,7 +74,7 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
-    // The same for what comes with an error record of its own, such as that of another formula: it is the
+    // The same for errors that have a record already, such as those of another formula: that one is the
     // cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);

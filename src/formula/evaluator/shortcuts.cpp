@@ -124,7 +124,7 @@ private:
     // Enough for any sensible formula; what is longer runs step by step.
     static constexpr int mostJumps = 64;
 
-    // Any constant can be pushed as texts are.
+    // `PushString` pushes constants of any kind.
     Shortcut pushArray(const FLConstantArray& array) const {
         Shortcut found;
         found.instruction = at(array.end - 1);

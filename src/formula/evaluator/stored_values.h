@@ -9,9 +9,10 @@ namespace varnock {
 
 // `stored` is not null. Pictures and blobs are no values of the language.
 ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value);
-// Whether that gives the same value again; texts are compared where they stand.
+// Whether `stored` reads as `value`; texts are compared where they stand.
 bool isStoredValue(ValueType type, const void* stored, const FLValue& value);
-// The other way, into bytes whose memory serves again. Numbers that the type has no room for are an overflow.
+// Writes the value into `stored`, whose memory serves again. Numbers that the type has no room for are an
+// overflow.
 ErrorNumber storeValue(ValueType type, const FLValue& value, std::vector<BYTE>& stored);
 
 }  // namespace varnock

@@ -61,7 +61,7 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
 bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
     if (!foldsFields_ || !environment_.recordSource()) return false;
-    // Formulas say by their option whether the values of this run hold for all of their life.
+    // The option marks formulas that are made for one run, and so can hold its values.
     const bool hasOption = formula_ && formula_->getOptionWord() != 0;
     const bool isMainReport = !environment_.getMainVariableManager();
     if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);

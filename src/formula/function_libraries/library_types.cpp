@@ -70,7 +70,7 @@ constexpr BYTE parameterTypes[] = {0,
                                    fxDateTimeRangeArray,
                                    fxStringRangeArray};
 
-// The codes of amounts follow those of currency, which follow those of numbers.
+// Types that take numbers and currency. Their codes follow those of currency, which follow those of numbers.
 constexpr bool isAmount(LONG declared) noexcept {
     return declared == fxAmount || declared == fxAmountRange || declared == fxAmountArray ||
            declared == fxAmountRangeArray;

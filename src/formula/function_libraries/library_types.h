@@ -12,9 +12,9 @@ bool isStringReturnType(LONG returnType) noexcept;
 
 // The library's parameter type for a formula's type; 0 for an unknown one.
 LONG toLibraryTypeCode(FLType::Code type) noexcept;
-// What an argument is passed as: currency where either kind of amount is taken.
+// What an argument is passed as: currency where the library takes both numbers and currency.
 LONG passedType(LONG declared) noexcept;
-// Libraries take their arguments as they are, without any conversion but that one.
+// Arguments must have the declared type; only `passedType` makes currency of numbers.
 ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept;
 
 }  // namespace varnock

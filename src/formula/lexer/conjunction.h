@@ -14,8 +14,8 @@ class RDFieldDefinition;
 struct Conjunct {
     // From its first token to its last one.
     CString text;
-    // Both are there for "field = field" and "field in field", in brackets or not. The left one is as
-    // written.
+    // For a condition that ends with "= field" or "in field", in brackets or not: the text before that, and
+    // the field.
     CString compared;
     const RDFieldDefinition* comparedWith = nullptr;
 };

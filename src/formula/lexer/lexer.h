@@ -41,7 +41,7 @@ class FLLexer : public CZObject {
 
     explicit FLLexer(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // Reads the next token into `token_`. These five are those of the first syntax.
+    // Reads the next token into `token_`. These five functions read the first syntax.
     virtual void nextToken();
     virtual void skipBlanks();
     virtual void skipToLineEnd();

@@ -23,7 +23,7 @@ private:
     bool parseCallStatement(Node& result);
     bool parseAssignment(Node& result);
     bool parseDeclaration(Node& result);
-    // The first size of a statement counts from the statement's start.
+    // `sizeStart`: where the node begins that gives an array its size.
     bool parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart);
     bool parseAsClause(FLType::Code& type);
     bool parseRedim(Node& result);

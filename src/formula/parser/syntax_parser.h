@@ -50,7 +50,7 @@ protected:
     bool parseOptionLoop(Node& result);
     // The counter, its bounds and the step, as a loop node keeps them.
     bool parseForHeader(Node& result);
-    // What may follow "exit", the loop of the syntax first.
+    // A word that may follow "exit". Where none does, the error names the first of `exits`.
     struct Exit {
         FLNodeKind word;
         FLNodeKind exit;
@@ -121,7 +121,7 @@ protected:
     Selection beginSelect();
     // The labels behind "case", the condition of a new branch.
     bool parseCaseLabels(Selection& selection, LONG caseStart);
-    // The branches end with the last one of them, the whole at `end`.
+    // The chain of branches ends with the last of them, the whole statement at `end`.
     bool buildSelect(Node& result, Selection selection, LONG end);
 
     // False, with an error, when the tree grows too high to be walked.

@@ -18,7 +18,8 @@ class RDFormulaFieldDefinitionBase;
 class FLFormulaVariable : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariable)
 
-    // What the using formulas need; decides which variables a set of values takes over from another.
+    // When the formulas run that use the variable; decides which variables a set of values takes over from
+    // another.
     enum class UseClass { beforeReading, whileReading, whilePrinting };
 
     FLFormulaVariable() = default;

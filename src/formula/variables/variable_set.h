@@ -59,7 +59,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
 
     explicit FLFormulaVariableSet(Mode mode = Mode::all) : mode_(mode) {}
     ~FLFormulaVariableSet() override;
-    // With a list, its variables alone.
+    // If `variables` are given, takes only their values, whatever the mode.
     static CountedPtr<FLFormulaVariableSet> create(
         const FLFormulaVariableSet& source, Mode mode,
         const std::vector<FLFormulaVariable*>* variables = nullptr);
@@ -94,7 +94,8 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
 
     // Files name variables by their place among the report's own ones that aren't local.
     ErrorNumber save(TslvStream& stream) const override;
-    // `mustRecompute` tells that values of another time are used together, so that the saved ones don't do.
+    // `mustRecompute`: an old file's values were left out, though one is needed both before and while
+    // printing.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
     ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
     // None where the archive has no set.
