@@ -19,7 +19,7 @@ CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<Tex
     return {};
 }
 
-// The engine's reason mustn't be taken for that of a later failure.
+// Drops the engine's error object, which a later failure would else take for its reason.
 ErrorNumber toleratedFailure() {
     setErrorInfo(nullptr);
     return errors::none;

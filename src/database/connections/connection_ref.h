@@ -31,7 +31,7 @@ public:
         : connection_(std::move(connection)), definition_(definition) {}
     // A new connection without driver or properties.
     static ErrorNumber create(const DBDatabaseDefinition* definition, QEObjectRef& made);
-    // One like this, which may then be changed without it.
+    // An equal connection that can change by itself.
     ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }

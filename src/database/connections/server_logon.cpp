@@ -61,7 +61,7 @@ ErrorNumber logOffServer(const ServerLogon& logon) {
     if (ErrorNumber error = cache->getQueryEngine(engine)) return error;
     if (!engine->closeMatchingConnections(*connection.connection(), logOnMatchMode()))
         return setError(errors::noMatchingConnection);
-    // The password goes with the connection that the logon left there.
+    // Also drops the logon's connection in the cache, with its password.
     cache->forgetClosedConnections();
     return errors::none;
 }

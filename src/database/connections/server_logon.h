@@ -10,7 +10,7 @@ struct ServerLogon {
     CString driverName;
     CString serverType;
     LogOnInfo info;
-    // The host's own; it passes as it is.
+    // A host's own connection string; it passes as it is.
     CString connectionText;
 };
 
@@ -19,7 +19,7 @@ ErrorNumber logOnServer(ServerLogon& logon);
 ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, std::int64_t connectionHandle);
 ErrorNumber logOffServer(const ServerLogon& logon);
 
-// Both answer the connection text. With a data object the source is that object's rows.
+// This and the next function answer the connection text, and describe the table in `source`.
 CString buildServerLogonString(const ServerLogon& logon, const CString& location, bool isStoredProcedure,
                                IUnknown* dataObject, QESourceDescription& source);
 CString buildDataFileLogonString(const CString& path, const CString& location, QESourceDescription& source);

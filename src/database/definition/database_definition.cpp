@@ -106,7 +106,7 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     if (!removeFields && tableHasReportFields(alias))
         return setError(errors::tableInUse, errors::none, alias);
     const QETablePtr table = found->table();
-    // Those that aren't in use go too, or a later formula would find a field without a table.
+    // Fields that aren't in use are deleted, too, or a later formula would find one without a table.
     for (const ColumnRefPtr& column : reportFieldsOf(table, false))
         fieldManager()->deleteDatabaseField(*column);
     links.removeTable(table);

@@ -133,12 +133,12 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber openConnections();
     ErrorNumber openTableConnection(const QETableRef& table);
     void closeIdleConnections(bool onlyIdle);
-    // No wherever the tables aren't all plain ones of one database. May connect.
+    // `answer` is false for several databases, and mostly for procedures and commands. May connect.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
     // tableNotFound for an index past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
-    // The connection of one table, for a change. Its neighbours on the same one may follow, except those with
-    // a logon of their own; where one must not, the table gets a copy first.
+    // The connection of one table, for a change. Other tables on it may follow, except those with a logon of
+    // their own; else the table gets a copy first.
     ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
                                       QEObjectRef& connection) const;
     // For a logon to that table.
@@ -212,7 +212,7 @@ private:
     ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);
-    // What is to be mapped waits in the list.
+    // Adds to `mappings` what is to be mapped.
     ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences,
                             std::vector<FieldMapping>& mappings, bool& parametersChanged);
     ErrorNumber checkColumnsOfRun(const FieldMapping& mapping) const;
@@ -227,7 +227,7 @@ private:
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
-    // By their texts, as the database told them since its tables last changed.
+    // What SQL expressions result in, by their texts, until the tables change.
     mutable std::unordered_map<CString, QEField> expressionResults_;
     CountedPtr<DBQueryCallback> callback_;
     std::atomic<bool> cancelRequested_ = false;
@@ -236,7 +236,7 @@ private:
     bool fromOlderDescription_ = false;
     bool queryFileReport_ = false;  // any table name means the only table
     std::unordered_map<CString, ValueCopy> legacyParameterValues_;
-    // Kept with the report.
+    // Unused, but kept in the report's file.
     CString storedText_;
     WORD storedFlag_ = 0;
 };

@@ -54,7 +54,7 @@ public:
 
     CString name() const override { return parameter_.name; }
     CString promptText() const override { return parameter_.description; }
-    // Whole numbers are numbers.
+    // `number` for whole numbers, too.
     ValueType valueType() const override;
     bool allowsNull() const override { return parameter_.allowsNull; }
     bool allowsMultipleValues() const override { return parameter_.allowsMultipleValues; }

@@ -21,7 +21,7 @@ constexpr TextView sessionStream = u"QESession";
 constexpr TextView olderDescriptionStream = u"Database (TLV)";
 constexpr RecordKind databaseRecord{.tag = 351, .width = LengthWidth::four};
 
-// The record lists the session's objects in their order.
+// The session's tables or links, by their numbers.
 void objectNumbers(RecordFields& record, std::size_t count) {
     std::vector<DWORD> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 0);
@@ -66,7 +66,7 @@ void DBDatabaseDefinition::fields(RecordFields& record, const QESession& session
 
 ErrorNumber DBDatabaseDefinition::save(TslvStream& stream) const {
     const QESession whole = session();
-    // Saving only reads the definition.
+    // `fields` changes nothing when it saves.
     const auto describe = [&](RecordFields& record) {
         const_cast<DBDatabaseDefinition*>(this)->fields(record, whole);
     };

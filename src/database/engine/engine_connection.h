@@ -60,7 +60,7 @@ public:
     virtual void setReportFolder(TextView folder) = 0;
     // The pages and controls of a logon dialog, with copies of the properties.
     virtual QEPropertySetPtr dialogProperties() const = 0;
-    // For a page or control of that dialog which names the handler. Answers what is to change, or none.
+    // The user has used a page or control that names the handler. Answers what is to change, or none.
     virtual QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message,
                                                 QEPropertySet& dialogSet) = 0;
     // "Can Push Down Sorting" and the like. What a server can do is known only while it is open.

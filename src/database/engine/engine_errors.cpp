@@ -14,7 +14,7 @@ struct EngineResultRange {
     ErrorNumber error;
 };
 
-// The first that holds the result.
+// The first range that holds the result counts.
 constexpr EngineResultRange engineResults[] = {
     {0x80004001, 0x80004001, errors::notImplemented},
     {0x8000FFFF, 0x8000FFFF, errors::notSupported},
@@ -72,7 +72,7 @@ ErrorNumber reportQueryEngineError(HRESULT result) {
             if (error) recorded = setError(error, recorded, record.description);
         }
     }
-    // Callers put their own error on top of the one that they are answered.
+    // `answer` must be the newest error recorded, since callers name it as the cause of their own.
     if (recorded) return recorded == answer ? answer : setError(answer, recorded);
 
     const CString description = textOfErrorInfo(*info, &IErrorInfo::GetDescription);

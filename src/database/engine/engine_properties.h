@@ -37,7 +37,7 @@ inline constexpr TextView provider = u"Provider";
 inline constexpr TextView connectionHandle = u"Connection Handle";
 inline constexpr TextView dictionaryLocation = u"Dictionary Location";
 inline constexpr TextView useDsnProperties = u"UseDSNProperties";
-// Of a connection with the driver below.
+// For connections with `queryFileDriver`, like the next two.
 inline constexpr TextView queryFile = u"Varnock SQL Query";
 inline constexpr TextView useSavedProperties = u"Use Saved Properties";
 inline constexpr TextView databaseDriver = u"Database DLL";
@@ -91,7 +91,7 @@ public:
     // Its value goes to the database and nowhere else. That holds for settings with a password inside, too.
     bool isSecret() const {
         if ((flags & secret) || isPasswordName(name)) return true;
-        // A path may have any words in it.
+        // A path may contain "password=" and be no secret.
         if (name == property_name::dataFile) return false;
         const TextView held = value_.textView();
         for (std::size_t at = held.find(u'='); at != TextView::npos; at = held.find(u'=', at + 1)) {

@@ -43,10 +43,9 @@ public:
     // The connections of the query's tables must be open.
     virtual HRESULT openRowset(const QEQuery& query, bool inBackground,
                                std::unique_ptr<QERowset>& rowset) = 0;
-    // Each on one line, with its values written out: one, or one for each table that is read by itself.
+    // One, or one for each table that is read by itself; each on one line, with its values written out.
     virtual HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) = 0;
-    // The text of a command for any database, which then compares in its own way. `names` are those of its
-    // columns.
+    // A command for any database, which then compares texts in its own way. Its columns get these names.
     virtual HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) = 0;
     // Has the database check the text, and fills in the result.
     virtual HRESULT validateExpression(QEExpression& expression) = 0;

@@ -42,8 +42,8 @@ ErrorNumber DBSessionCache::getQueryEngine(QEEnginePtr& engine) {
 void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     forgetClosedConnections();
     const std::lock_guard hold(lock_);
-    // One that no report can change or close serves all its equals, so that the cache doesn't grow with each
-    // report.
+    // An equal connection that only the cache still holds serves for this one, so that the cache doesn't grow
+    // with each report.
     const bool isThere = std::ranges::any_of(entries_, [&](const Entry& entry) {
         return entry.connection == connection ||
                (!entry.connection->isShared() &&

@@ -34,8 +34,8 @@ private:
     std::vector<Entry> entries_;
 };
 
-// The one of the process, and the one of the calling thread; in the thread-safe mode a thread without a
-// context has none.
+// The shared cache, and that of the calling thread: in the thread-safe mode its own, or none without a
+// context.
 DBSessionCache& getDBSessionCache();
 DBSessionCache* currentSessionCache();
 ErrorNumber getSessionCache(DBSessionCache*& cache);
@@ -43,7 +43,7 @@ ErrorNumber getQueryEngine(QEEnginePtr& engine);
 
 // Loads the module from the library's folder.
 ErrorNumber createQueryEngine(QEEnginePtr& engine);
-// When an application object ends, and then the other too when the library does.
+// The first when a thread's last application object ends, the second when that of the process does.
 void releaseQueryEngineForThread();
 void releaseSharedQueryEngine();
 

@@ -16,8 +16,8 @@ struct SqlToken {
     bool isClosed = true;
 };
 
-// What the text has between the mark at `opening` and its next. The mark may stand twice for itself, or
-// behind a backslash.
+// A quoted text, up to its closing mark. The mark at `opening` may stand twice for itself, or behind a
+// backslash.
 inline SqlToken quotedSqlToken(SqlToken::Kind kind, TextView text, std::size_t opening,
                                bool backslashes) noexcept {
     const char16_t mark = text[opening];

@@ -34,7 +34,7 @@ T storedAt(const void* place, std::size_t index = 0) {
     return value;
 }
 
-// The number that its shortest decimal is with the point moved.
+// Moves the point in the shortest decimal of `value`.
 double withPointMoved(double value, int places) {
     if (!std::isfinite(value)) return value;
     char text[40];
@@ -147,8 +147,7 @@ HRESULT engineValueOf(Variant& value, ValueType type, QEValue& converted) {
 }  // namespace
 
 double toEngineNumber(double value) noexcept {
-    // Most have no more than four decimals. Adding this rounds to a whole number, and faster than a call
-    // does.
+    // Most values have no more than four decimals. Adding `rounder` rounds, and faster than a call does.
     constexpr double rounder = 0x1.8p52;
     if (std::abs(value) < 1e11) {
         const double whole = value * 1e4 + rounder - rounder;
@@ -257,7 +256,7 @@ DWORD fieldValueTypeSize(ValueType type) noexcept {
 
 OleMoment oleDateToDateTimeMs(DATE date) noexcept {
     if (!isAutomationDate(date)) return {noDay, noTime};
-    // The days before the first are counted backwards, their times forwards.
+    // Days before day 0 are counted backwards, their times forwards.
     const double wholeDays = std::trunc(date);
     const std::int64_t milliseconds = std::llround(std::abs(date - wholeDays) * secondsPerDay * 1000);
     const auto seconds = static_cast<LONG>(milliseconds / 1000);
@@ -296,7 +295,7 @@ CString formatOleDateTime(DATE date) {
 
 namespace {
 
-// Hosts know bytes, shorts and longs; each type keeps its own wherever the value fits.
+// As the byte, short or long that hosts know for the type, wherever the value fits.
 Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
     const bool isByte = type == ValueType::int8s || type == ValueType::int8u;
     const bool isShort = isByte || type == ValueType::int16s || type == ValueType::int16u;

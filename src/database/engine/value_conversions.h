@@ -40,7 +40,7 @@ DATE dateTimeToOleDate(LONG day, LONG seconds) noexcept;
 // "2002/03/01 14:05:09.25"
 CString formatOleDateTime(DATE date);
 
-// The members of hosts differ in what they make of early years. Day or seconds may be missing.
+// Members that hosts call differ in what they make of early years. Day or seconds may be missing.
 using MomentToVariant = Variant (*)(LONG day, LONG seconds);
 
 // Small and unsigned whole numbers keep their bits. Empty for no value, and for memos and pictures.

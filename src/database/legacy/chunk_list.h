@@ -27,7 +27,7 @@ struct LegacyChunk {
 
 class ChunkList {
 public:
-    // Both end at the first thing that is no chunk.
+    // From a file or from bytes, up to the first thing that is no chunk.
     explicit ChunkList(CZChunkFile& file);
     explicit ChunkList(std::span<const BYTE> bytes);
 

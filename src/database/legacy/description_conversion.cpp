@@ -113,7 +113,7 @@ public:
         if (std::max(old_.tables.size(), pairs) > mostTablesOrLinks) return setError(errors::invalidRecord);
         assignBtrieveConnections(old_);
         ErrorNumber last;
-        // A table that fails is left out, unless it is the last.
+        // Tables that fail are left out; only a failure of the last one counts.
         for (LegacyTable& table : old_.tables) last = convertTable(table);
         if (last) return last;
         for (const LegacyTableLink& link : old_.links) convertLink(link);
@@ -223,7 +223,7 @@ private:
         return type;
     }
 
-    // The pairs before the first that can't be found stay.
+    // The pairs before the first that can't be found become links.
     void convertLink(const LegacyTableLink& old) {
         const LegacyTable* oldFrom = findOldTable(old.fromAlias);
         const LegacyTable* oldTo = findOldTable(old.toAlias);
@@ -249,7 +249,7 @@ private:
 
     DBDatabaseDefinition& database_;
     LegacyDescription& old_;
-    // By the places of the older ones.
+    // By the places of their `LegacyConnection`s in the description.
     std::map<std::size_t, QEObjectRef> connections_;
     std::vector<QELink> links_;
 };

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// The older programs wrote these for no name.
+// Older programs wrote "NULL" or "QVWNull" for no name.
 CString withoutNullWord(const CString& text) {
     return isSameEngineName(text, u"NULL") || isSameEngineName(text, u"QVWNull") ? CString() : text;
 }
@@ -86,7 +86,7 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
         connection.setProperty(u"PreQEConnectionString",
                                protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
-        // The report still has its logon texts.
+        // Server, database and user, which are set below, must do.
         clearCurrentError();
     }
 

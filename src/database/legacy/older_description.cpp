@@ -169,7 +169,7 @@ private:
         table.isProcedure = size >= 4 && record.word(0) == 2;
         if (has(4)) table.btrieveServer = text(tag::btrieveServer);
         if (has(6)) {
-            // Braces evaluate from left to right.
+            // Braces evaluate from left to right, in the file's order.
             table.connection = findOrAddLegacyConnection(out_.connections, {driverFile,
                                                                             text(tag::serverType),
                                                                             text(tag::server),
@@ -260,7 +260,7 @@ private:
                !option(6) && !option(7);
     }
 
-    // Answers their number, with the start of the last one.
+    // Answers the number of values; `last` gets the start of the last one.
     WORD readValueList(LegacyChunk& last) {
         namespace tag = description_tag;
         const WORD values = count(tag::valueCount);

@@ -9,7 +9,7 @@
 namespace varnock {
 
 struct LegacyTable {
-    // A place in the description's list.
+    // A place in `LegacyDescription::connections`.
     std::optional<std::size_t> connection;
     CString driverFile;
     CString alias;

@@ -124,7 +124,7 @@ private:
         for (WORD left = isKept ? record.word(12) : 0; left > 0; --left) in_.take(tag::extra);
     }
 
-    // Some files number all their formulas or links 1.
+    // Some files number all their formulas or links 1; their places tell them apart.
     static LONG keyOf(const LegacyChunk& record, WORD place) {
         const auto id = static_cast<LONG>(record.dword(0));
         return id == 1 && place > 0 ? -LONG{place} : id;

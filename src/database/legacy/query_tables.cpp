@@ -101,7 +101,7 @@ private:
     }
 
     static QESummary summaryOf(const LegacyQuery::Item& item) {
-        // The file numbers the first five as the engine does.
+        // Up to `count`, files number the summaries as `QESummary` does.
         if (item.summary > static_cast<WORD>(QESummary::count)) throw IncompleteQuery();
         const auto summary = static_cast<QESummary>(item.summary);
         return summary == QESummary::count && item.isDistinct ? QESummary::distinctCount : summary;
@@ -118,7 +118,7 @@ private:
         columns.push_back(std::move(column));
     }
 
-    // The database makes what it needs of a text, and "{?Name}" stays the mark of a parameter.
+    // What is no number stays a text, which the database converts, and in which "{?Name}" marks a parameter.
     static QEBound boundOf(const CString& text, bool takesNumbers) {
         bool isNumber = false;
         const double number = takesNumbers ? parseNumberWithDot(text, isNumber) : 0;
@@ -235,8 +235,7 @@ ErrorNumber refreshQueryTable(QETable& table, const DBDatabaseDefinition& databa
         return errors::none;
     QETablePtr present;
     if (ErrorNumber error = convertQueryFile(path, database, present)) return error;
-    // The report's records count on the fields as they were stored; the next verification brings them in
-    // line.
+    // The fields stay as the report's records need them; the next verification brings them in line.
     table.commandText = present->commandText;
     table.parameters = present->parameters;
     return errors::none;

@@ -31,7 +31,7 @@ ErrorNumber failureToOpenRowset(HRESULT result) {
                     cause);
 }
 
-// Those of the first connection that asks for anything.
+// The options of the first connection that asks for any.
 ErrorNumber getLinkOptions(const DBDatabaseDefinition& definition, LinkOptions& options) {
     for (const QEObjectRef& connection : definition.collectConnections()) {
         if (ErrorNumber error =

@@ -94,7 +94,7 @@ private:
         return errors::none;
     }
 
-    // As formulas read them. Only ranges of times come unordered.
+    // Formulas swap ends in the wrong order, which only ranges of times still have here.
     static void orderTimes(std::vector<QERange>& ranges) {
         for (auto& [low, high] : ranges) {
             if (low.value.isMoment() && high.value.isMoment() &&

@@ -23,7 +23,7 @@ struct SQLQueryChangeRecord {
     struct Entry {
         bool changed = false;
         CString text;
-        // Kept with the report.
+        // Unused, but kept in the report's file.
         CString reserved;
     };
 

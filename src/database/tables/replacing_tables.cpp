@@ -66,7 +66,7 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!present) return setError(errors::tableNotFound, errors::none, alias);
     const QETablePtr oldTable = present->table();
 
-    // The other tables stay where they are.
+    // A copy, so that other tables stay where they are.
     QEObjectRef connection;
     if (ErrorNumber error = present->getConnection().copy(connection)) return error;
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;

@@ -28,7 +28,7 @@ public:
     std::vector<QELinkList> groups() const;
     // As often as links use them.
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
-    // One of the three look-ups.
+    // Whether any link is a look-up.
     bool hasSpecialJoins() const noexcept;
 
     // A table can't be linked to itself.

@@ -144,7 +144,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     return errors::none;
 }
 
-// Without such a column the run would succeed, and show other records or totals.
+// Without a column that it relies on, a run would succeed, and show other records or totals.
 ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
     // Who was shown the columns that are left over has given them up.
     if (fieldMappingType == FieldMappingType::prompt && mapFieldsDialogHook().get()) return errors::none;
