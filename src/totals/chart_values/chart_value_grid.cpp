@@ -134,7 +134,7 @@ bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
 std::optional<WORD> DSGridValueBase::findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item,
                                                       LONG condition, const CString& label) {
     const RDReportDefinition* report = owner_ ? owner_->getReportDefinition() : nullptr;
-    // The conditions of booleans are no order.
+    // A boolean's condition tells where a group ends, and is no order.
     RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
                    report ? TextOrder(*report) : TextOrder()};
     if (const auto found = rowItems_.find(wanted); found != rowItems_.end()) return found->second;

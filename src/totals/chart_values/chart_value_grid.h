@@ -65,9 +65,9 @@ public:
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
     // A map has its groups in the rows of the table, and no line of labels before them.
     virtual bool isTransposed() const { return false; }
-    // By the places of the table itself; none where there is nothing.
+    // By the table's own lines, with a chart's labels; none where there is nothing.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
-    // Behind the first row and column of the table, whatever the kind.
+    // From behind the table's first lines, even for a map, which has no labels there.
     const double* getValuePtr(DWORD row, DWORD column, WORD series) const noexcept;
     double getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept;
     // Empty past the end.
@@ -116,7 +116,7 @@ protected:
     // Answers the sum.
     double addToCell(DWORD row, DWORD column, WORD series, double value);
     WORD tableSize(GridAxis axis) const noexcept { return tableSize_[axis]; }
-    // Before those that all grids have.
+    // The kind's own fields, stored before those of all grids.
     virtual void ownFields(RecordFields& record) = 0;
 
 private:
@@ -152,7 +152,7 @@ public:
 
     WORD getCount(GridAxis axis) const override { return tableSize(axis) - 1; }
     CString getLabel(GridAxis axis, DWORD index) const override;
-    // Among those that were set, not among those that were loaded.
+    // Knows the labels that `setLabel` has set, not those that were loaded.
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
@@ -175,7 +175,7 @@ public:
     bool isTransposed() const override { return true; }
     CString getLabel(GridAxis axis, DWORD index) const override;
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
-    // Before the label that has the index.
+    // Inserts the text before the label that has the index.
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
     bool hasPlainSpecifiedGroups() const override;

@@ -38,7 +38,7 @@ public:
             if (row) grid_.setLabel(GridAxis::rows, *row, TextView(name));
         }
         return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
-            // A map has a value for every pair.
+            // A map has 0 where there is no value.
             for (auto row = rows.begin(); grid_.isTransposed() && row != rows.end() && row->second; ++row) {
                 grid_.setValueFromTyped(*row->second, column, 0, nullptr, summary_.valueType());
             }

@@ -32,8 +32,8 @@ void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
     }
 }
 
-// A chart draws rows, so its summaries are those unless a second condition makes them. A map has its
-// summaries behind one another in each cell.
+// A chart draws each row as a series: one for each summary, or for each group of a second condition. A map
+// has its summaries behind one another in each cell.
 bool summariesAreRows(const RDStandardValueGridDefinition& definition, const DSGridValueBase& grid) {
     return !grid.isTransposed() && definition.getConditionCount() < 2;
 }
@@ -123,7 +123,7 @@ private:
         return errors::none;
     }
 
-    // Of the group that was stored last. A rule may name the same summary in another place.
+    // In `totals_`. A highlighting rule may name the same summary by another field.
     const void* findTotal(const RDFieldDefinition& field) const {
         const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
         for (WORD i = 0; wanted && i < totals_.size(); ++i) {

@@ -14,7 +14,7 @@ class RDCrossTabValueGridDefinition;
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid);
 
-// The part of that for a chart of a cross-tab.
+// The same for a chart or map of a cross-tab, from its `cells`.
 ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
                                   DSGridValueBase& grid);
 

@@ -14,7 +14,7 @@ namespace {
 constexpr DWORD percentageOfOuterRow = 1;
 constexpr DWORD percentageOfOuterColumn = 2;
 
-// `whole` is that of the last cell on the level of the whole: totals come first when one walks backwards.
+// `whole` keeps the last value on the level that counts as 100%: backwards, totals come first.
 void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& whole) {
     const DSSummaryInfo& info = (*values.infos())[summary];
     const WORD wholeLevel = info.summaryField()->percentageOfLevel();

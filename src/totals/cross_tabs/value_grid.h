@@ -20,11 +20,12 @@ class RDGridObject;
 // The header of one row or column.
 struct DSGridHeaderNode {
     GridAxis axis = GridAxis::rows;
-    // 0 the grand total of a cross-tab, then its groups from the outermost on. The entry of an OLAP grid.
+    // 0 the grand total of a cross-tab, then its groups from the outermost on; in an OLAP grid the entry's
+    // number.
     WORD level = 0;
     // In stored order.
     WORD position = 0;
-    // All that lies beyond the top or bottom groups; it has no values.
+    // All that lies beyond the top or bottom groups; it has none of the values below.
     bool isOthersGroup = false;
     // In an OLAP grid, a member that has no row or column of its own.
     bool isNonLeaf = false;

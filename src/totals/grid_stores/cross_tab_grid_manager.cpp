@@ -70,7 +70,7 @@ CountedPtr<DSCrossTabGrid> DSCrossTabGridManager::gridOf(RDCrossTabObject& cross
     CountedPtr<DSCrossTabGrid> grid = entry.grid;
     if (!grid) {
         SpillReader reader = stream_.readerAt(entry.offset);
-        // It is computed anew then.
+        // A grid that can't be read is computed anew.
         readGrid(reader, stream_.loadedForm(), info, grid).ignore();
     }
     return grid && fitsCrossTab(*grid, info) ? grid : nullptr;

@@ -25,12 +25,12 @@ class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document);
 
-    // None when there is none, and for one that doesn't fit the cross-tab any more.
+    // None, too, for a grid that doesn't fit the cross-tab any more.
     CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     // What a totaller has built for the cross-tab.
     void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);
     void removeGrids(RDCrossTabObject& crossTab);
-    // Those whose numbers begin with the key's.
+    // The grids whose group numbers begin with those of the key.
     void removeGridsBelow(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     void removeGridsOfDataSource(DWORD dataSource);
     // Also those in the file.
@@ -47,7 +47,7 @@ public:
 private:
     struct Entry {
         CountedPtr<DSCrossTabGrid> grid;
-        // In the loaded stream, while there is no grid.
+        // Where the loaded stream has the grid, until `grid` holds it.
         DWORD offset = 0;
     };
     using Entries = std::map<CrossTabGridKey, Entry>;

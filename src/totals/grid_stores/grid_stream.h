@@ -21,7 +21,7 @@ public:
     using TakeEntry = std::function<ErrorNumber(WORD gridId, const CString& key, DWORD offset)>;
     // Reads the index alone. Without the record there is nothing to load.
     ErrorNumber load(TslvStream& stream, const TakeEntry& takeEntry);
-    // For an offset of that index.
+    // `offset`: one that `load` has handed to `takeEntry`.
     SpillReader readerAt(DWORD offset) const { return SpillReader(*loaded_, offset); }
     const GridRecordForm& loadedForm() const noexcept { return loadedForm_; }
 

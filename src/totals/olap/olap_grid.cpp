@@ -40,7 +40,7 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // Those that got a header last, since the dimension before it changed.
+        // On each level the member that came last; none since the dimension before changed.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 
@@ -55,7 +55,7 @@ private:
                text == textOf(dimension, b);
     }
 
-    // The outermost one that reads otherwise than in the position before; the innermost at least.
+    // The outermost dimension whose header differs from that of the position before, or the innermost one.
     std::size_t findChangedDimension(DWORD position) const {
         std::size_t index = 0;
         for (; position > 0 && index + 1 < dimensions_.size(); ++index) {
@@ -66,7 +66,7 @@ private:
         return index;
     }
 
-    // Behind those of its ancestors that aren't shown themselves.
+    // Its ancestors get their headers before it, unless they have them.
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);

@@ -60,7 +60,7 @@ CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const
     CountedPtr<DSOLAPGrid> grid = entry.grid;
     if (grid) return grid;
     SpillReader reader = stream_.readerAt(entry.offset);
-    // It is computed anew then.
+    // A grid that can't be read is computed anew.
     if (DSOLAPGrid::read(reader, stream_.loadedForm(), object, grid)) clearCurrentError();
     return grid;
 }
@@ -79,7 +79,7 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
     CountedPtr<DSOLAPGrid> made;
     if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
     if (ErrorNumber error = DSOLAPGrid::build(object, cells, made)) return error;
-    // Preparing the view may have discarded the others, and given fixed members their full names.
+    // Preparing the view may have discarded `entries`, and given fixed members their full names.
     OlapSliceMembers named = members;
     for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
         if (object.qualifyDimConditions()[index].isFixed())

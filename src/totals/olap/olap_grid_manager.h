@@ -17,7 +17,7 @@ class DSOlapGridManager final : public CZObject {
 public:
     explicit DSOlapGridManager(RDReportDocument& document);
 
-    // Computed unless it is there, which a sink is told.
+    // A grid that isn't there yet is computed, and the sink hears of that.
     ErrorNumber getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
                         CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
     // Also those in the file; and the cubes are read anew.
@@ -33,7 +33,7 @@ public:
 private:
     struct Entry {
         CountedPtr<DSOLAPGrid> grid;
-        // In the loaded stream, while there is no grid.
+        // Where the loaded stream has the grid, until `grid` holds it.
         DWORD offset = 0;
     };
     // By the texts of their keys.

@@ -51,7 +51,7 @@ ErrorNumber DSOLAPGrid::write(SpillWriter& writer) const {
             }
         }
     }
-    // For each header a spare word, and a third value that it doesn't have; then "all headers are there".
+    // Two words for each header, a spare one and "no third value"; then "all headers are there".
     writer.zeros((std::size_t{getRowCount()} + getColumnCount()) * 2 * sizeof(WORD));
     writer.value<WORD>(1);
     return errors::none;

@@ -13,7 +13,7 @@ class CZFileBase;
 class CZStatusSink;
 class RDReportDocument;
 
-// They stay in memory while they are few, and go to a temporary file of the document once they are many.
+// The bytes stay in memory while they are few, and go to a temporary file of the document once they are many.
 class SpillFile {
 public:
     // The document must outlive it; without one, all stays in memory.
@@ -33,7 +33,7 @@ public:
     // --- As a part of a report file.
     // At the stream's position.
     ErrorNumber compressTo(CZFileBase& stream, DWORD& length, CZStatusSink* sink);
-    // Into an empty one.
+    // Into an empty file, from what `compressTo` has written.
     ErrorNumber expandFrom(CZFileBase& stream, DWORD offset, DWORD length);
     // The oldest form, up to the stream's end.
     ErrorNumber explodeFrom(CZFileBase& stream, DWORD offset);
@@ -57,7 +57,7 @@ public:
     explicit SpillReader(SpillFile& file, DWORD offset = 0) : SpillReader(file, offset, file.size()) {}
 
     ErrorNumber error() const noexcept { return error_; }
-    // What was read must make sense.
+    // Unless `sound`, what was read is an error. False after any error.
     bool check(bool sound);
     DWORD position() const noexcept { return position_; }
     DWORD remaining() const noexcept { return end_ - position_; }
@@ -78,7 +78,7 @@ private:
     ErrorNumber error_;
 };
 
-// The same fields, gathered in memory that serves again.
+// Gathers the fields that a SpillReader reads, in memory that serves again.
 class SpillWriter {
 public:
     std::span<const BYTE> written() const noexcept { return bytes_; }

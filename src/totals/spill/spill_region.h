@@ -10,7 +10,7 @@ class SpillRegion {
 public:
     // `names`: of the groups of level 1.
     static ErrorNumber write(GroupIndex& index, std::span<const CString> names, SpillFile& region);
-    // Into an empty index, and into the present form. Whatever the region holds, the index is sound
+    // Into an empty index; older forms become the present one. Whatever the region holds, the index is sound
     // afterwards or the answer is an error.
     static ErrorNumber read(SpillFile& region, bool hasUnicodeTexts, GroupIndex& index);
 

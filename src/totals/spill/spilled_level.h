@@ -46,7 +46,7 @@ public:
     HierarchyPlace getHierarchyPlace(DWORD block) const noexcept;
     // For an index below the record count. Reading in order needs no search.
     DWORD findBlock(DWORD recordIndex) const noexcept;
-    // Between the two ways to count, on the innermost level. The index of a discarded record is none.
+    // From a record's index to its number and back, on the innermost level. A discarded record has no index.
     DWORD numberOf(DWORD block, DWORD recordIndex) const noexcept;
     std::optional<DWORD> indexOf(DWORD recordNumber) const;
 
@@ -95,7 +95,7 @@ private:
     SpillWriter writer_;
 
     mutable DWORD lastFound_ = 0;
-    // All ranges by their keys, from the first question on.
+    // All ranges by their keys, once `indexOf` has needed them.
     mutable std::vector<SubBlock> byNumber_;
     DSSummaryValues lastValues_;
     DWORD lastValuesBlock_ = none;

@@ -29,7 +29,7 @@ inline constexpr ErrorNumber gridUnreadable{30383};
 inline constexpr ErrorNumber gridLookupFailed{30390};
 inline constexpr ErrorNumber recordOutOfRange{30392};
 
-// Nothing for no cause.
+// No error without a cause.
 inline ErrorNumber because(ErrorNumber step, ErrorNumber cause) {
     return cause ? setError(step, cause) : errors::none;
 }

@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Numbers come and go as engine numbers, which are doubles times 100; other values in their own layout. No
-// value is null.
+// Numbers come and go as engine numbers, which are doubles times 100; other values in their own layout. Nulls
+// are never added.
 class DSSummary {
 public:
     virtual ~DSSummary() = default;

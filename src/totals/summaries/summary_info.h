@@ -49,7 +49,7 @@ public:
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 
     SummarySource sourceKind = SummarySource::records;
-    // Only callers that ask for it add values.
+    // Takes only values that are added with `onRequest`.
     bool onRequestOnly = false;
     // A copy of a percentage that computes the plain total by which it is divided.
     bool percentageOff = false;

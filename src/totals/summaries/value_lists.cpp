@@ -207,7 +207,7 @@ public:
         for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
     }
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
-        // The counts follow whichever copy asks; that is mostly a step or none.
+        // `counted` is brought to what this copy has seen: mostly by one value or none.
         auto& [values, counted] = *period_;
         while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
         while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);

@@ -12,8 +12,8 @@ namespace varnock {
 
 struct DSGroupSubtotalInfo;
 
-// What tells a group from its siblings. Only a specified order has other codes than that of groups of their
-// own, and only groups with that code have a value.
+// What tells a group from its siblings. `code` is `groupCode::ownGroup` except in a specified order, whose
+// groups with other codes have no value.
 struct GroupKeyView {
     // For a record whose order formula has no value.
     static constexpr LONG noCode = std::numeric_limits<LONG>::min();

@@ -25,7 +25,7 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
         std::ranges::sort(ranked, {}, &DSSubtotaller::firstRecordNumber);
         std::vector<const DSSummaryValues*> totals;
         for (const DSSubtotaller* group : ranked) totals.push_back(&group->summaryValues);
-        // Ties are those of the first key.
+        // To include ties, groups are ranked by the first key alone.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
         const std::optional<std::size_t> kept = ranking.countKept(info.options);
@@ -58,7 +58,7 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     std::vector<DSSubtotaller*> inner;
     std::vector<TotallerGroup::Range> ranges;
     for (DSSubtotaller* group : groups) {
-        // One inside the others of an outer level may have been made of several already.
+        // A group inside the others of an outer level may have been made of several already.
         if (group->isMerged) {
             ranges.insert(ranges.end(), group->extras->ranges.begin(), group->extras->ranges.end());
         } else if (level == innermostLevel()) {
@@ -73,7 +73,7 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     target.extras->ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
-    // Equal groups below them become one, unless they are runs of records.
+    // Equal groups below them become one, except on a level in record order.
     const Level& below = levels_[level + 1u];
     const bool mergesEqual = !below.info.group->usesRecordOrder();
     const auto compare = [&](const DSSubtotaller* first, const DSSubtotaller* second) {

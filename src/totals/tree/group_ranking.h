@@ -9,7 +9,7 @@ namespace varnock {
 
 class GroupRanking {
 public:
-    // `totals`: of the groups as they stand, which equal ones keep. `keys`: at least one.
+    // `totals`: of the groups in their present order, which equal groups keep. `keys`: at least one.
     GroupRanking(std::span<const DSSummaryValues* const> totals,
                  std::span<const DSGroupSubtotalInfo::SortKey> keys);
 

@@ -83,7 +83,7 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
     return errors::none;
 }
 
-// `isNew` comes with the answer for the parent.
+// `isNew`: whether the parent is new, and then whether the group is.
 ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool& isNew) {
     Level& level = levels_[number];
     DSSubtotaller& parent = *levels_[number - 1u].current;
@@ -147,7 +147,7 @@ ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
 void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const {
     if (levels_[level].info.isTotalledHere || level >= external_.size()) return;
     const DSSummaryValues& given = external_[level].values;
-    // The other source may have fields of its own for them, and no plain totals for percentages.
+    // The source above may have other fields for the same summaries, and no plain totals for percentages.
     for (WORD i = 0; i < values.size(); ++i) {
         const DSSummaryInfo& wanted = (*values.infos())[i];
         for (WORD k = 0; k < given.size(); ++k) {

@@ -29,7 +29,7 @@ private:
         bool isHierarchical = false;
         // A percentage of this level or a deeper one waits for the total of an outer one.
         bool waitsForOuterTotal = false;
-        // Among the levels that are kept in record order.
+        // Index in `groupOrdinals` of a record's layout; only for levels in record order.
         std::optional<std::size_t> ordinalSlot{};
         DWORD groupCount = 0;
         // That of the last record.

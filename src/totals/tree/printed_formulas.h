@@ -15,7 +15,7 @@ class RDGroupOptions;
 
 class PrintedFormulas {
 public:
-    // With those that it uses; none for none.
+    // With the formulas that it uses; nothing for other fields and for a null pointer.
     void addField(RDFieldDefinition* field);
     void addGroup(const RDGroupOptions& options);
     void addSummaries(const DSSummaryInfoList& summaries);

@@ -10,12 +10,12 @@ namespace varnock {
 struct DSSubtotaller : GroupNode {
     // What few groups need.
     struct Extras {
-        // Of an innermost group that was made of several, by their numbers.
+        // The records of an innermost group that was made of several.
         std::vector<TotallerGroup::Range> ranges;
-        // Numbers as engine numbers, so that the two fields may differ in their types.
+        // Numbers as engine numbers, so that the fields of both IDs may differ in their types.
         KeptValue parentId;
         KeptValue instanceId;
-        // The sequence number of the record that they come from.
+        // The sequence number of the record that both IDs come from.
         DWORD idRecord = 0;
         SpilledLevel::HierarchyPlace hierarchy;
         GroupLabel label;

@@ -130,7 +130,7 @@ ErrorNumber DSTotaller::markRecord(DWORD recordIndex, DSRecordValueCache& record
     if (marks->endsLevel != RecordMarks::noLevel) record.markGroupEnd(marks->endsLevel);
     if (!marks->isInOthersGroup) return errors::none;
 
-    // That is how the group's name, and formulas, tell the others.
+    // The order formula's value by which the group's name, and formulas, know the others.
     constexpr double othersCode = groupCode::topNOthers * 100.0;
     for (WORD number = 1; number <= info().getGroupCount(); ++number) {
         const SpilledLevel& level = state_->index.levels[number];
@@ -179,7 +179,7 @@ ErrorNumber DSTotaller::getGroupAt(WORD level, DWORD position, std::optional<Tot
                                    bool byIndex) {
     group.reset();
     if (recordCount() == 0 || level > info().getGroupCount()) return errors::none;
-    // Before the end, records are only known while they keep their order.
+    // Until all records have come, a record's number is its index.
     const std::optional<DWORD> recordIndex =
         byIndex || !isFinished() ? position : state_->index.levels.back().indexOf(position);
     if (!recordIndex || *recordIndex >= recordCount()) {

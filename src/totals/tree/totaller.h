@@ -41,8 +41,8 @@ struct RecordMarks {
 
 // Which part of the group tree a viewer wants.
 struct GroupTreeRequest {
-    // Only the groups on this path and below it; from `startChild` on right below it, and so many levels deep
-    // unless that is 0.
+    // Only the groups on this path and below it: right below it from `startChild` on, and `levelsPastOpen`
+    // levels deep unless that is 0.
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;
     WORD levelsPastOpen = 0;
@@ -90,8 +90,8 @@ public:
     // --- Records in print order.
     // None past the last record that has come.
     std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
-    // The same, put into the cache: the record's number and the group marks, or the end mark. The record
-    // isn't read, unless it lies in a group of others, whose order formula gets the value -1.
+    // Puts what `findRecord` answers into the cache, or the end mark. The record isn't read, unless it lies
+    // in a group of others, whose order formula gets the value -1.
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the group of the level that holds the record has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
@@ -113,7 +113,7 @@ public:
     // records, and for a cross-tab without summaries or groups. For those that pass `testDefinitionFields`:
     // the totaller keeps their grids.
     ErrorNumber getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
-    // For all others: a new grid, from the records as they are printed.
+    // For cross-tabs that don't pass it: a new grid, from the records as they are printed.
     ErrorNumber buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, PrintedRecords& records,
                                   CountedPtr<DSValueGrid>& grid);
 
