@@ -195,7 +195,7 @@ public:
         return {};
     }
 
-    // Upright faces of normal weight, the well-known families first. Among others those called "Sans" are
+    // Takes upright faces of normal weight, the well-known families first, then one called "Sans": that is
     // plain, while the first by name may be medieval or made for headings.
     const Entry* findCharacter(char32_t character) const {
         const LOGFONTW plain;
@@ -262,7 +262,8 @@ private:
     std::unordered_map<CString, Family> families_;
 };
 
-// Fontconfig says nothing of what it couldn't open, so the last moment of its search tells whether it could.
+// Fontconfig doesn't tell which fonts it couldn't open. Asked right after its search, this tells whether it
+// could open all.
 bool canOpenFiles() {
     std::array<int, 4> files;  // more than it needs at once
     for (int& file : files) file = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
@@ -296,7 +297,7 @@ struct Catalogue {
         auto found = std::make_shared<const Installed>(config);
         // Better no font for now than the wrong ones.
         if (!canOpenFiles()) return std::make_shared<const Installed>(nullptr);
-        // A search may have missed some while files couldn't be opened, so a second one must find the same.
+        // A search may have missed fonts while files couldn't be opened, so a second one must find the same.
         if (installed && !found->empty() && found->hasSameFonts(*installed)) {
             nextLook = Clock::time_point::max();
             return installed;
@@ -373,7 +374,7 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
     if (number == all.fallbacks.size()) number = 0;
     if (number) all.fallbacks[number] = face;
     const auto result = static_cast<BYTE>(number);
-    // A font that couldn't be read now, or a list that isn't kept, says nothing about the next time.
+    // A font that couldn't be read now, or a list of fonts that isn't kept, says nothing about the next time.
     if (fonts == all.installed && (face || !entry)) all.fallbackNumbers.emplace(character, result);
     return result;
 }

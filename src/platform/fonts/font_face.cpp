@@ -73,14 +73,14 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_BOPOMOFO:
             return true;
         case USCRIPT_HANGUL:
-            return character >= 0xAC00;  // the lone letters combine
+            return character >= 0xAC00;  // single letters of a syllable combine
         default:
             return false;
     }
 }
 
-// Outlines, their hints and widths. Cutting a subset walks through all characters of a table of them, if it
-// sees one.
+// Outlines, their hints and widths. A table of characters is left out, since cutting a subset would walk
+// through all of them.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
                                                                "CFF ", "head", "hhea", "hmtx", "maxp",
@@ -134,7 +134,7 @@ bool FontFace::load(hb_blob_t* file) {
     m.averageWidth = system.signedAt(2);
     m.maximumWidth = horizontal.unsignedAt(10);
     if (m.averageWidth <= 0) m.averageWidth = m.maximumWidth;
-    // The tables give the upper edges of the two lines.
+    // For underlines and strikeouts, the tables give the upper edge.
     m.underlineThickness = std::max<LONG>(postscript.signedAt(10), m.unitsPerEm / 40);
     m.underlinePosition =
         (postscript.empty() ? m.unitsPerEm / 10 : -postscript.signedAt(8)) + m.underlineThickness / 2;
@@ -176,7 +176,8 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
     _cairo_font_face* former = kept.load(std::memory_order_acquire);
     if (former && cairo_font_face_status(former) == CAIRO_STATUS_SUCCESS) return former;
-    // One that failed, when memory was short say, would fail for ever. Others may still use it: it is left.
+    // Outlines that failed once, for want of memory say, would fail for ever, so new ones are made. Others
+    // may still use the old ones: they are left.
     FcPattern* pattern = FcPatternCreate();
     FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
     FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));

@@ -92,7 +92,8 @@ struct BufferCloser {
     void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
 };
 
-// Lines are divided anywhere, and widths must add up: letters neither join by taste nor move together.
+// Lines are divided anywhere, and widths must add up: no kerning, and no ligatures but those that a script
+// needs.
 constexpr hb_feature_t plainLetters[] = {
     {HB_TAG('k', 'e', 'r', 'n'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
     {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},

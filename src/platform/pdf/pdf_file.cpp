@@ -10,7 +10,7 @@ namespace varnock::pdf {
 namespace {
 
 constexpr std::size_t bytesWithoutThread = 256 << 10;
-// The thread is woken for so much work, and the drawing waits for it at four times as much.
+// When so much waits to be packed, the thread is woken; at four times as much, drawing waits for it.
 constexpr std::size_t bytesInBatch = 256 << 10;
 constexpr std::size_t bytesInWrite = 64 << 10;
 // The table of objects has ten digits for a place.
@@ -68,7 +68,7 @@ void File::submit(Object object) {
         try {
             thread_ = std::thread(&File::serveQueue, this);
         } catch (const std::system_error&) {
-            // It takes longer without.
+            // Without a thread, it only takes longer.
         }
     }
     if (!thread_.joinable()) return write(object);

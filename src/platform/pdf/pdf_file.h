@@ -61,7 +61,7 @@ private:
     bool ending_ = false;
     std::thread thread_;
 
-    // The thread's, while there is one.
+    // Used only by the thread, while there is one.
     const ReplacementFile& output_;
     KeptVector<char> packingRoom_;
     Syntax unwritten_;

@@ -86,12 +86,12 @@ public:
     // Layout rounds each width to device units. A font for each size has those very widths, so that plain
     // text needs no corrections.
     struct Font {
-        // Of one that needs no shaping, in device units.
+        // A character that needs no shaping, in device units.
         struct Character {
             LONG width = 0;
             LONG left = 0;  // its ink
             LONG right = 0;
-            BYTE escapedLength = 0;  // none before it was shown
+            BYTE escapedLength = 0;  // 0 before it was shown
             std::array<char, EmbeddedFace::longestCode> escapedCode{};
         };
 
@@ -109,7 +109,7 @@ public:
         const Character* learnPlain(char16_t character);
     };
 
-    // None before something is shown in it.
+    // None before something is shown in a font of that size.
     Font* find(const ScaledFont& size) {
         return last_ && keyOf(last_->size) == keyOf(size) ? last_ : findOther(size);
     }
@@ -117,7 +117,7 @@ public:
         const Font* const known = find(size);
         return known ? *known : add(size);
     }
-    // With the dictionary of their names. False when one can't be embedded.
+    // Writes the fonts, and the dictionary of their names. False when one can't be embedded.
     bool write(File& file, Reference dictionary);
 
 private:

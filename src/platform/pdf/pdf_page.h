@@ -28,8 +28,8 @@ public:
     // An address that isn't safe leads nowhere.
     void addLink(const RECT& area, TextView address) override;
 
-    // The stream, the page's resources other than fonts as entries of their dictionary, and its links as one
-    // of the page's.
+    // Answers the content stream. `addResources` adds resources other than fonts to their dictionary,
+    // `addLinks` the links to the page's.
     Syntax finish();
     void addResources(Syntax& dictionary) const;
     void addLinks(Syntax& dictionary, File& file) const;
@@ -86,7 +86,7 @@ private:
     // The clip that is wanted: a box around it, and all of it when it isn't just that box.
     RECT clipBox_;
     std::optional<Clip> shapedClip_;
-    // The one in the stream: none, a box, or a shape (a box of none).
+    // The clip in the stream: none, a box, or a shape, for which `writtenBox_` is empty.
     bool isClipped_ = false;
     std::optional<RECT> writtenBox_;
     bool shapeIsWritten_ = false;
@@ -95,7 +95,8 @@ private:
     Settings unclippedSettings_;
     Syntax strokeOperators_;
     bool inText_ = false;
-    std::optional<POINT> lineStart_;  // of upright text, from which the next is reached by a step
+    // of the last upright text; the next one's place is written as a step from there
+    std::optional<POINT> lineStart_;
 };
 
 }  // namespace varnock::pdf

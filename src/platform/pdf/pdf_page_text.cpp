@@ -29,7 +29,7 @@ public:
         inList_ = true;
         inString_ = false;
     }
-    // For other operators.
+    // Closes the list, so that other operators can follow.
     Syntax& interrupt() {
         if (inString_) out_ << ")";
         if (inList_) out_ << "]TJ\n";

@@ -15,7 +15,7 @@ public:
     // Gives the finished document, an open file, to a printer; false when that doesn't take it.
     using Delivery = std::function<bool(TextView title, int document)>;
 
-    // Jobs without an output file are delivered; there are none without a delivery.
+    // Jobs without an output file go to `delivery`; without that, they can't start.
     explicit PdfTarget(const DeviceInfo& device, Delivery delivery = {});
     ~PdfTarget() override;
 
