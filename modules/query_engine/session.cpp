@@ -18,7 +18,7 @@ constexpr DWORD sessionVersion = 1;
     fail(u"The description of the report's database is damaged.", engine_result::sessionUnreadable);
 }
 
-// The two have the same operations, so that one function describes each part for both.
+// `SessionInput` has the same operations, so that one function describes each part for both.
 class SessionOutput {
 public:
     static constexpr bool loading = false;
@@ -155,7 +155,7 @@ void moveTable(Stream& stream, QETable& table) {
                      !table.alias.empty());
 }
 
-// One of a list that was moved before.
+// An element of `all`, as its place there.
 template <class Stream, class Pointer>
 void moveReference(Stream& stream, const std::vector<Pointer>& all, Pointer& one) {
     std::size_t place =
@@ -186,7 +186,7 @@ StoredConnection storedFormOf(QEConnection& connection) {
     StoredConnection stored{connection.driverName(), {}};
     for (const QEPropertyPtr& property : connection.properties().items) {
         const VARTYPE type = property->value().vt;
-        // An empty one has nothing to say, and the pages of a logon dialog are such.
+        // Properties without a value say nothing, such as the pages of a logon dialog.
         if (property->isSecret() || type == VT_EMPTY || type == VT_DISPATCH || type == VT_UNKNOWN) continue;
         stored.properties.push_back({property->name, property->flags, property->valueType,
                                      type == VT_BOOL || type == VT_I4 ? type : VT_BSTR, property->text()});

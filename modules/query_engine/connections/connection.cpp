@@ -242,7 +242,7 @@ HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& tabl
         if (name.empty() || text.empty()) fail(u"A command needs a name and a text.", E_INVALIDARG);
         QETablePtr command = makeTable({QETableKind::command, {}, name, {}});
         command->commandText = text;
-        // The text of an old query file comes before its logon.
+        // None for the text of an old query file, which comes before the logon.
         const LinkPtr open = openLink();
         const std::shared_ptr<const Dialect> dialect = open ? open->dialect() : std::make_shared<Dialect>();
         for (const CString& declared : declaredParameters(text, *dialect)) {

@@ -13,7 +13,7 @@ struct Setting {
     CString value;
     bool isFromFile = false;
 
-    // Where it came from makes no other setting of it.
+    // Settings are equal wherever they came from.
     friend bool operator==(const Setting& a, const Setting& b) noexcept {
         return a.name == b.name && a.value == b.value;
     }

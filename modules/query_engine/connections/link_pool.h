@@ -8,7 +8,7 @@ namespace varnock::engine {
 
 class LinkPool {
 public:
-    // That of one connection, for as long as that holds it.
+    // A connection's part in a link, for as long as the connection holds it.
     struct Share;
     using SharePtr = std::shared_ptr<Share>;
     using Connect = LinkPtr (*)(const Settings& settings);
@@ -16,7 +16,7 @@ public:
     explicit LinkPool(Connect connect) : connect_(connect) {}
 
     SharePtr add(const Settings& settings, LinkPtr link);
-    // None when no open link matches. One that is lost is made anew, where only it has the logon.
+    // None when no open link matches. A lost link is opened anew if the settings lack its logon.
     SharePtr share(const Settings& settings, QEMatchMode mode);
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;

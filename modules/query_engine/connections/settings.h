@@ -11,11 +11,11 @@ inline constexpr TextView hostRowsDriver = u"qvdb_hostrows.dll";
 enum class DriverKind { sqlite, odbc, hostRows, missing };
 
 struct Settings {
-    // The same database; and then the same logon, unless the mode lets this one go without.
+    // The same database and the same logon, which the mode may let these settings go without.
     bool matches(const Settings& open, QEMatchMode mode) const;
     bool hasSameLogon(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
-    // Among the others; null when there is none.
+    // Among `others`; null when it isn't there.
     const Setting* find(TextView name) const noexcept;
     // Without one, the source is a data source.
     const Setting* driver() const noexcept { return find(u"driver"); }
@@ -28,7 +28,7 @@ struct Settings {
     CString database;
     CString user;
     CString password;
-    // Which of these are a report's word. That makes no other settings of them.
+    // Which of these come from a report's file. Settings are equal all the same.
     struct FromFile {
         friend bool operator==(const FromFile&, const FromFile&) noexcept { return true; }
 

@@ -63,14 +63,14 @@ private:
 
     const ProcessMark process_;
 };
-// Made by makeForThisProcess, so that a child sends no farewell.
+// Made by `makeForThisProcess`, so that no forked child ends the session.
 using LinkPtr = std::shared_ptr<Link>;
 
 // Prepared statements that wait for their next run: a subreport asks the same for each group.
 template <class Handle>
 class IdleStatements {
 public:
-    // None when there is none.
+    // None when no statement with the text waits.
     Handle take(const std::u16string& text) {
         const std::lock_guard hold(lock_);
         auto node = idle_.extract(text);
@@ -95,7 +95,7 @@ QEField stringField(std::uint64_t characters);
 
 // Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
 void nameApart(std::span<CString* const> names);
-// Those that may have got their name so, in their order.
+// The names that may come from `nameApart`, in their order.
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 
 [[noreturn]] void failAsCancelled();

@@ -21,7 +21,7 @@ public:
 
     // Of the indexes that would serve the request's lookups.
     static std::vector<std::u16string> namesFor(const Request& request);
-    // A request that lacked those has gone through a whole table.
+    // A request that lacked these indexes has gone through a whole table.
     void noteScan(const std::vector<std::u16string>& names);
     // The request's own statement, where nothing that is learned serves it.
     Narrowed narrow(const Request& request, const Opener& open);

@@ -8,7 +8,8 @@ namespace varnock::engine {
 constexpr TextView generalState = u"HY000";
 
 bool OdbcSession::isAlive() {
-    // Far longer than the answer takes, so that the question costs nothing where queries follow each other.
+    // For so long after a call the server counts as alive: asking costs nothing where queries follow each
+    // other.
     constexpr std::chrono::milliseconds longestTrust{50};
     if (isLost_) return false;
     const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
@@ -35,7 +36,7 @@ bool OdbcSession::answers() {
     if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement))) return false;
     const bool succeeded =
         SQL_SUCCEEDED(SQLExecDirectW(statement, odbcText(driver->probe().data()), SQL_NTS));
-    // A refusal is an answer, too.
+    // A server that refuses the statement answers, too.
     char16_t state[6] = {};
     SQLINTEGER nativeError = 0;
     if (!succeeded)

@@ -116,7 +116,7 @@ void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
     }
 }
 
-// Wherever its clock stands.
+// The beginning of the current day, in whatever time zone.
 bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     if (at.seconds != 0) return false;
     const std::chrono::year_month_day day{std::chrono::year(at.year),
@@ -358,7 +358,7 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
     takeValue(column, {longValue_.data(), size}, value);
 }
 
-// Of a value that is longer than its column was declared. That of a number would be another number.
+// Of a text that is longer than its column was declared. Any other such value becomes null.
 void OdbcRowReader::takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
     value.kind = QEValue::Kind::null;
     if (column.cType != SQL_C_WCHAR) return;

@@ -58,10 +58,10 @@ constexpr DriverWords otherDriver{{}, {}, false};
 constexpr TextView commonWords = u"dsn uid pwd description";
 constexpr TextView machineWords =
     u"server servername host hostname address addr socket failover_partner port dbq dbname";
-// What PostgreSQL's driver writes down, and names of OLE DB that look like those of ODBC.
+// Left out: what makes PostgreSQL's driver write logs, and names of OLE DB that look like those of ODBC.
 constexpr TextView idleWords =
     u"debug b2 commlog b3 cx network net mode prompt location datatypecompatibility";
-// Of databases that are files of a desktop program, and have moved to a server since.
+// Left out, too: settings for files of a desktop program, whose tables have moved to a server since.
 constexpr TextView desktopWords =
     u"dbq defaultdir driverid fil maxbuffersize maxscanrows pagetimeout safetransactions threads "
     u"usercommitsync implicitcommitsync extendedansisql exclusive systemdb";
@@ -100,7 +100,7 @@ bool asksForFiles(const Setting& setting) {
 FileSettingRules::FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver)
     : settings_(settings), driver_(driver), words_(wordsOf(driver)) {}
 
-// A port belongs to whatever machine is named. A data source may say the same itself.
+// Beside a driver: the one machine that is named, and any port. Else only what the data source says itself.
 bool FileSettingRules::isKnownMachine(const Setting& setting) const {
     if (settings_.driver()) {
         return settings_.source.empty() || setting.name == u"port" ||
@@ -134,7 +134,7 @@ bool FileSettingRules::passes(const Setting& setting) const {
              engine_result::cannotOpen);
     }
     if (isSafe(setting)) return true;
-    // Names of OLE DB have blanks. Reports that were moved from one server to another keep the former one's.
+    // Left out are names of OLE DB, which have blanks, and what a report keeps of a former server's driver.
     // But without its database, a report would read another.
     const bool namesOracle = name == u"dbq" && driver_.hasInFileName(u"sqora");
     const bool isIdle = name.find(u' ') >= 0 || isAmongWords(idleWords, name) ||

@@ -173,7 +173,7 @@ public:
     ~Rows() override {
         canceller_.reset();
         reader_.reset();
-        // The name of a cursor serves once.
+        // A cursor's statement holds its name, which serves once.
         if (isSound_ && !cursor_) link_->idle_.keep(std::move(text_), std::move(statement_));
     }
 
@@ -333,14 +333,14 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
                        (!owner.empty() && !isSameEngineName(entry.schema, owner));
             });
             if (found.empty()) continue;
-            // Some servers look for any spelling, but tell them apart.
+            // Some servers find names in any letter case, though only that may tell two tables apart.
             for (const auto& [part, wanted] : {std::pair(&CatalogueEntry::schema, owner),
                                                std::pair(&CatalogueEntry::name, CString(name))}) {
                 if (std::ranges::count(found, wanted, part) > 0)
                     std::erase_if(found, [&](const CatalogueEntry& entry) { return entry.*part != wanted; });
             }
             const CatalogueEntry chosen = chooseByOwner(found);
-            // The catalogue would list the parameters of them all as those of one.
+            // The catalogue would list the parameters of all these functions as those of one.
             if (driver().hasOverloads() &&
                 std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
                 fail(u"Several functions have the name " + inQuotes(chosen.name) +
@@ -367,7 +367,7 @@ CatalogueEntry OdbcLink::chooseByOwner(const std::vector<CatalogueEntry>& candid
          inQuotes(first.schema + u"." + first.name) + u".");
 }
 
-// A report on the logon's own catalogue can move to another.
+// The logon's own catalogue isn't named, so that a report can move to another.
 CatalogueEntry OdbcLink::named(CatalogueEntry entry) const {
     if (owner_ == Owner::none || (owner_ == Owner::catalogue && entry.schema == ownCatalogue_))
         entry.schema.clear();
@@ -412,7 +412,7 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
-    // A text that is computed with them has the length that a null gives it.
+    // A text that is computed with untyped values has the length that a null gives it.
     const bool hasUntypedValues = !statement.values.empty() && !dialect()->nestsQueries();
     const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
     prepareOdbc(prepared, statement.text);

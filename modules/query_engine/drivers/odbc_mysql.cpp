@@ -34,7 +34,7 @@ public:
         return text;
     }
 
-    // A date may lack its day or all of it, which adding to it tells, and a time may be a duration.
+    // A date that lacks its day or is all zeros becomes null by adding; a time may be a duration.
     Sql nullable(const Term& term) const override {
         const Sql& value = term.sql;
         switch (term.operand.field().type) {

@@ -34,7 +34,7 @@ public:
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {
         const auto firstCollation = [&](std::initializer_list<CString> names) {
             for (const CString& name : names) {
-                // Only such servers can normalize texts.
+                // Only servers from version 13 on, with UTF-8, can normalize texts.
                 Sql question =
                     u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
                     u"CAST(current_setting('server_version_num') AS integer) >= 130000";

@@ -84,7 +84,7 @@ private:
         --lent_;
     }
 
-    // While one is in use, that will tell.
+    // While a link is in use, its statement will tell.
     bool isThere() const override {
         if (lent_ > 0) return true;
         try {

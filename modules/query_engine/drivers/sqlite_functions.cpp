@@ -143,7 +143,7 @@ void reportMatch(sqlite3_context* context, sqlite3_value** arguments) {
     sqlite3_result_int(context, (textRulesOf(context).*test)(text.text, pattern.text));
 }
 
-// The sorter has a short cut for texts, which serves where it takes their bytes as they are.
+// `asText`: SQLite sorts texts faster than blobs, but keeps their bytes as they are only in UTF-8.
 template <bool asText>
 void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     struct Keys {
@@ -152,7 +152,7 @@ void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     };
     const QEValue& text = textArgumentAsRead(arguments);
     if (text.isNull()) return;
-    // SQLite keeps it beside the constant length for as long as the statement runs.
+    // SQLite keeps the `Keys` beside the constant length for as long as the statement runs.
     std::unique_ptr<Keys> made;
     auto* keys = static_cast<Keys*>(sqlite3_get_auxdata(context, 1));
     if (!keys) keys = (made = std::make_unique<Keys>(textRulesOf(context).createSortKeyMaker())).get();

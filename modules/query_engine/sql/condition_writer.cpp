@@ -93,7 +93,8 @@ public:
 private:
     enum class Use { plain, negated };
 
-    // Dates and nulls; a text among numbers is greater than all of them, so that at most too many rows come.
+    // Dates and tests of null do; a text among numbers is greater than all, so that at most too many rows
+    // come.
     bool dependsOnTypes() const {
         const ValueType type = condition_.operand.field().type;
         return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||

@@ -34,7 +34,7 @@ public:
 private:
     Sql inReportOrder(const Sql& text, bool matchCase) const;
 
-    // With their key word.
+    // Whole COLLATE clauses.
     Sql order_;
     Sql letters_;
 };

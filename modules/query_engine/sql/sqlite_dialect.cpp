@@ -89,7 +89,7 @@ std::optional<Sql> SqliteDialect::indexable(const Term& term) const {
     return term.sql;
 }
 
-// Those texts are greater than all numbers.
+// Texts in a column of numbers are greater than all numbers.
 Sql SqliteDialect::openEnd(const Term& term) const {
     return u" AND " + term.sql + u" < ''";
 }
