@@ -56,7 +56,7 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     // Values that are known before any record may be longer than their sample.
     constexpr double earlyFieldRoom = 1.35f;
 
-    // Where a section has no totals of its own, the summary stays that of its group.
+    // In sections of the report and its groups, a summary becomes theirs; elsewhere it stays as it is.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
     // A formula knows its type once it is in use.

@@ -63,7 +63,7 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
 }
 
-// Subreports have none of their own.
+// Refuses for a subreport, which can't hold another one.
 RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     requireDesign(section);
     soundLength(place.x);

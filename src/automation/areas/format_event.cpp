@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// What the cursor of the event that runs says; no between events.
+// What the cursor of the event that runs says; false between events.
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
         require(report.document()->isProcessing(), E_ACCESSDENIED);

@@ -11,7 +11,7 @@ namespace varnock {
 
 class ISummaryFieldDefinition;
 
-// Refuses for other areas; the second one first while a job runs.
+// Both refuse an area that isn't a group's; `groupToChange` also refuses while a job runs.
 RDGroupAreaPair& groupOf(const RDArea& area);
 RDGroupAreaPair& groupToChange(const RDArea& area);
 

@@ -27,7 +27,7 @@ struct PrintOptionMembers {
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // For those where hosts that ask a section get its area's.
+    // For options that hosts read and set in the area even when they ask a section.
     bool RDSectionOptionsInstance::*areaOption;
 };
 

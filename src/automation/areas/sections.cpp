@@ -83,7 +83,7 @@ struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
         RDArea& area = *section.area();
         writePrintCondition(document, condition.areaOption ? area.options() : section.optionsToChange(),
                             condition, text);
-        // The section's own option would count beside the formula, not in its place.
+        // The section's own option would count beside the area's formula, so it moves to the area.
         const bool isOnlySection = area.sections().size() == 1 && !isInFormatEvent(section);
         if (condition.areaOption && isOnlySection && !text.empty() &&
             section.getOptions().*condition.areaOption) {

@@ -36,7 +36,8 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
     RDReportDocument& document = documentOf(chart);
     const ObservedPtr<RDChartObject> living(&chart);
     {
-        // Hosts hear of fields that lose their last use, in the middle of the change.
+        // Hosts hear of fields that lose their last use in the middle of the change, and may delete the
+        // chart.
         const CountedPtr<RDAnalysisObjectDefinition> held(chart.definition());
         dropPages(document);
         chart.invalidateInstances(true);

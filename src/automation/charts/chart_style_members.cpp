@@ -11,7 +11,7 @@ namespace {
 constexpr LONG firstUnnumberedType = 110;
 constexpr LONG typesInFamily = 10;
 
-// Where hosts number a type otherwise than the engine. The first of a subtype is the one that they read.
+// Where hosts number a type otherwise than the engine. They read the first number of a subtype.
 struct TypeNumber {
     LONG forHosts;
     LONG subtype;

@@ -98,7 +98,7 @@ struct TablesMembers : CollectionMembers {
             const RDReportDocument::Operation operation(database.document());
             const std::size_t links = database.links.all().size();
             const ErrorNumber inUse = database.removeTable(alias, false);
-            // Saved data keeps the fields that it was read with, and the records that the links gave.
+            // Saved data would still have the table's fields, and the records that its links gave.
             if (inUse || database.links.all().size() != links) dropSavedData(database.document());
             if (inUse) check(database.removeTable(alias, false));
             check(report.getFieldManager()->refreshParameters(true));

@@ -36,8 +36,8 @@ std::size_t discreteCount(const DSPromptingVarValue* values) {
     return values && !values->holdsRanges() ? values->getValueCount() : 0;
 }
 
-// Without current values, it becomes the first default value (never a password, since those are saved), and
-// the current one when the report comes to use the parameter.
+// Without current values, `value` becomes the first default value (never a password, since those are saved),
+// and the current one when the report comes to use the parameter.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     if (DSPromptingVarValue* values = findCurrentValues(parameter)) {

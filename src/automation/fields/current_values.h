@@ -11,7 +11,7 @@ namespace varnock {
 class RDPromptingVarFieldDefinition;
 
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
-// At the end of the list, or in the place of another one, which no value deletes.
+// Adds the value behind the last one, or puts it in the place of another; an empty one deletes that.
 void storeDefaultValue(RDPromptingVarFieldDefinition& parameter, std::size_t place, const ValueCopy& value);
 
 struct CurrentValueMembers {

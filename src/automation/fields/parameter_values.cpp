@@ -168,7 +168,7 @@ Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit whi
     const ValueType type = parameter.valueType();
     if (hasNumberLimits(type)) return Variant(limitOf(parameter.options(), type, which));
     if (type == ValueType::boolean) {
-        // Hosts know the maximum as 1.
+        // Hosts know the maximum as 1, not as VARIANT_TRUE.
         Variant flag(false);
         flag.boolean = which == Limit::maximum;
         return flag;

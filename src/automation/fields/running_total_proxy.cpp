@@ -22,7 +22,7 @@ struct TotalsCondition {
         require(kindIn(total) == kind, otherCondition);
         return *(total.*get)();
     }
-    // By a new one: other totals may share the old.
+    // Sets a new condition: other totals may share the old one.
     template <class Fill>
     void replace(RunningTotal& total, QVRunningTotalCondition kind, Fill&& fill) const {
         RDReportDefinition& report = changeableReportOf(total);

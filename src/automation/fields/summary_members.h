@@ -11,7 +11,7 @@ inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field);
 // In use, so that a formula knows its type and its own operands. E_INVALIDARG when it depends on the total.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
-// Formulas that named the summary as it was are compiled meanwhile, which may end it.
+// The change compiles formulas that named the summary as it was, and so may delete it.
 template <class Value>
 void changeSummary(RDSummaryFieldDefinitionBase& total, Value SummarySettings::*member,
                    std::type_identity_t<Value> value, ReportChange told) {

@@ -28,7 +28,7 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
             u"A percentage wants the number of an outer group as its last argument, 0 for the report. "
             u"The report's own sections have none.";
         require(secondFieldOrFactor.isGiven(), E_INVALIDARG, wantsOuterGroup);
-        // Levels below the report's are the report's too.
+        // Negative levels are the report's, too.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
         require(whole < place.getLevel(), E_INVALIDARG, wantsOuterGroup);
         settings.percentageOfLevel = static_cast<WORD>(whole);

@@ -42,7 +42,7 @@ RDFormulaFieldDefinition& writeCondition(RDReportDocument& document, RDFormulaFi
 void writeCondition(RDReportDocument& document, RDFormatOptionsBase& record, ConditionId option,
                     TextView text, FormattedThing formatted = {});
 
-// The part that holds such options for values of the field; none when they are no field format's.
+// The part that has the option for values of the field; none for options that no field format has.
 RDFormatOptionsBase* partForCondition(RDFieldFormat& format, ConditionId option,
                                       const RDFieldDefinition* field);
 

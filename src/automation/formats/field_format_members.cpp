@@ -36,7 +36,7 @@ LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
     constexpr LONG single = RDStringFieldFormatInstance::singleLineSpacing;
     const double stored = type == host::qvMultipleSpacing ? spacing * single : spacing;
     require(stored >= 0 && stored <= longestLength);
-    // No lines at all is one.
+    // A spacing of 0 lines means one.
     return type == host::qvMultipleSpacing && static_cast<LONG>(stored) == 0 ? single
                                                                              : static_cast<LONG>(stored);
 }

@@ -43,7 +43,7 @@ private:
     CountedPtr<IFontDisp> font_;
     CountedPtr<Sink> sink_;
     DWORD cookie_ = 0;
-    // The report's font when the object was last the same.
+    // The report's font as the font object last had it.
     LogicalFontPtr told_;
 };
 

@@ -65,7 +65,7 @@ public:
                 frame::store(item.out(), Members::Item(self, Argument(Variant(index))));
             }
         } catch (...) {
-            // The enumerator has one answer for every failure, but its text is the member's.
+            // Only for the error's text: the enumerator answers all failures alike.
             call.failure();
         }
         return item;

@@ -18,7 +18,7 @@ class RDSection;
 RDReportDocument& documentOf(const CZObjectWithProxy& model);
 
 bool isInFormatEvent(const RDSection& section) noexcept;
-// E_ACCESSDENIED while a job runs; the second one not in the section's own format event.
+// E_ACCESSDENIED while a job runs; `requireEditable` lets the section's own format event pass.
 void requireDesign(const RDSection& section);
 void requireEditable(const RDSection& section);
 

@@ -63,7 +63,8 @@ struct PlainSelf {
     Object& object;
 };
 
-// That of an object which stands for something else. References answer E_POINTER once that is gone.
+// The same for an object that stands for something else. As a reference it answers E_POINTER once that is
+// gone.
 template <class Object, class Subject>
 struct SelfWithSubject {
     operator Subject&() const { return existing(object.subject()); }

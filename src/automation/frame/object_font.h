@@ -7,7 +7,7 @@ namespace varnock {
 
 class RDReportDefinition;
 
-// `objectKind` is one of `object_font`. A machine without fonts is the only one that has none.
+// `objectKind` is one of `object_font`. Refuses only on a machine without fonts.
 LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind);
 
 }  // namespace varnock

@@ -14,7 +14,7 @@ namespace {
 using OfCrossTab = OfModel<RDCrossTabObject>;
 
 struct CrossTabAxis : OfCrossTab {
-    // Also the index of its entry, behind that of the grand total.
+    // The group's place from 1, which is also the index of its entry: the grand total has 0.
     WORD checked(LONG position) const {
         return static_cast<WORD>(placeOf(position, existing(subject()).getGroupCount(axis)) + 1);
     }

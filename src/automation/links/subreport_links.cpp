@@ -118,7 +118,7 @@ struct SubreportLinksMembers : CollectionMembers {
         if (madeParameter && compared) removeLinkSelection(inner, *compared.get(), *parameter.get());
         const ObservedPtr<RDFieldDefinition> made(madeParameter ? parameter.get() : nullptr);
         parameter.set(nullptr);
-        // Where the subreport's author uses it too, it stays.
+        // A parameter that the subreport's author uses, too, stays.
         if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
         markChanged(subreport);
     }

@@ -26,7 +26,7 @@ struct DrawingEnds {
     POINT end;
 };
 
-// A member of all objects, whose put the format event is denied too.
+// A member that all objects have. The format event can't change it for lines and boxes.
 template <class Shared>
 struct InDesignOnly {
     auto operator()(RDDrawingObject& drawing) const { return shared(drawing); }

@@ -214,7 +214,7 @@ void ReportObjectMembers::TextRotationAngle(RDReportObject& object, host::QVRota
     if (object.getObjectFormat().rotation == rotationDegrees[angle]) return;
     ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
         format.rotation = rotationDegrees[angle];
-        // Its lines run along the other side now.
+        // The turned text has lines of another length.
         if (auto* text = objectCast<RDTextObject>(&object)) text->contentChanged();
     });
 }

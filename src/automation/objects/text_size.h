@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Of a new text, which has the lines that it comes with.
+// Of a new text, whose lines don't wrap.
 SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& font, LONG spacing = 0);
 
 // Makes a change of a text. Where the text was just as wide or high as its words, it grows with them, and so

@@ -14,7 +14,7 @@ Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
                              const Translate& translate) const {
     const auto remove = [](const CString* path) { safeRemoveFile(*path).ignore(); };
     const std::unique_ptr<const CString, decltype(remove)> removal(&renderedFile, remove);
-    // Where it had a name, the translator would replace the file there, and wait for the disk.
+    // The translator would replace a file that has a name, and wait for the disk.
     CZFile html;
     check(html.createUnnamedFile());
     check(translator->load());
@@ -28,7 +28,7 @@ Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
 
 namespace {
 
-// An empty one comes as an array without elements, or as a reference to an empty variant.
+// An empty path comes as an array without elements, or as a reference to an empty variant.
 std::vector<LONG> groupPathOf(Argument path) {
     require(path.array() || (path.isReference() && path.value().vt == VT_EMPTY), DISP_E_TYPEMISMATCH);
     return path.integers();

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// An object, and the part of it that says what it stands for.
+// Keeps an object, and leads to the part of it that says what it stands for.
 template <class Place>
 struct HeldPlace {
     Place* operator->() const noexcept { return place; }

@@ -36,7 +36,7 @@ private:
     DISPID identityOf(CZNamedObjectWithProxy& object) const;
 
     RDReportDocument& document_;
-    // What they were called when they were last found.
+    // What the objects were called when they were last found.
     std::unordered_map<DISPID, CString> names_;
     bool isDescribed_ = false;
 };

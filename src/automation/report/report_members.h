@@ -90,7 +90,7 @@ struct DatabaseSwitch {
     void operator()(RDReportDefinition& report, bool on) const;
 
     bool ReportDatabaseSettings::*member;
-    // None: other records are read, so the saved ones go.
+    // None where the switch changes which records are read: the saved ones go.
     std::optional<ReportChange> announced;
 };
 

@@ -27,7 +27,7 @@ private:
     ModuleLock lock_;
 };
 
-// Hosts hear of the file's troubles, and of all that its contents cause as of one.
+// Errors of the file reach hosts as they are; whatever its contents cause becomes one error.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     const ErrorNumber cause = ensureCurrentError(error)->rootCode();
     if (cause.value() < errors::endOfFile.value()) return error;
