@@ -48,7 +48,7 @@ public:
     }
 };
 
-// A server adds such a table all the same: it is checked with nulls and default values.
+// Without a view, a procedure is added all the same, and checked with nulls and default values.
 bool askForProcedureValues(RDReportDocument& document, std::span<DSPromptingVarValue* const> values) {
     return values.empty() || !dialogView() ||
            PromptingDialog::collectValues(hostWindowOf(document), values, nullptr) == PromptAnswer::given;

@@ -31,7 +31,7 @@ constexpr TextView ownFormatModule = u"x7fqv";
 constexpr TextView databaseFormatModule = u"x7fodbc";
 constexpr TextView diskModule = u"x7ddisk";
 
-// By their names, which stay when the lists change.
+// The last choices by their names, which stay when the lists change.
 struct RememberedExport {
     std::u16string format;
     std::u16string destination;
@@ -47,7 +47,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// One format or one destination; the pair holds just that half.
+// One format or one destination; `half` holds just that.
 struct ExportChoice {
     CString name;
     CString moduleName;
@@ -56,7 +56,7 @@ struct ExportChoice {
 };
 using ExportChoices = std::vector<ExportChoice>;
 
-// Of those with the same name the first stays.
+// Of choices with the same name the first stays.
 void fillExportBox(ComboBox& box, ExportChoices& choices) {
     std::erase_if(choices, [](const ExportChoice& one) { return one.name.empty(); });
     std::ranges::stable_sort(choices, {}, &ExportChoice::name);
@@ -64,7 +64,7 @@ void fillExportBox(ComboBox& box, ExportChoices& choices) {
     for (const ExportChoice& one : choices) box.setItemIcon(box.addString(one.name), wire::Icon::module);
 }
 
-// Unless the box has a selection.
+// Selects the first choice that meets the condition, unless the box has a selection.
 template <class Condition>
 void selectFirst(ComboBox& box, const ExportChoices& choices, Condition condition) {
     if (box.selection() == ItemBox::none)

@@ -12,8 +12,8 @@ struct ExportDialogOptions {
     bool isForMail = false;
 };
 
-// What `choice` holds is selected at first, and else what the user chose last. False for a cancel; after OK
-// it lacks that of which there was nothing to choose.
+// What `choice` holds is selected at first, and else what the user chose last. False for a cancel; after OK,
+// `choice` lacks a format or destination if none is installed.
 bool runExportModuleDialog(Handle hostWindow, const ExportModuleLists& installed, ExportDialogOptions options,
                            ExportModulePair& choice);
 

@@ -30,7 +30,7 @@ public:
     // The id of a browse button is so much above that of its edit field.
     static constexpr DWORD browseButtonIds = 1000;
 
-    // Where it goes. The top is in dialog units, and moves below the item.
+    // Where an item goes. The top is in dialog units, and moves below the item.
     struct Site {
         DbLogonSheet& sheet;
         Window& page;
@@ -46,7 +46,8 @@ public:
     const QEProperty& descriptor() const noexcept { return *descriptor_; }
     Control& control() const noexcept { return *control_; }
 
-    // Between the control and the descriptor. With `notify`, a check box reports its state as a click.
+    // From the descriptor into the control, and back. With `notify`, a check box reports its state as a
+    // click.
     void load(bool notify);
     void save();
     void applyUpdate(const LogonUpdate& update);

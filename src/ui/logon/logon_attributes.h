@@ -22,9 +22,9 @@ inline constexpr TextView browseFilter = u"PropInfo_FileBrowseFilter";
 inline constexpr TextView browseFolder = u"PropInfo_FileBrowseInitDir";
 }  // namespace logon_attribute
 
-// Depth first where `recursive`. Like the readers below, it answers none for none.
+// Depth first where `recursive`. Here and in the readers below, the property may be null, which answers none.
 QEProperty* findPropertyAttribute(const QEProperty* property, TextView name, bool recursive = false);
-// In the place of the one with its name.
+// Puts it in the place of the attribute with its name.
 void replacePropertyAttribute(QEProperty& property, QEPropertyPtr attribute);
 
 // Each answers none for a value of another type.
@@ -33,7 +33,7 @@ std::optional<VARIANT_BOOL> getBoolValue(const QEProperty* property);
 std::optional<std::vector<CString>> getStringListValue(const QEProperty* property);
 // Of whatever can be made a text; else empty.
 CString getStringValue(const QEProperty* property);
-// A value that stays the same keeps what is known of where it came from.
+// A text that stays the same leaves `isFromFile` as it is.
 void setStringValue(QEProperty& property, TextView text);
 // Nothing for a property of another type.
 void setBoolValue(QEProperty* property, VARIANT_BOOL value);

@@ -58,7 +58,7 @@ void DbLogonSheet::updateTabPages(const QEProperty& entry) {
     for (const auto& page : tabPages_) {
         if (!update || !isSameEngineName(page->property().name, entry.name)) continue;
         if (update->kind == Kind::show || update->kind == Kind::enable) {
-            // Any other number hides a page, although it shows a control.
+            // Only `VARIANT_TRUE` shows a page, while any number but 0 shows a control.
             if (const auto value = getBoolValue(update->value)) showTabPage(*page, *value == VARIANT_TRUE);
         } else if (update->kind == Kind::activate) {
             showTabPage(*page, true);

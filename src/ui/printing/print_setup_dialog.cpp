@@ -66,7 +66,7 @@ constexpr LONG readyText = 4383;
 constexpr LONG noAnswerText = 4384;
 constexpr LONG builtInComment = 4385;
 
-// The name of a paper or source is the text with its code on top of these. The code 0 leaves the report's
+// A paper's or source's name is the message with this number plus its code. The code 0 leaves the report's
 // own.
 constexpr LONG paperTexts = 8192;
 constexpr LONG sourceTexts = 8448;
@@ -111,7 +111,7 @@ public:
         const DEVMODEW settings = chosenSettings();
         if (hasNoPrinter()) return createUnPrinter(&settings);
         const PrintDevice& device = chosenDevice();
-        // Who has named the printer that happens to be the default one keeps it when that changes.
+        // A printer that the report names stays its printer, even if it is the default one for now.
         const bool wasNamed = isSameName(device.name, presentName_) && !present_->isDefaultPrinter();
         if (isSameName(device.name, defaultName_) && !wasNamed) return createPrinterFromSettings(&settings);
         return createPrinter(device.name, device.driver, device.port, &settings, false);

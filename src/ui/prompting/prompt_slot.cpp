@@ -52,7 +52,7 @@ void PromptSlot::listenTo(Control& field) {
     };
     field.onPasted = [this](TextView text) { editMasked([&] { masked_->paste(text); }); };
     field.onTextSelected = [this](Control::TextRange range) { editMasked([&] { masked_->select(range); }); };
-    // The view selects everything in a field that gets the focus.
+    // Restores the selection: the view selects everything in a field that gets the focus.
     field.onFocused = [this] { editMasked([] {}); };
 }
 

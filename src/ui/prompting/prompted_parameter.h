@@ -42,7 +42,7 @@ public:
     void setTrueMembers(std::vector<LONG> chosen) const;
 
     void setNull() const;
-    // Gives what has no answer its usual one. False when there is none.
+    // Without an answer, takes a usual one, such as the first default value. False when there is none.
     bool fillMissingAnswer(bool hasPickers) const;
 
 private:

@@ -37,7 +37,7 @@ CString promptMessage(LONG id, const Arguments&... arguments) {
 CString promptTextOf(ValueType type, const void* value) {
     CString text;
     formatValueToText(type, value, text, valueTextFlag::allDecimals);
-    // Hours are padded for columns.
+    // The hours of times are padded, for columns.
     if (type != ValueType::string) text.trim();
     return text;
 }

@@ -10,7 +10,7 @@ constexpr bool isMomentType(ValueType type) {
     return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
 }
 
-// A value of any of the three types; what it lacks is 0.
+// A date, a time or both; what it lacks is 0.
 struct PromptMoment {
     static PromptMoment of(ValueType type, const void* value);
     static PromptMoment now();
