@@ -78,7 +78,7 @@ LONG PageBuilder::indentOf(const AreaRun& run) const {
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
                                        const ResumePoint* continuation) {
-    // A million hidden details leave no marks.
+    // Sections that can't end the page need no mark: a million of them may be hidden details.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
         (isNewPagePending_ && !pendingMark_)) {
@@ -163,7 +163,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
-    // Events of a subreport may give the objects of this report conditions.
+    // In the events of a subreport, hosts may have given these objects conditions.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
     // The later sections of a label that have no room are left out.
@@ -196,7 +196,7 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, Mark& mark, SectionResult&
         return errors::none;
     }
     if (page_->sections().size() > mark.sectionCount) {
-        // A slice stays here. Its formulas have run, and the next one has what they left.
+        // A slice of the section stays here. Its formulas have run, and the next slice has what they left.
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);

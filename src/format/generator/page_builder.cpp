@@ -100,7 +100,7 @@ bool PageBuilder::makesNoProgress() const {
     return !page_->traits.overflows && break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
 }
 
-// What has no room below them may have some on a page without them.
+// What has no room below repeated headers may have some on a page without them.
 bool PageBuilder::areRepeatedHeadersInTheWay(ErrorNumber error) const {
     const CZErrorInfoPtr chain = error ? getCurrentError() : nullptr;
     const bool lacksRoom = error ? chain && chain->hasCode(pageErrors::gridNotFormatted) : makesNoProgress();
@@ -161,7 +161,8 @@ ErrorNumber PageBuilder::layoutColumns() {
 }
 
 ErrorNumber PageBuilder::endPage() {
-    // Where the body isn't whole, page and state stay as they are until it is asked for without placeholders.
+    // A page that ends at a placeholder has no footer and no next page until it is asked for without
+    // placeholders.
     if (!page_->traits.overflows) {
         isStuck_ = makesNoProgress();
         if (isStuck_) return errors::none;

@@ -19,11 +19,11 @@ struct PageSetup {
     DSStatusSink* statusSink = nullptr;
     // Inside the margins, with the page footer.
     SIZE contentSize;
-    // Those of the paper, for a subreport too.
+    // The sheets of the paper, for a subreport too.
     SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;
-    // Of the page's run of numbers, and the page after it; none until all pages are counted.
+    // The length of the page's run of numbers, and the next page; none until all pages are counted.
     std::optional<DWORD> pageCount;
     const PFPageFormatState* countedNextPage = nullptr;
     // The piece of a subreport has no page areas, and may begin low on the page of its report.
@@ -66,7 +66,7 @@ private:
     // One area on its way onto the page.
     struct AreaRun {
         const PFAreaWorkEntry& entry;
-        // For its first section alone.
+        // Where the area goes on; none when it begins here.
         const ResumePoint* resume = nullptr;
         bool isRepeated = false;
         CountedPtr<const RDSectionOptionsInstance> options{};
@@ -154,7 +154,7 @@ private:
 
     std::optional<Break> break_;
     std::optional<KeptGroup> keptGroup_;
-    // A new page begins before the next section that is shown, with the first one after the request.
+    // A new page was asked for: it begins at `pendingMark_`, but only once a section is shown.
     bool isNewPagePending_ = false;
     std::optional<Mark> pendingMark_;
     bool restartsNumbering_ = false;

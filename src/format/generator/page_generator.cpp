@@ -119,7 +119,7 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (ErrorNumber error = checkCancel()) return error;
     PagedDocument& document = store_->document();
     const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
-    // What the new run of pages doesn't use is let go of at its end.
+    // What the new run of pages doesn't use, such as subreport sources, is released at its end.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
     // Held, since the page that is made now may take its place in the list.

@@ -13,11 +13,11 @@ namespace varnock {
 class DSStatusSink;
 class RecordCursor;
 
-// How far a counting run goes; as made, to the last page.
+// How far a counting run goes: by default to the last page.
 struct CountingLimits {
     DWORD requestedPage = 0;
     DWORD mostPages = 0;
-    // With `mostPages`, it ends the run after any page.
+    // Once set, it ends a run with `mostPages` after any page.
     const bool* stopFlag = nullptr;
 };
 

@@ -35,7 +35,7 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// Its numbers come as texts, which would be cut.
+// True when the label's numbers may not be cut: they come as texts, which would be.
 bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     if (!field || !isNumericType(field->valueType())) return false;
@@ -198,7 +198,7 @@ ErrorNumber PFFormattedGridObject::fillPiece(const FormatArguments& outer) {
         for (std::size_t row = 0; row < piece_->bands.rows.size() && !error; ++row)
             error = formatCell(row, column, arguments);
     }
-    // Formulas have met the cells column by column.
+    // Formulas run column by column, but `cellObjects_` is kept row by row.
     std::ranges::stable_sort(cellObjects_, {}, [](const CellObject& cell) { return cell.line.rows; });
 
     piece_->buildHeadings();

@@ -21,7 +21,7 @@ public:
     bool hasContentOnPage() const final { return true; }
     bool isLeafObject() const final { return false; }
     bool isGridObject() const final { return true; }
-    // Its position is the number of a field or text in it, those of the headings first.
+    // `position` is the number of a field or text in the grid, those of the headings first.
     bool findText(const TextSearch& search, LONG& position) const override;
 
     // None when it has no values to show.
@@ -61,7 +61,7 @@ protected:
     bool placeRows(const FormatArguments& arguments, DWORD& row);
     // Nothing stays on this page; an error where no other page has more room.
     ErrorNumber waitForNextPage(const FormatArguments& arguments);
-    // Between the rows and the columns. It takes at least that height on this page.
+    // Called between `placeRows` and `placeColumns`. The grid takes at least `height` on this page.
     void continueAt(GridProgress progress, LONG height = 0);
     ErrorNumber placeColumns(const FormatArguments& arguments);
 
@@ -103,7 +103,7 @@ private:
     std::vector<std::unique_ptr<PFFormattedReportObject>> headingObjects_;
     // Row by row.
     std::vector<CellObject> cellObjects_;
-    // Until the section takes them; the next one is the last.
+    // Until the section takes them, the last one first.
     std::vector<std::unique_ptr<PFFormattedGridObject>> laterPieces_;
     bool needsNewPage_ = false;
 };

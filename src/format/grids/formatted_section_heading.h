@@ -23,7 +23,7 @@ public:
 
     struct Label {
         std::unique_ptr<PFFormattedTextObject> text;
-        // On this page, and in the line.
+        // The number of its line on this page, and its own in that line.
         WORD line;
         WORD index;
     };

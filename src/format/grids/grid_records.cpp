@@ -79,7 +79,7 @@ ErrorNumber PFFormattedGridObject::writeBandRecords(FormatRegistry& registry) co
 ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry, std::size_t index) const {
     using Role = PFGridHeadingCell::Role;
     const PFGridHeadingCell& cell = piece_->headings[index];
-    // The filler before it stands for a label that isn't indented.
+    // A label that isn't indented has no record: the filler before it stands for it.
     const WORD line = cell.lines.columns.first;
     const bool hasOwnRecord = cell.role != Role::indentedLabel ||
                               line > gridObject().getFirstEntryOfDimension(

@@ -77,7 +77,7 @@ private:
     const GridPiece& piece_;
     GridAxis axis_;
     const GridAxisLines& lines_;
-    // The cells.
+    // Where the cells stand, along the axis and across it.
     GridSpan along_;
     GridSpan across_;
     std::vector<PFGridLine>& strokes_;

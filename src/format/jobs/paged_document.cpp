@@ -48,7 +48,7 @@ std::shared_ptr<FormattedPageCache> PagedDocument::getViewFormatInfo(DSDataSourc
                                                                      const DSReportParameters* parameters) {
     if (std::shared_ptr<FormattedPageCache> found = findViewFormatInfo(source, parameters)) return found;
     std::erase_if(pageStores_, [](const auto& store) { return !store->dataSource(); });
-    // Not every change of the report is announced.
+    // A new store gets new work lists, since not every change of the report is announced.
     ++rootPaged().changeCount_;
     return pageStores_.emplace_back(std::make_shared<FormattedPageCache>(*this, source, parameters));
 }

@@ -32,13 +32,12 @@ class PagedDocument : public DataDocument {
     std::shared_ptr<FormattedPageCache> getViewFormatInfo(DSDataSourceBase& source,
                                                           const DSReportParameters* parameters);
     void removeViewFormatInfo(const DSDataSourceBase& source, const DSReportParameters& parameters) override;
-    // These two go on with the subreports. Pages point into the report: they must go before anything in it
-    // does.
+    // These two include the subreports. Pages point into the report: they must go before anything in it does.
     void discardViewFormatInfos() override;
     // The finished pages; with `discardPages` also where they begin.
     void resetFormattedPages(bool discardPages);
-    // What hears of pages while they are made may change what they show. When it comes or goes, no page stays
-    // and no place where one begins; while it is there, finished pages don't outlive their job.
+    // Hosts that listen to page events may change what pages show. When a listener comes or goes, all pages
+    // go with the places where they begin; while there is one, finished pages don't outlive their job.
     void pageListenersChanged();
     void endJob();
     // Of page 1 of a view that isn't a drill-down, if that is at hand.

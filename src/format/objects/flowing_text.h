@@ -28,11 +28,10 @@ private:
     CountedPtr<const ScriptTextLayout> layout_;
 };
 
-// Every operation takes the object that has it as a member. That has its formats and its designed bounds.
+// Every operation takes the object that has this as a member, with its formats and designed bounds set.
 class FlowingText {
 public:
-    // Its owner is at its beginning, and so must bring a text or a layout. Otherwise it goes on with
-    // `resume`.
+    // For an owner that begins on this page; one that goes on calls `resume`.
     ErrorNumber begin(PFFormattedReportObject& owner, const FormatArguments& arguments, StyledText text,
                       std::size_t maximumLines);
     void begin(PFFormattedReportObject& owner, CountedPtr<const ScriptTextLayout> layout,
@@ -60,7 +59,7 @@ public:
     ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual) const;
 
 private:
-    // Along the lines.
+    // How long a line may be, also in turned text.
     static LONG lineLength(const PFFormattedReportObject& owner);
     void fitLines(PFFormattedReportObject& owner, std::size_t firstLine, std::size_t maximumLines);
 

@@ -108,7 +108,7 @@ private:
     // A string, when the line that is shown of it differs.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
-    // In the content's rectangle.
+    // Where the text begins in the content's rectangle or, with `endsAtAnchor_`, ends.
     LONG anchor_ = 0;
     bool endsAtAnchor_ = false;
     bool isClipped_ = false;

@@ -92,9 +92,9 @@ public:
     // Subreports and grids hold formatted objects of their own.
     virtual bool isLeafObject() const { return true; }
     virtual bool isGridObject() const { return false; }
-    // Its section reaches to its right edge, onto further sheets if need be.
+    // Its section becomes wide enough for it, onto further sheets if need be.
     virtual bool mayLeaveSheet() const { return isGridObject(); }
-    // Moves the position on to the next occurrence. What holds other objects counts these, and not letters.
+    // Moves `position` on to the next occurrence. It counts letters or, in what holds other objects, these.
     virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
     bool showsText(const TextSearch& search) const {
         LONG start = 0;
@@ -121,18 +121,18 @@ public:
     // First pass: the formats that the records will refer to.
     virtual void recordFormatUse(FormatRegistry& registry) const;
     virtual ErrorNumber writePageRecord(FormatRegistry& registry) const = 0;
-    // In place of the page record of a placeholder.
+    // For a placeholder, in place of `writePageRecord`.
     ErrorNumber writePositionRecord(FormatRegistry& registry) const;
     bool isSelectedForOutput() const;
 
 protected:
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
-    // Those of an earlier record, in place of that.
+    // Takes those of an earlier record instead of evaluating them.
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
     const ObjectFormats& formats() const noexcept { return formats_; }
-    // The designed place and size, less what stands on earlier pages. The formats come first.
+    // The designed place and size, less what stands on earlier pages. Needs the formats.
     void takeDesignedBounds(const FormatArguments& arguments);
-    // In place of both, for what goes on to the right of another object.
+    // Takes the formats of `first`, at whose right this object goes on.
     void becomePieceOf(const PFFormattedReportObject& first) noexcept;
     void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
     // Without the insets, where the section's corner stands at the origin.

@@ -71,7 +71,7 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
 void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
     text_.registerFonts(registry);
-    // The description record of a text without fields has the lines of the design.
+    // The description record of a text without fields has the lines of the design, with their fonts.
     if (!textObject().isPlainText()) return;
     textObject().content().forEachElement(
         [&](const RDParagraphElement& element) { registry.addFontColour(TextStyle::of(element)); });

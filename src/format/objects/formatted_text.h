@@ -14,7 +14,8 @@ class PFFormattedTextObject final : public PFFormattedReportObject {
 public:
     // For the cursor's current record.
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
-    // Before it is formatted: it says that in place of its content, and looks as that begins.
+    // Before it is formatted: it shows this text in place of its content, in the style that begins the
+    // content.
     void replaceText(const CString& text) { replacement_ = text; }
 
     ErrorNumber format(const FormatArguments& arguments) override;

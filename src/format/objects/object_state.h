@@ -7,7 +7,7 @@ namespace varnock {
 
 class RDReportObject;
 
-// By itself, for objects that go on as a picture does: the same again, moved up by the offset.
+// This class itself serves objects that go on as a picture does: the same again, moved up by the offset.
 class PFFormattedReportObjectState {
 public:
     PFFormattedReportObjectState(const RDReportObject& object, LONG offset)

@@ -210,7 +210,7 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     context.device()->setBackgroundMode(BackgroundMode::transparent);
     context.device()->setTextColour(fontColour().colour);
     context.selectFont(font);
-    // A line is only cut at its ends.
+    // A line is only cut at its left and right ends.
     box.bottom = std::max(box.bottom, box.top + font->height());
     context.drawText({box.left + anchor_, box.top}, isClipped_ ? textOption::clipped : 0, box, text_.view(),
                      {}, endsAtAnchor_ ? textAlign::right : textAlign::left);

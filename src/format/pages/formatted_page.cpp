@@ -189,7 +189,7 @@ ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists) {
         extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
         frameRoom_ = std::max(frameRoom_, right + section->frameRoom_ - contentSize_.cx);
     }
-    // The frame of a subreport cuts what stands out of it, whatever room a grid in another section takes.
+    // Sections reach as far as the widest one, but not in a subreport: its frame cuts what stands out of it.
     for (const auto& section : sections_) {
         if (!section->isInColumns_ && !traits.isSubreportPage)
             section->size_.cx = extent_.cx - section->position_.x;

@@ -64,7 +64,7 @@ public:
 
     // --- Drawing. `origin` is where the corner of the content stands: the left and the top margin.
     void drawObjects(CZDrawContext& context, POINT origin) const;
-    // Only what meets the rectangle, which counts from that corner.
+    // Only what meets `part`, which counts from the content's corner.
     void drawObjectsInRect(CZDrawContext& context, POINT origin, const RECT& part) const;
     // The width of what it shows; wide grids reach beyond the paper.
     LONG computeExtent() const noexcept { return extent_.cx; }

@@ -29,7 +29,7 @@ LONG pageY(const PFFormattedPageContent& section, LONG designedY) {
     return section.position().y + std::clamp<LONG>(designedY - section.sliceOffset(), 0, section.size().cy);
 }
 
-// Whether an end that is designed there is still to come when the slice begins.
+// Whether an end that is designed at `endY` lies in this slice or a later one.
 bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& object, LONG endY) {
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }
@@ -66,7 +66,7 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
     if (!spanning_.empty()) {
         const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
         if (isNewColumn) closeColumn(index);
-        // What an inner group began goes on below the repeated headers of the outer ones.
+        // Lines and boxes of an inner group go on below the repeated headers of the outer ones.
         const bool opensBody = !headsPage(section.section()) && !hasMetBody_;
         hasMetBody_ |= opensBody && !section.isRepeated();
         const LONG order = page_.report().findSection(section.section());
@@ -98,7 +98,7 @@ void LinesAndBoxesWalker::closeColumn(std::size_t nextIndex) {
     open_ = std::move(ofPage);
 }
 
-// The last column is seldom the longest one.
+// In columns, the bottom of the longest one, which is seldom the last.
 LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) const {
     LONG bottom = sections_[index - 1]->bottom();
     for (std::size_t at = index; !open.isInColumn && at-- > 0 && sections_[at]->isInColumns_;)
@@ -178,7 +178,7 @@ void LinesAndBoxesWalker::open(PFPageDrawingObject drawing, const PFSpanningDraw
     std::size_t firstEndIndex = index;
     if (headsPage(*span.object->getSection())) {
         for (std::size_t later = index; later < sections_.size(); ++later) {
-            // In columns, the end is that of the first one.
+            // In columns, the drawing ends in the first one.
             const bool isPassed = sections_[later]->isInColumns_ &&
                                   sections_[later]->columnLeft_ != sections_[index]->columnLeft_;
             if (!isPassed && &sections_[later]->section() == span.object->endSection()) firstEndIndex = later;

@@ -20,7 +20,7 @@ private:
         const PFSpanningDrawing* span;
         // In its end section.
         LONG endY;
-        // One that begins in a page area or the report header goes on to the last place where it could end.
+        // A drawing that begins in a page area or the report header ends in the last section where it can.
         std::size_t firstEndIndex;
         // It began in a column and ends there. All others run past the columns.
         bool isInColumn;

@@ -31,7 +31,7 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // Beyond its designed height a section only goes on for the sake of its objects.
+    // Beyond its designed height, a section only gets nearer to its end when its objects do.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;
@@ -77,7 +77,7 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
         states_.push_back(std::move(state));
         return false;
     }
-    // The newer one has the values of the newer run.
+    // The new state has the values of the newer run.
     known.start = std::move(state->start);
     if (isFinal_) finaliseObjects(index);
     return true;

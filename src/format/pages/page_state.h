@@ -17,7 +17,7 @@ class RDSection;
 // A place in the flow of sections, with all that printing has computed up to it. What hasn't changed is
 // shared with earlier points.
 struct ResumePoint {
-    // Of the record at hand; as made, the beginning of the report.
+    // Of the record at hand; by default the beginning of the report.
     ReadPosition position;
     // None at the beginning of the report.
     RDSection* section = nullptr;

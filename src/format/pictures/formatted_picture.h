@@ -49,7 +49,7 @@ private:
 
     PictureObject shown_;
     PictureCrop crop_;
-    // On all its pages.
+    // Of all its pages together.
     SIZE wholeSize_;
     bool fillsFrame_ = true;
 };

@@ -35,7 +35,7 @@ public:
     // In the order of their numbers.
     const std::vector<Thing*>& kept() const noexcept { return kept_; }
 
-    // For tables without a test: numbers them anew. Equal ones stay in their order.
+    // For tables without a test: numbers the things anew in the order of their keys.
     template <class Key>
     void sortBy(Key&& key) {
         std::ranges::stable_sort(kept_, {}, key);

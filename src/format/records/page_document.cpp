@@ -133,7 +133,7 @@ ErrorNumber FormatRegistry::writePrinterRecord(RDReportDefinition& report) {
 
 ErrorNumber FormatRegistry::writeFormatTables() {
     const auto writeOwn = [this](const auto& format) { return format->writePageRecord(*this); };
-    // Without raw values nobody formats any.
+    // Only readers of raw values format them, and need all parts of a format.
     const bool withAllParts = hasOption(pageOption::values, pageOption::rawValues);
     ErrorNumber error = writeEach(styleNames_, [this](const CString& name) {
         return PageRecord(*this, pageTag::styleName, LengthWidth::one).string(name).end();

@@ -224,7 +224,7 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
             return error;
         }
     }
-    // Objects that grow go on for any length; their section has long ended then.
+    // Bounded, as objects may grow to any length; the section itself has long ended then.
     result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);
     section_->isContinued_ = result.isCut && request_.mayContinue;
     result.section = std::move(section_);

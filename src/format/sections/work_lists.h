@@ -35,7 +35,7 @@ struct PFAreaWorkEntry {
     const RDGroupAreaPair* group = nullptr;
     // The report is 0, then come the groups and the details.
     WORD level = 0;
-    // The same with the page in front of them all.
+    // The page is 0, the report 1, then come the groups and the details.
     WORD flowLevel = 0;
     std::vector<PFSectionWorkEntry> sections;
     bool isInColumns = false;

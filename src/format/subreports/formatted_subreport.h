@@ -51,7 +51,7 @@ public:
     bool hasContentOnPage() const override { return isPlaceholder() || page_; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
-    // Its position is the number of an object in it, in reading order.
+    // `position` is the number of an object in the subreport, in reading order.
     bool findText(const TextSearch& search, LONG& position) const override;
     // None where only its frame stands on this page.
     const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }

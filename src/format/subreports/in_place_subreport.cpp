@@ -29,7 +29,7 @@ public:
     static const PFFormattedInPlaceSubReportObjectState* of(const PFFormattedReportObjectState* state) {
         return dynamic_cast<const PFFormattedInPlaceSubReportObjectState*>(state);
     }
-    // Where the next piece begins, among the records of this source; that is none once it has ended.
+    // Where the next piece begins, and the source that it reads; none once the source has ended.
     const PFPageFormatState& piece() const noexcept { return *piece_; }
     DSDataSourceBase* source() const noexcept { return source_.get(); }
 
@@ -129,7 +129,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;
     const LONG room = std::max<LONG>(grows ? pageRoom : std::min(pageRoom, content.height()), 0);
 
-    // Low on the page it had better move than split what should be kept together.
+    // Low on the page, a subreport had better move than split what should be kept together.
     const bool isNearTop = arguments.atColumnTop && getBorderRect().top <= arguments.bottomLimit / 2;
     const PageSetup setup{
         .source = source,

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Wider than any paper, and many of them still add up.
+// Wider than any paper, and small enough for many to be added up.
 constexpr LONG widestCharacterSpacing = 1 << 16;
 
 const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& context) {
