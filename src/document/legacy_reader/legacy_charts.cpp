@@ -13,7 +13,8 @@ namespace {
 constexpr std::size_t chartRecordSize = 28;
 constexpr WORD noChartSeries = 0xFFFF;
 
-// Those of the axes of flat charts come after those of charts in three dimensions, and take their places.
+// The titles for the axes of flat charts come after those for charts in three dimensions, and take their
+// places.
 void takeChartTitles(const Record& texts, RDChartStyle& style) {
     using enum ChartTitle;
     std::size_t offset = 0;

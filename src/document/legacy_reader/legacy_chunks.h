@@ -121,7 +121,7 @@ public:
     bool isNext(RecordTag tag);
 
     Record readAny();
-    // A record of another kind is passed all the same.
+    // A record of another kind is an error, but is passed all the same.
     Record read(RecordTag tag, std::size_t leastSize = 0);
     std::optional<Record> readIfNext(RecordTag tag);
     std::optional<Record> readIfNext(RecordTag tag, std::size_t exactSize);

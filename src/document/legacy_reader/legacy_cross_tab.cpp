@@ -38,7 +38,7 @@ void takeTextLook(RDTextObject* element, const RDTextObject& item, RDGridObject&
     takeObjectLook(*element, item, grid);
 }
 
-// What the cross-tab's band said of being shown goes to its area where nothing else would be hidden with it.
+// Shows or hides the cross-tab as its band was: by its whole area, where that would hide nothing else.
 void passVisibility(bool isVisible, RDSection& target) {
     RDArea& area = *target.area();
     std::size_t objects = 0;
@@ -106,7 +106,7 @@ void LegacyReportReader::readOlderCrossTabGrid(PerAxis<WORD> counts) {
     }
     takeCrossTabItems(readCrossTabGroups(counts));
 
-    // The details stood for the cross-tab.
+    // The options of the details were meant for the cross-tab.
     RDSectionOptions& details = report().getSection(AreaPairKind::details, 0, 0, true)->ownOptions();
     crossTabSection_->ownOptions() = details;
     details.visible = false;

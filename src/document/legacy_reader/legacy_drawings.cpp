@@ -40,7 +40,7 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
     const auto table = lineTables_.find(first);
     require(table != lineTables_.end());
     const std::vector<LONG>& tops = table->second;
-    // Behind the last line there is only its bottom.
+    // The last of `tops` is the bottom of the last line.
     require(line + (below == bottomOfLine ? 1 : 0) < tops.size());
 
     Endpoint end{.isAtBottom = below == bottomOfLine && line + 2 == tops.size()};
@@ -49,7 +49,8 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
         end.section = &sectionBelow(*first, line + underlays);
         y = below == bottomOfLine ? tops[line + 1] - tops[line] : below;
     } else {
-        // The tops begin anew in each further section. A line without a height doesn't begin one.
+        // In each further section the tops begin anew. A line without a height looks the same, but begins
+        // none.
         std::size_t splits = 0;
         for (std::size_t index = 1; index <= line; ++index) splits += tops[index] <= tops[index - 1];
         const std::size_t sectionsBelow = first->area()->sections().size() - 1 - first->code().sectionIndex;

@@ -21,7 +21,7 @@ ValueType plainValueType(WORD stored) {
     return ValueType{stored} == ValueType::dateTime ? ValueType::dateTime : upTo(ValueType::string, stored);
 }
 
-// One that was empty or never compiled has none.
+// A formula that was empty or never compiled has no type.
 ValueType formulaValueType(WORD stored) {
     return ValueType{stored} == ValueType::none ? ValueType::none : plainValueType(stored);
 }
@@ -113,7 +113,7 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
     const CString columnName(name.substr(split + 1));
     DatabaseColumnPtr column;
     ErrorNumber error = database.findColumn(CString(name.substr(0, split)), columnName, column);
-    // An only table is meant, whatever it is called.
+    // Where the report has only one table, that is meant, whatever its name.
     if (std::vector<DatabaseColumnPtr> all;
         error && database.getTableCount() == 1 && !database.getColumns(all) && !all.empty()) {
         error = database.findColumn(all.front()->tableName(), columnName, column);
@@ -178,7 +178,7 @@ RDFieldDefinition* LegacyReportReader::resolveParameter(const Record& body) {
 
 void LegacyReportReader::readFormulas() {
     const Record counts = records_.read(RecordTag::formulaCounts, 2);
-    // A formula may use one that comes later, which must then be made as what it is.
+    // A formula may use a later one, so the fields that they use are looked up once all formulas are made.
     std::vector<ReferenceChain> usedFields;
     for (WORD left = counts.word(0); left > 0; --left) readFormula(usedFields);
     resolveAndDrop(usedFields);
@@ -239,8 +239,8 @@ void LegacyReportReader::orderGroupSortFields() {
 }
 
 // The file numbers the conditions of all types in one list, as hosts do: those of dates, of booleans, "any
-// value", those of times. The model counts for each type by itself. No number fits both counts of one type
-// with two meanings, so either is understood.
+// value", those of times. The model counts for each type by itself. No number means two conditions of one
+// type, so both counts are understood.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
     constexpr LONG firstOfBooleans = 8;
     constexpr LONG firstOfTimes = 15;

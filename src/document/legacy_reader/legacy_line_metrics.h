@@ -14,7 +14,7 @@ struct LineMetrics {
     LONG topBorder = 0;
     LONG bottomBorder = 0;
     LONG shadow = 0;
-    // Of a text that isn't kept; a line without anything else is as high as it.
+    // Of text that isn't kept: the height of a line without anything else.
     LONG droppedAscent = 0;
     LONG droppedDescent = 0;
 

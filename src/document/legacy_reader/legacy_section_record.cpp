@@ -26,7 +26,7 @@ SectionRecord::SectionRecord(const Record& record)
       resetPageNumberAfter(record.wordOr(14, 0) != 0),
       printAtBottomOfPage(record.wordOr(16, kind == BandKind::pageFooter) != 0),
       graphics(record.wordOr(18, 0)) {
-    // In the earliest form that place meant something else.
+    // In the earliest records, the flag of `keepTogether` meant something else.
     if (record.size() == 14) keepTogether = kind == BandKind::pageHeader || kind == BandKind::pageFooter;
 }
 

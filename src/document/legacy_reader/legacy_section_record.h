@@ -21,7 +21,7 @@ enum class BandKind : WORD {
 };
 
 struct SectionRecord {
-    // That of a cross-tab has the options in the same places.
+    // The record of a cross-tab has the options in the same places.
     explicit SectionRecord(const Record& record);
     static SectionRecord read(RecordSource& records);
 

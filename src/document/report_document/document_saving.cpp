@@ -40,7 +40,7 @@ ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flag
     const ErrorNumber error = saveDocumentCopy(path, flags);
     if (switchesOn) setSaveDataWithReport(false);
     if (error != errors::sharingViolation) return error;
-    // That stands for any failure; its cause tells the user what to do.
+    // `sharingViolation` stands for any failure; its cause tells the user what to do.
     return setErrorWithCause(error, causeOfFailedSave());
 }
 

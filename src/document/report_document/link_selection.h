@@ -16,8 +16,8 @@ class RDSubreportPromptingVarLinkObject;
 // The other report's field of that kind, name and type; none when it has none.
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
 
-// Links of the same main fields into the new report, which gets the parameters that it lacks and the links'
-// conditions. The old links stay as they are. `matchedField`: one of the new ones compares a field.
+// Makes links from the same main fields into the new report, which gets the parameters that it lacks and the
+// links' conditions. The old links stay as they are. `matchedField`: one of the new ones compares a field.
 ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
                                     std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
                                     bool& matchedField);

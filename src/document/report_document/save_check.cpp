@@ -67,7 +67,7 @@ ErrorNumber RunningDocument::prepareDataSourcesForSave() {
 }
 
 ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& processed, bool really) {
-    // Running a report may add to the pool, and end what isn't in use.
+    // Held, since running a report may add to the pool, and end what isn't in use.
     std::vector<ParametersUse> runs;
     for (const auto& handle : getSharedObjectPool().handles()) runs.emplace_back(handle.get());
     allDone = processed = !runs.empty();
@@ -113,7 +113,7 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     bool processed = false;
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
-    // What has all been prepared before needs no question.
+    // Where all data was prepared before, nobody is asked.
     const MessageBoxButton answer = dataSourceManager().allChanged(true)
                                         ? MessageBoxButton::yes
                                         : askRefreshBeforeSave(allDone && processed, isIncomplete);
