@@ -24,7 +24,7 @@ public:
     DSRecordValueBuffer& operator=(const DSRecordValueBuffer&) = delete;
     virtual ~DSRecordValueBuffer();
 
-    // Never none; that of a new buffer is empty. Another one drops all values.
+    // Never none; that of a new buffer is empty. Setting another one drops all values.
     const RecordLayout& layout() const noexcept { return *layout_; }
     virtual void setLayout(RecordLayoutPtr layout);
 

@@ -161,7 +161,7 @@ ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecor
     if (result.isNone()) {
         storeFieldValue(place, nullptr);
     } else if (result.kind() == FLValueKind::string && place.type == ValueType::string) {
-        // The text is shared, and storing finds it there.
+        // The value shares the result's text, so that `storeFieldValue` needn't copy it.
         values_[place.slot].text = result.text();
         storeFieldValue(place, result.text().c_str());
     } else {

@@ -76,7 +76,7 @@ public:
     // the groups that go on, and, when asked, the results of formulas that aren't evaluated on demand.
     void copyFrom(const DSRecordValueCache& other, bool withFormulas);
 
-    // None when there is nothing to keep. One of another layout is passed over.
+    // None when there is nothing to keep. A snapshot of another layout is passed over.
     CountedPtr<DSRecordSnapshot> takeSnapshot() const;
     void restoreSnapshot(const DSRecordSnapshot& snapshot);
 
@@ -107,8 +107,8 @@ protected:
     ~RunningTotalSource() = default;
 };
 
-// A record together with the running totals, for the summaries that sum those up. It stands for one call, and
-// is asked by field.
+// A record together with the running totals, for the summaries that sum those up. It lives for one call, and
+// has running totals only by field.
 class DSTotallerRecordValueCache final : public DSRecordValueBuffer {
 public:
     DSTotallerRecordValueCache(DSRecordValueBuffer& record, RunningTotalSource& runningTotals)

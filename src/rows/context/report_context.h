@@ -94,7 +94,7 @@ public:
     Summaries collectSummaries(bool withAdded) const;
     // Those in use of the level's area pair; for the details, of the innermost group.
     Summaries collectGroupSummaries(WORD level, bool withAdded = true) const;
-    // The first of an area pair that computes the same; -1 when there is none.
+    // The first in the list that has an area pair and computes the same; -1 when there is none.
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
     ErrorNumber rebuildLevelSummaries();

@@ -43,7 +43,7 @@ bool skipsNextKey(const DSKeyEntry& key, const void* value) noexcept {
     return key.followsValue && key.type == ValueType::number && groupCodeOf(value) != groupCode::ownGroup;
 }
 
-// The other conditions of booleans are no order.
+// Conditions of booleans above 0 tell where groups end, and are no order.
 LONG orderingCondition(const DSKeyEntry& key) noexcept {
     return key.type == ValueType::boolean ? 0 : key.condition;
 }

@@ -90,7 +90,7 @@ void DSSyncStatusSink::reportScaledProgress(DWORD done, DWORD expected, DWORD sc
     change([&](Status& status) {
         if (message != 0) status.text = messageText(message);
         if (done > expected) {
-            // An estimate that was passed stays a tenth ahead.
+            // Past the estimate, the total stays a tenth ahead of what is done.
             status.current = done;
             status.total = done + std::min(done / 10, 0xFFFFFFFF - done);
         } else if (scale == 0) {

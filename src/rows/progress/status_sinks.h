@@ -65,7 +65,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void printingCopy(DWORD /*copy*/) {}
     virtual void printingPage(DWORD /*page*/) {}
 
-    // Around the processing of records in the background.
+    // False while a job runs or records are read, true afterwards.
     virtual void setIdle(bool) {}
 };
 

@@ -138,7 +138,7 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // The database would find nulls that the report never sees.
+        // With `isNull` the database would find nulls that the report reads as defaults.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

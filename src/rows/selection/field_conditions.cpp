@@ -215,7 +215,7 @@ std::optional<SelectionNode> convertLeaf(const SymbolicValue& value) {
 
 using Fields = std::vector<RDFieldDefinition*>;
 
-// Those of which a null leaves a condition without an answer.
+// The fields whose nulls leave a condition without an answer.
 Fields fieldsToCompare(const SelectionNode& node) {
     Fields fields;
     const ConditionKind kind = node.condition.kind();
@@ -231,7 +231,7 @@ Fields fieldsToCompare(const SelectionNode& node) {
     return fields;
 }
 
-// Whether no record without that value passes.
+// Whether all records that pass have a value in the field.
 bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
     const auto childNeeds = [field](const SelectionNode& child) { return needsValueOf(child, field); };
     switch (node.kind) {
@@ -250,7 +250,8 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
     }
 }
 
-// A null ends a formula, also when what stands behind the OR is true. A database goes on, unless it is told.
+// A null ends a formula, also when what stands behind the OR is true. A database goes on, unless a condition
+// keeps the null out.
 SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
     SelectionNode junction{SelectionNode::Kind::anyOf, {}, {}};
     Fields asked;

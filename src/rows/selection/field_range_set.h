@@ -84,7 +84,7 @@ public:
     ConditionKind kind() const noexcept { return kind_; }
     const std::vector<RangeBound>& bounds() const noexcept { return bounds_; }
     TextOrder textOrder() const noexcept { return texts_; }
-    // The same, with the value that `isTrue` and `isFalse` stand for; empty beyond the end.
+    // One of `bounds()`, or the value that `isTrue` and `isFalse` stand for; empty beyond the end.
     RangeBound getBound(std::size_t index) const;
 
     // Up to `notInRanges`.

@@ -22,7 +22,7 @@ public:
 private:
     friend class BatchWindowReader;
 
-    // Those that were read longest ago are closed to make room.
+    // Closes the readers that were used longest ago.
     void makeWindowRoom(std::size_t bytes) noexcept;
 
     std::list<BatchWindowReader*> windows_;

@@ -60,7 +60,7 @@ public:
 
     // --- In files. The store must be empty for these two.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
-    // Takes those of its kind out of the uncompacted images that stand in a row there.
+    // Takes the batches of its kind from the uncompacted images that stand in a row there.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
     // Afterwards the sources aren't needed any more.
     ErrorNumber bringAllBatchesIn();
@@ -70,7 +70,7 @@ public:
     std::optional<BatchStates> statesThatStay() const;
     // Copies or compresses the closed batches; `states` gets one more for each.
     ErrorNumber storeBatches(StoredStreamWriter& images, StoredStreamWriter* longValues, BatchStates& states);
-    // When that save is kept.
+    // Once the save that `storeBatches` wrote for is kept.
     void bindCompressedSources(std::span<const RecordIndexState> states);
 
 private:
@@ -90,7 +90,7 @@ private:
     // The first record of each batch, and of the one being filled.
     std::vector<DWORD> starts_{0};
     std::unique_ptr<RecordBatch> filling_;
-    // Of batches that were packed, for those to come.
+    // Memory of packed batches, for those to come.
     std::vector<std::vector<BYTE>> spareRoom_;
     BatchWindowReader windows_;
 };

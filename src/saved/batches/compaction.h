@@ -26,7 +26,7 @@ public:
     void expandRecord(const BYTE* stored, BYTE* full) const noexcept;
 
 private:
-    // Of the full record, in its order.
+    // A part of the full record that isn't stored.
     struct Gap {
         DWORD start;
         DWORD size;

@@ -103,16 +103,16 @@ public:
     bool bindToState(const RecordIndexState& state);
     // Uncompacted records that lie behind their header in a spill stream.
     bool bindToSpilled(const SpilledRecords& records, std::vector<WORD> sortIndex);
-    // After a save: that is where it is now.
+    // After a save, which has written the batch there.
     void bindCompressedSource(const RecordIndexState& state) { state_ = state; }
-    // It must be loaded.
+    // The batch must be loaded.
     void forgetCompressedSource() noexcept { state_.reset(); }
     const std::optional<RecordIndexState>& storedState() const noexcept { return state_; }
     bool isLoaded() const noexcept { return loaded_; }
     ErrorNumber ensureLoaded(const StoredStream& images, bool mayStay);
     ErrorNumber loadLongValues(const StoredStream& longValues);
     bool hasLongValues() const noexcept { return !longValuesLoaded_ || !longValues_.empty(); }
-    // Of what is loaded. The state says where it went.
+    // Both for a loaded batch. `state` tells where it went.
     ErrorNumber writeImage(StoredStreamWriter& writer, RecordIndexState& state) const;
     ErrorNumber writeLongValues(StoredStreamWriter& writer, RecordIndexState& state) const;
     std::uint64_t imageSize() const noexcept;

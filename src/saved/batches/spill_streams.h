@@ -39,7 +39,7 @@ public:
 
     // Opened at the first request. Several kinds may get the same stream.
     ErrorNumber getEntryStream(StoreKind kind, SpillStream& stream);
-    // Nothing that was written may be read any more.
+    // Lets go of the streams: what was written can't be read any more.
     void clear();
 
     DSReportContext& context() const noexcept { return *context_; }

@@ -36,7 +36,8 @@ public:
     // The same for the oldest files, which have a stream for each user and implode it.
     ErrorNumber explodeWhole(const CZBatchStreamCodec::Sink& sink) const;
 
-    // During a save: its pieces are enciphered as new ones would be; and the save goes to where they are.
+    // During a save: pieces can be copied when they are enciphered as new ones would be, and stay when the
+    // save also goes to their file.
     bool canBeCopied() const;
     bool canStay() const;
 

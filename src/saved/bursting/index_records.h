@@ -70,7 +70,7 @@ struct SRDistinctBurstingValue {
 
     const void* get() const noexcept { return value.empty() ? nullptr : value.data(); }
     void appendTo(std::vector<BYTE>& bytes) const;
-    // These two follow each other. A value that isn't one of the type fails.
+    // To be called one after the other. A value that isn't one of the type fails.
     ErrorNumber readValue(IndexReader& reader, ValueType type);
     ErrorNumber readEntryOffsets(IndexReader& reader);
 };

@@ -20,7 +20,7 @@ constexpr WORD indexStreamVersion = 0x0800;
 // By area: the entries, then the values.
 constexpr TextView indexStreamNames[2][2] = {{u"DBBatchIndexStream", u"DBBurstValueStream"},
                                              {u"FormulaBatchIndexStream", u"FormulaBurstValueStream"}};
-// They share the stream of the long values.
+// The indexes share the stream of the long values.
 constexpr StoreKind indexWorkKind = StoreKind::databaseLongValues;
 
 constexpr std::size_t allIndexesBudget = 0x80000;

@@ -28,7 +28,7 @@ public:
     // Closes the stores' fill buffers, which hold the same records. The last batch is packed at once and left
     // to the stores' `finish`, so that a store of one batch needs neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
-    // Those that stay open.
+    // Sorts the fill buffers, which stay open.
     ErrorNumber sortFillBuffers(const Stores& stores);
     // Its records aren't yet where they will be.
     bool isBeingSorted(WORD batch) const noexcept { return batch >= completedEnd_ && batch < sortedEnd_; }
@@ -49,7 +49,7 @@ private:
     BatchSorter sorter_;
     BatchRun run_;
     ErrorNumber packingError_;
-    // One more than the last batch that was completed, and that was to be sorted.
+    // One more than the last completed batch, and than the last one that was to be sorted.
     DWORD completedEnd_ = 0;
     DWORD sortedEnd_ = 0;
     // Last, so that it ends first.

@@ -10,8 +10,8 @@ namespace varnock {
 // begins where the one before it has ended.
 class BatchRun {
 public:
-    // The keys of a sorted batch as `BatchSorter` has them, and by position which records have that of the
-    // one before.
+    // `keys`: of a sorted batch, as `BatchSorter` has them. `duplicates`: by position, the records with the
+    // key of the one before.
     void add(WORD recordCount, BatchBits duplicates, KeptVector<BYTE> keys);
     bool isFull() const noexcept;
     // Of the batches since the last call, one at least.

@@ -58,8 +58,7 @@ public:
     // first.
     std::vector<BYTE>& keyBytes() noexcept { return bytes_; }
     void endRecord(DWORD rank);
-    // Of the records since the last call. `keys` gets theirs in their order, each behind its size, but for
-    // those that repeat the one before them.
+    // Of the records since the last call. `keys` gets their distinct keys in order, each behind its size.
     BatchOrder sort(KeptVector<BYTE>* keys = nullptr);
     ErrorNumber sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order,
                      KeptVector<BYTE>* keys = nullptr);

@@ -186,7 +186,7 @@ ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKey
     return errors::none;
 }
 
-// Records with equal keys are in it, and without keys all are equal.
+// Records with equal keys stay in their order of arrival, and without keys all are equal.
 ErrorNumber SRSavedRecords::findArrivalOrder(WORD batch, BatchOrder& order) {
     const DSKeyList noKeys;
     SortKeyMaker maker(noKeys);

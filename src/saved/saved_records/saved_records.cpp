@@ -141,7 +141,7 @@ RecordBatchStore* SRSavedRecords::storeOf(RecordArea area) const noexcept {
 void SRSavedRecords::forgetOrder() {
     endPacker();
     duplicateFlags_.clear();
-    // A view may still merge by the old ones.
+    // A view may still merge by the old runs.
     sortedRuns_ = std::make_shared<SortedRuns>();
 }
 
