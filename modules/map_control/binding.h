@@ -15,7 +15,7 @@ struct Candidate {
     // How many features the property tells apart.
     std::size_t nameCount = 0;
     std::string key;
-    // One of the map's layers, or else a file.
+    // One of the map's layers; none for a layer in `file`.
     LayerPtr layer;
     LayerFile file;
 };

@@ -8,7 +8,7 @@ namespace varnock::map {
 
 void printMap(Map& map, DeviceContext& context, const RECT& place);
 
-// Never empty. Only its proportions bind the host.
+// Never empty. Hosts may paint a legend at any size of these proportions.
 Point measureLegend(const Theme& theme);
 void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place);
 

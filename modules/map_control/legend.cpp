@@ -11,7 +11,7 @@
 namespace varnock::map {
 namespace {
 
-// Of the sizes that the legend's fonts name.
+// A legend's texts have this share of their fonts' sizes.
 constexpr double legendFontScale = 0.75;
 // A legend usually stands in a strip a third as wide as its map.
 constexpr double legendShareOfMap = 1.0 / 3;

@@ -119,8 +119,7 @@ private:
         return *theme.table->layer->content->shapes[row.features.front()];
     }
 
-    // The size of the largest mark, such that the marks of a whole map have room: so many of that size would
-    // take the room of them all.
+    // The size of the largest mark, such that a whole map has room for `count` of them.
     double markSize(double setting, double count) const {
         const Point size = canvas_.size();
         const Box& visible = canvas_.visible();
@@ -129,7 +128,8 @@ private:
         return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
     }
 
-    // Their diameters, added up in those of the largest: few large values leave more room than many.
+    // How many of the largest marks are as wide as all marks together: few large values leave more room than
+    // many.
     static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
         double count = 0;
         for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;

@@ -83,7 +83,7 @@ Ranges::Ranges(const Theme& theme) {
     if (values.empty()) return;
     std::ranges::sort(values);
 
-    // A range that no value could fall into is none.
+    // Ranges that no value could fall into are left out.
     starts_ = findRangeStarts(values, theme.distribution, static_cast<std::size_t>(theme.rangeCount));
     std::erase_if(starts_, [&](double start) { return start <= values.front() || start > values.back(); });
     starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());

@@ -36,7 +36,7 @@ double valueOfDot(const Theme& theme) {
         total += value;
         areWhole &= value == std::floor(value);
     }
-    // What is counted has no fractions.
+    // Where all values are whole, a dot stands for one at least.
     return roundUpward(std::max(total / mostDots, areWhole ? 1 : 1e-12));
 }
 

@@ -26,7 +26,7 @@ double dotDiameterInPoints(const Theme& theme);
 // Thinner around what is small, which would be all edge otherwise.
 Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size);
 
-// Its area stands for the value; that of a negative one is hollow.
+// The symbol's area stands for the value; for a negative one it is hollow.
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative);
 
 }  // namespace varnock::map
