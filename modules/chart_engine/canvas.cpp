@@ -88,7 +88,7 @@ CString Canvas::fitted(TextView text, const Font& font, double width) {
     if (widthOf(line, font) <= width + 1) return TextView(line);
 
     std::vector<LONG> ends(line.size());
-    // Names such as "Customer 117" differ only in their ends.
+    // The longest number that a shortened name keeps at its end, as "Customer 117" does.
     constexpr std::size_t longestNumber = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
     CString ending = u"…";

@@ -81,7 +81,7 @@ public:
     bool hasLabelAt(Point point) const;
     bool hasRoomFor(const Box& label) const;
     std::size_t shapeCount() const { return scene_.shapes.size(); }
-    // By the areas among these shapes, which were drawn after what stands there.
+    // Whether one of these shapes is an area that covers the point.
     bool isCovered(Point point, std::size_t firstShape, std::size_t endShape) const;
 
     // What is there already stays on top: titles and legend are laid out first, but may be moved over the

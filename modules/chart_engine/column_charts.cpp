@@ -141,7 +141,7 @@ private:
             const double air =
                 (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
             wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
-            // The air alone is no reason for an axis to begin at zero.
+            // Room for labels is no reason for an axis to begin at zero.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }
         if (data_.stacking() == Stacking::percent && wishes.format.kind != FormatKind::percent)
@@ -162,7 +162,7 @@ private:
         };
         const bool isPlain = data_.stacking() == Stacking::sideBySide;
         const double filled = 1 - std::clamp<int>(graph_.get(attribute::barGap), 0, 95) / 100.0;
-        // One or two groups would else be walls.
+        // The bars of one or two groups would else be as wide as walls.
         const double room = std::min(groupRoom_, (frame_->groups().high - frame_->groups().low) / 3 *
                                                      (isPlain ? data_.seriesCount() : 1));
         const double width = room * filled / (isPlain ? data_.seriesCount() : 1);
@@ -192,7 +192,7 @@ private:
         }
         const Point depth = frame_->depth();
         if (depth.x > 0) {
-            // Tops and right sides are hidden by the neighbours there.
+            // From left to right and upwards: the neighbours there hide tops and right sides.
             std::ranges::stable_sort(bars, {}, [&](const Bar& bar) {
                 return frame_->isUpright() ? std::pair(bar.box.left, -bar.box.bottom)
                                            : std::pair(-bar.box.bottom, bar.box.left);

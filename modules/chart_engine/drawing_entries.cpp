@@ -94,7 +94,7 @@ short DEGetVirtRect(Environment* environment, RECT* whole) {
     return done;
 }
 
-// Each drawing saves and restores the context itself, so nothing is held between these two.
+// Each drawing saves and restores the context itself, so `DrawBegin` and `DrawEnd` hold nothing.
 short DrawBegin(Environment* environment) {
     return environment && environment->context() ? done : failed;
 }

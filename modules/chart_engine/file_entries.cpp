@@ -76,7 +76,8 @@ LONG IOseek(Path* path, LONG offset, short origin) {
     return path->position = LONG(std::clamp<std::int64_t>(from + offset, 0, size));
 }
 
-// These two let no exception out: the library would take it for their default, which is success.
+// This and the next function let no exception out: the library would answer their default instead, which is
+// success.
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);

@@ -18,7 +18,7 @@ struct LegendEntry {
     CString figures[2];  // of a slice: its amount and its share
 };
 
-// Such a legend is worth its room only while it is whole.
+// A legend that repeats the axis is worth its room only while it is whole.
 bool repeatsAxis(const ChartData& data) {
     return data.coloursByGroup() && data.family() != Family::dial;
 }

@@ -31,8 +31,8 @@ CString digitsOf(double value, int decimals, bool dropsZeros) {
     char buffer[48];
     const bool isHuge = value >= 1e18;
     decimals = std::clamp(decimals, 0, 15);
-    // Halves go up, as those of fields do, also where the nearest double is a little less. A number of more
-    // digits than a double holds would show the difference.
+    // Halves go up, as those of fields do, also where the nearest double is a little less. Beyond 15 digits
+    // this correction itself would show.
     if (value * std::pow(10, decimals) < 1e15) value *= 1 + 2 * std::numeric_limits<double>::epsilon();
     const char* end =
         isHuge ? std::to_chars(buffer, std::end(buffer), value, std::chars_format::general, 4).ptr

@@ -113,7 +113,7 @@ void drawStock(Canvas& canvas, const ChartData& data, const Box& area) {
         canvas.line(element, {top, foot}, pen);
         const auto open = data.value(2, group), close = data.value(3, group);
         if (count == 4 && open && close) {
-            // A day that rose is hollow.
+            // The bar of a day that rose is hollow.
             canvas.area(
                 element,
                 Box::around({frame.at(group, *open) - half, frame.at(group, *close) + half}).corners(),

@@ -107,7 +107,7 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
     labels.draw();
 }
 
-// Needles differ by their colours, so there is a dial for each of what the colours don't tell apart.
+// Colours tell needles apart by group, with a dial for each series, or the other way round.
 void drawDials(Canvas& canvas, const ChartData& data, const Box& area) {
     constexpr double sweep = 220;
     const bool byGroup = data.coloursByGroup();

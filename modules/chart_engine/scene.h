@@ -65,7 +65,7 @@ struct Scene {
     SIZE size;
     std::vector<Shape> shapes;
 
-    // Leaves the context as it was, and nothing outside the destination.
+    // Leaves the context as it was, and draws nothing outside the destination.
     void paint(DeviceContext& context, const RECT& destination) const;
 
     const Shape* shapeAt(POINT virtualPoint) const;

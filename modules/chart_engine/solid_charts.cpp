@@ -37,7 +37,7 @@ enum SolidKind : short {
 enum SolidAxis : short { groupsAxis3D, dataAxis3D, seriesAxis3D };
 
 constexpr int slant3D = 40;
-// Their labels are staggered, and so may stand closer than lines do.
+// The labels of series are staggered, and so may stand closer than lines do.
 constexpr double seriesLabelPitch = 0.8;
 constexpr double deepestFloor = 1.6;
 
@@ -127,7 +127,7 @@ private:
         const double turn = view_.turn * degree, rise = view_.rise * degree;
         const Point x{std::cos(turn), std::sin(turn) * std::sin(rise)}, y{0, -view_.height * std::cos(rise)};
         const Point z = Point{std::sin(turn), -std::cos(turn) * std::sin(rise)} * deep;
-        // It may be stretched a little to use a wide or a high room.
+        // The box may be stretched a little to use a wide or a high room.
         const double across = std::max(room_.width(), 1.0) / (x.x + z.x),
                      up = std::max(room_.height(), 1.0) / (x.y - y.y - z.y);
         const auto scaled = [&](Point p) {
@@ -293,7 +293,7 @@ private:
             canvas_.text({object}, canvas_.fitted(titleOf(which, shows), font, room), font,
                          {edge + inwards * (font.height / 2), Align::centre, isLevel ? 0 : 90});
         };
-        // They keep to the box where that leaves some of its room free.
+        // Titles stay near the box where it leaves some of its room free.
         const double spare = std::max(origin_.x - room_.left, 0.0);
         title(Title::data, attribute::showsDataTitle3D, object::dataTitle3D,
               {area_.left + spare, project({0, 0.5, 0}).y}, {1, 0});
