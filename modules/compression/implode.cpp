@@ -118,7 +118,7 @@ private:
             if (length > best.length) best = {length, distance};
             if (length == longest) break;
             const unsigned older = older_[place % windowSize];
-            // A place that has been overwritten leads forward.
+            // An entry that a newer place has overwritten leads forward.
             if (older >= place) break;
             place = older;
         }

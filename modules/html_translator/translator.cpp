@@ -84,7 +84,7 @@ private:
             writer.addressOfGroup = [this](std::span<const LONG> path) {
                 return addressOf("drill", joinedPath(path));
             };
-            // Hosts that only know groups find theirs in front.
+            // The group stands in front, for hosts that know nothing else.
             writer.addressOfSubreport = [&](std::span<const LONG> path, POINT middle) {
                 return addressOf("drill", {},
                                  "&group=" + joinedPath(path) + "&view=" + view_ +

@@ -154,7 +154,7 @@ PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
     } catch (const std::system_error&) {
         return {};  // no thread is left
     }
-    // The thread may close its own descriptor at any time; this one stays the same connection.
+    // A copy, since the thread may close its own descriptor at any time.
     const int held = socket.get();
     if (held >= 0) {
         if (answer.wait_for(patience.whole) == std::future_status::timeout) ::shutdown(held, SHUT_RDWR);

@@ -23,14 +23,14 @@ struct ReleasePrinterMessage {
 };
 using PrinterMessage = std::unique_ptr<ipp_t, ReleasePrinterMessage>;
 
-// Whoever goes beyond it is given up.
+// A printer that takes longer is given up.
 struct PrinterPatience {
     std::chrono::seconds silence;
     // From the connection to the end of the answer, however much comes meanwhile.
     std::chrono::seconds whole;
 };
 
-// The answer, if it is a good one. A document is an open file; the whole of it follows the request.
+// None unless the request succeeds. A document is an open file; the whole of it follows the request.
 PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
                         const PrinterPatience& patience, int document = -1);
 
