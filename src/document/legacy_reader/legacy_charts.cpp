@@ -13,8 +13,7 @@ namespace {
 constexpr std::size_t chartRecordSize = 28;
 constexpr WORD noChartSeries = 0xFFFF;
 
-// The titles for the axes of flat charts come after those for charts in three dimensions, and take their
-// places.
+// Axis titles of flat charts come after those of charts in three dimensions, and take their places.
 void takeChartTitles(const Record& texts, RDChartStyle& style) {
     using enum ChartTitle;
     std::size_t offset = 0;

@@ -113,7 +113,7 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
     const CString columnName(name.substr(split + 1));
     DatabaseColumnPtr column;
     ErrorNumber error = database.findColumn(CString(name.substr(0, split)), columnName, column);
-    // Where the report has only one table, that is meant, whatever its name.
+    // A report's only table is meant, whatever its name.
     if (std::vector<DatabaseColumnPtr> all;
         error && database.getTableCount() == 1 && !database.getColumns(all) && !all.empty()) {
         error = database.findColumn(all.front()->tableName(), columnName, column);
@@ -178,7 +178,7 @@ RDFieldDefinition* LegacyReportReader::resolveParameter(const Record& body) {
 
 void LegacyReportReader::readFormulas() {
     const Record counts = records_.read(RecordTag::formulaCounts, 2);
-    // A formula may use a later one, so the fields that they use are looked up once all formulas are made.
+    // A formula may use a later one, so what they use is looked up when all are made.
     std::vector<ReferenceChain> usedFields;
     for (WORD left = counts.word(0); left > 0; --left) readFormula(usedFields);
     resolveAndDrop(usedFields);

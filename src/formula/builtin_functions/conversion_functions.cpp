@@ -38,7 +38,7 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // The picture is filled with plain digits, and adds separators itself.
+        // The picture adds the separators itself.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";

@@ -147,8 +147,7 @@ bool variableDeclining(FLFunctionCall& call) {
     if (asset.start == asset.end) return call.quantityResult(0);
 
     asset.rate = std::min(factor / asset.life, 1.0);
-    // Where the declining balance reaches the salvage value before the end of life, equal amounts never write
-    // off more.
+    // Where the declining balance reaches the salvage value in time, equal amounts never write off more.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;
     const bool inOneStep = asset.mayNotSwitch || !(reaches >= asset.life) || asset.end > mostPeriods;

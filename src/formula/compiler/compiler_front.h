@@ -17,8 +17,8 @@ class FLFormulaInterface;
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 
-    // How many formulas may use each other in a chain. A longer one could use up the stack, when it is
-    // compiled or when it is let go.
+    // How many formulas may use each other in a chain. A longer one could use up the stack, when compiled or
+    // let go.
     static constexpr std::size_t mostNestedFormulas = 200;
 
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
@@ -54,7 +54,7 @@ private:
     ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
     // When the outermost compile is through, those who use the changed formulas hear of it. Formulas that
-    // change because of that are announced next.
+    // this changes are announced next.
     void announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old);
 
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;

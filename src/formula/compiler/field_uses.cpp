@@ -141,8 +141,7 @@ bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
 
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
-    // The checks below ask which fields the alert uses: those of its new text so far, not those of its old
-    // one.
+    // The checks below ask which fields the alert uses: those of its new text, not of its old one.
     if (isAlertFormula() && !seenFields_.contains(&field)) formula_->setUsedFields(usedFields_);
     if (!useField(field)) return true;
 

@@ -38,8 +38,7 @@ private:
     DWORD earlyExit_ = 0;
     int loops_ = 0;
     int branches_ = 0;
-    // Counts the custom functions looked into: where they call each other, that could go on nearly without
-    // end.
+    // Custom functions looked into so far: those that call each other could take for ever.
     int ownCalls_ = 0;
     int* calls_ = &ownCalls_;
     ErrorNumber error_;

@@ -73,8 +73,7 @@ inline const FLCode::Program& programOf(const FLCode& code) {
     return code.program ? *code.program : decodeProgram(code);
 }
 
-// Instructions that make an array of constants. The program keeps that array as its constant number
-// `constant`.
+// Instructions that make an array of constants; the program keeps it as constant number `constant`.
 struct FLConstantArray {
     std::size_t first;
     std::size_t end;

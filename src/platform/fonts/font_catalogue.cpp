@@ -262,8 +262,7 @@ private:
     std::unordered_map<CString, Family> families_;
 };
 
-// Fontconfig doesn't tell which fonts it couldn't open. Asked right after its search, this tells whether it
-// could open all.
+// Fontconfig doesn't tell whether it could open all fonts. Asked right after its search, this does.
 bool canOpenFiles() {
     std::array<int, 4> files;  // more than it needs at once
     for (int& file : files) file = ::open("/dev/null", O_RDONLY | O_CLOEXEC);

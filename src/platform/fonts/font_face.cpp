@@ -79,8 +79,7 @@ bool needsNoShaping(char16_t character) {
     }
 }
 
-// Outlines, their hints and widths. A table of characters is left out, since cutting a subset would walk
-// through all of them.
+// Outlines, hints and widths, but no table of characters: cutting a subset would walk through all of them.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
                                                                "CFF ", "head", "hhea", "hmtx", "maxp",
@@ -176,8 +175,8 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
     _cairo_font_face* former = kept.load(std::memory_order_acquire);
     if (former && cairo_font_face_status(former) == CAIRO_STATUS_SUCCESS) return former;
-    // Outlines that failed once, for want of memory say, would fail for ever, so new ones are made. Others
-    // may still use the old ones: they are left.
+    // Outlines that failed once, for want of memory say, would fail for ever. Others may still use them: they
+    // are left.
     FcPattern* pattern = FcPatternCreate();
     FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
     FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));

@@ -109,7 +109,7 @@ public:
         const Character* learnPlain(char16_t character);
     };
 
-    // None before something is shown in a font of that size.
+    // None before a font of that size is used.
     Font* find(const ScaledFont& size) {
         return last_ && keyOf(last_->size) == keyOf(size) ? last_ : findOther(size);
     }

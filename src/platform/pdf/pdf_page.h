@@ -95,7 +95,7 @@ private:
     Settings unclippedSettings_;
     Syntax strokeOperators_;
     bool inText_ = false;
-    // of the last upright text; the next one's place is written as a step from there
+    // of the last upright text; the next is placed by a step from there
     std::optional<POINT> lineStart_;
 };
 

@@ -22,7 +22,7 @@ inline constexpr TextView browseFilter = u"PropInfo_FileBrowseFilter";
 inline constexpr TextView browseFolder = u"PropInfo_FileBrowseInitDir";
 }  // namespace logon_attribute
 
-// Depth first where `recursive`. Here and in the readers below, the property may be null, which answers none.
+// Depth first where `recursive`. Here and in the readers below, a null property answers none.
 QEProperty* findPropertyAttribute(const QEProperty* property, TextView name, bool recursive = false);
 // Puts it in the place of the attribute with its name.
 void replacePropertyAttribute(QEProperty& property, QEPropertyPtr attribute);

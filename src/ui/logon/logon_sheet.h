@@ -19,7 +19,7 @@ public:
     DbLogonSheet(QEPropertySetPtr dialogSet, RequestHandler handler);
     ~DbLogonSheet() override;
 
-    // For the sheet's pages: the reply of the handler that the property names. None when it names none.
+    // For pages: the reply of the handler that the property names. None when it names none.
     QEPropertySetPtr callRequestHandler(const QEProperty& property, TextView message);
     // For an entry of a reply that names no control of the active page.
     void updateTabPages(const QEProperty& entry);

@@ -78,7 +78,7 @@ CString EditMask::displayText(TextView value) const {
         while (end < length() && !isLiteral(end)) ++end;
         const auto room = static_cast<std::size_t>(end - start);
         const char16_t literal = end < length() ? blankAt(end) : u'\0';
-        // A literal at its own place in the value counts before the same character further in front.
+        // A literal at its own place counts before the same character further in front.
         const bool isInPlace = room < value.size() && value[room] == literal;
         const std::size_t found = isInPlace ? room : room > 0 ? value.find(literal) : TextView::npos;
         for (const char16_t character : value.substr(0, std::min(found, room)))
