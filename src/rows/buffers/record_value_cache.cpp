@@ -145,7 +145,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // Formulas that are evaluated on demand may use the value: one record may be printed on two pages.
+    // Formulas that are evaluated on demand may use the value, such as a page number, which changes where a
+    // record goes over two pages.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }

@@ -19,7 +19,7 @@ public:
 
     CZBatchStreamCodec(CZStatusSink* sink, DWORD scale) : CZDecodeBuffer(sink, scale) {}
 
-    // For bytes in memory, which must stand as long.
+    // For bytes in memory, which the source must not outlive.
     static Source sourceOf(std::span<const BYTE> bytes);
 
     // The bytes of all pieces together; progress starts again.

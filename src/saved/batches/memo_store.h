@@ -9,8 +9,8 @@ namespace varnock {
 
 class MemoValueStore {
 public:
-    // Older files have the values of all batches in one row of bytes, and may count their positions from
-    // elsewhere: the offset is added to them, and the limit taken off those that reach it.
+    // Older files have the values of all batches in one row of bytes, and may count positions from elsewhere:
+    // `positionOffset` is added to them, and `positionLimit` taken off those that reach it.
     struct JoinedValues {
         const LongValuePart& bytes;
         DWORD positionOffset = 0;

@@ -80,8 +80,8 @@ public:
     std::span<const BYTE> filledRecords() const noexcept { return filled_; }
     // Entry i of the order names the record that comes to stand at i.
     void reorder(std::span<const WORD> order);
-    // Leaves the batch as it is, so that one thread may pack while another reads. No order keeps the present
-    // one.
+    // Leaves the batch as it is, so that one thread may pack while another reads. An empty `order` keeps the
+    // present one.
     PackedRecords pack(std::span<const TextSlot> textSlots, std::span<const WORD> order) const;
     // From now on these are the records. Answers the memory that they had.
     std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
