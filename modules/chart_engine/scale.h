@@ -59,7 +59,7 @@ bool holdsZero(const ScaleWishes& wishes);
 Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);
 // The data axis of a flat chart, with its gridlines and title.
 Axis dataAxis(Canvas& canvas, const ScaleWishes& wishes, double length, bool isLevel);
-// The axis of groups, for values that stand at numbers.
+// The axis across the data axis, where it shows numbers.
 Axis xAxis(Canvas& canvas, Extent extent, Zero zero, double length, bool isLevel);
 // Group n stands at the value n, in the middle of its room or, without margins, from end to end.
 Axis groupAxis(const Graph& graph, const ChartData& data, bool hasMargins = true);
