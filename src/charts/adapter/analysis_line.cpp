@@ -11,11 +11,11 @@ namespace {
 struct AnalysisSwitch {
     LONG kind;
     chart::Attribute<short> attribute;
-    // What switches it on where several kinds share the attribute.
+    // The attribute's value for this kind, where several kinds share it.
     std::optional<short> value = {};
 };
 
-// In the order in which they are answered.
+// In the order in which `getAnalysisLines` answers them.
 constexpr AnalysisSwitch analysisSwitches[] = {
     {0, chart::attribute::analysisKind0},           {1, chart::attribute::analysisKind1},
     {4, chart::attribute::analysisKind4},           {2, chart::attribute::analysisKind2},

@@ -48,7 +48,7 @@ CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis a
                                                   : values.getColumnLabel(index, given.out());
     CString label = answer == S_OK ? given.string() : CString();
     if (const CString* replacement = style.findLabelText(label)) label = *replacement;
-    // For an empty one an engine makes up its own.
+    // For an empty label, an engine makes up its own.
     return label.empty() ? CString(u" ") : label;
 }
 
@@ -88,7 +88,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
     const auto rows = static_cast<short>(range.lastRow - range.firstRow + 1);
     const auto columns = static_cast<short>(range.lastColumn - range.firstColumn + 1);
 
-    // Rows and columns share the colours: they belong to those that the graph tells apart by them.
+    // Either rows or columns have colours of their own: those that the graph tells apart by colour.
     const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
     const bool isSwapped = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
     const GridAxis coloured = isByGroup != isSwapped ? GridAxis::columns : GridAxis::rows;

@@ -191,7 +191,7 @@ void DSChartInterface::drawToDC(DeviceContext& device, const RECT& rect) {
 }
 
 bool DSChartInterface::drawToMetafile(DeviceContext& device, const RECT& rect) {
-    // One of its own, so that points still refer to the last drawing on a page.
+    // A drawing environment of its own, so that points still refer to the last drawing on a page.
     const std::unique_ptr<chart::Environment, decltype(&chart::FreeDrawEnvPtr)> own(
         isEngineReady() ? chart::AllocDrawEnvPtr(0, 0) : nullptr, &chart::FreeDrawEnvPtr);
     const DeviceContextPtr screen = createScreenContext();

@@ -121,14 +121,14 @@ class DSChartInterface final : public CZObjectWithDependencies {
     chart::Element elementAtPoint(POINT point) const;
     // In twips. None unless the chart accepts the cell.
     std::optional<ChartCell> hitTest(CZDrawContext& context, POINT point, const RECT& rect);
-    // True when the text is that of a data point. It is left alone when there is no chart to ask.
+    // True when the text is that of a data point. `text` stays as it is when there is no chart to ask.
     bool getTooltip(DeviceContext& device, const RECT& rect, POINT point, CString& text);
     // The row's or column's label that the element shows; none for other elements.
     std::optional<CString> getLabelText(chart::Element element) const;
 
     // --- Analysis lines (analysis_line.cpp).
     std::vector<ChartAnalysisLine> getAnalysisLines(chart::Element element) const;
-    // In place of all that it had.
+    // In place of all lines that the element had.
     void setAnalysisLines(chart::Element element, const std::vector<ChartAnalysisLine>& lines);
 
 private:
@@ -150,13 +150,13 @@ private:
     bool layOutOn(const Port& port, bool recalculatesLegend);
     void placeEverythingOn(const Port& port);
 
-    // Answers the part that the graph takes; its cells are bounded. Each column has one group or two.
+    // Answers the part that the graph has room for. Each column takes one group or two.
     ChartDataRange makeRoomFor(ChartDataRange range, short groupsOfColumn);
     // Answers the part that is drawn.
     ChartDataRange loadData(const RDChartStyle& style, DSGridValueBase& grid, const ChartDataRange& wanted);
     void detachSlice(SliceDetachment which, DSGridValueBase& grid, const ChartDataRange& range);
     chart::Attribute<chart::Colour> colourAttributeOf(chart::Element element) const;
-    // Of the row or column that is drawn as that series or group.
+    // Colours the series or group `drawn`, which shows the row or column `index`.
     void colourRiser(short drawn, const RDChartStyle& style, IGridValueData& values, GridAxis axis,
                      LONG index);
     void applyTitles(const RDChartStyle& style, const CString& subtitle);

@@ -189,7 +189,7 @@ void ChartSelection::dragTo(DeviceContext& device, POINT point) {
     POINT step{point.x - drag_.last.x, point.y - drag_.last.y};
     if (!drag_.isActive || step == POINT()) return;
     if (!drag_.hasMoved && std::abs(step.x) <= tremble && std::abs(step.y) <= tremble) return;
-    // There are none to take away before the first step.
+    // Before the first step, there are no outlines to take away.
     if (std::exchange(drag_.hasMoved, true)) invertOutlines(device, drag_.outlines);
 
     const auto moved = [&](const RECT& outline) {

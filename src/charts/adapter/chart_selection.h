@@ -24,7 +24,7 @@ public:
 
     // What lies under the point. A handle counts for its element.
     chart::Element elementAt(POINT point) const;
-    // False, and it becomes the background, when the layout doesn't have it.
+    // False when the layout doesn't have `element`, which then becomes the background.
     bool add(chart::Element& element);
     void clear();
     // Inverts the handles, so a second call takes them away.

@@ -23,7 +23,7 @@ private:
     CZErrorInfoPtr before_ = getCurrentError();
 };
 
-// That of the records, with the number in its vector: no two sections under one key may share theirs.
+// The cipher of the records, with the graph's number in its vector: sections under one key may not share one.
 std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
                                            const TslvStream& records, DWORD number) {
     if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;

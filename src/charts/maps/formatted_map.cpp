@@ -37,7 +37,7 @@ void PFFormattedMapObject::runJob(const Job& job) const {
         canDraw_ = false;
 }
 
-// The pictures may have made room for others since the page was formatted.
+// The instance may have dropped its pictures, to make room, since the page was formatted.
 ErrorNumber PFFormattedMapObject::provideImage(DSMapControl& control, DSMapInstance& instance) const {
     const RECT rect = getPictureRect();
     const SIZE size{rect.width(), rect.height()};

@@ -23,14 +23,14 @@ MapPart<IMapFields> describeMapFields(const MapValues& values) {
     return fields;
 }
 
-// A view that was kept for other shapes, those of a file since replaced or of another control, may well show
-// nothing of these.
+// A view is of use only for the shapes that it was kept for: those of a replaced file or of another control
+// may lie elsewhere.
 bool hasViewOf(const DSGeoset& geoset, const MapPart<IMapLayer>& layer) {
     const LONG index = geoset.findLayer(layer.get(&IMapLayer::get_Name));
     return index >= 0 && geoset.layers()[index].bounds == boundsOf(layer.get(&IMapLayer::get_Bounds));
 }
 
-// So that a view of that length stays between the two; the far end counts first.
+// Moves `centre` so that a view of that length stays between `low` and `high`; `high` counts first.
 double centreWithin(double centre, double length, double low, double high) {
     return centre + length / 2 > high ? high - length / 2 : std::max(centre, low + length / 2);
 }
@@ -157,7 +157,7 @@ void DSMapControl::fillCombinedLayer(const MapPart<IMapLayer>& combined, const M
     const auto features = dataLayer_.get(&IMapLayer::EveryFeature);
     const auto factory = control_.get(&IMapControl::get_FeatureFactory);
     for (std::size_t group = 0; group < members.size(); ++group) {
-        // A part that came twice would be a hole.
+        // A region that is combined with itself would leave a hole.
         std::set<LONG> rows;
         for (const CString& member : members[group]) {
             const auto found = rowsByName.find(instance().regionNameOf(member));

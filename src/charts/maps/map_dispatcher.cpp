@@ -27,7 +27,7 @@ ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
     } catch (const std::system_error&) {
         return errors::memoryFull;
     }
-    // Its caller holds a lock, so it serves no messages meanwhile.
+    // The caller of this function holds a lock, so no messages are served meanwhile.
     const auto makeControl = [this] {
         control_ = std::make_unique<DSMapControl>();
         return control_->initializeControl();

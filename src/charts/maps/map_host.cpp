@@ -168,7 +168,7 @@ std::vector<MapPart<IMapLayer>> DSMapControl::allLayers() const {
     return all;
 }
 
-// What stands on them goes too, so that no instance sees another's.
+// Their dataset and theme go too, so that no instance sees another's.
 void DSMapControl::removeAllLayers() {
     theme_ = {};
     dataset_ = {};
@@ -198,7 +198,7 @@ void DSMapControl::loadLayers(bool keepView) {
 }
 
 ErrorNumber DSMapControl::reloadLayers() {
-    // Without values it waits: new ones bring the layers with them.
+    // Without values nothing is loaded yet: new values bring the layers with them.
     if (!getMapInstance() || !getMapInstance()->hasValueGrid()) return errors::none;
     return guardedMapCall([&] {
         loadLayers(false);

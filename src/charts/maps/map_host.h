@@ -36,10 +36,10 @@ public:
     void showThemeDialogs();
 
     // --- Pictures (map_pictures.cpp).
-    // Those of the instance that are missing, or were made for a smaller size.
+    // Makes those that the instance lacks, or has only in a smaller size.
     void createImage(SIZE size);
     enum class Pictures { both, map, legend };
-    // Plays what the instance has, the current one unless another is given, or else the placeholder.
+    // Plays the pictures of `instance`, or else of the current one; without a map, the placeholder.
     void draw(CZDrawContext& context, const RECT& rect, const DSMapInstance* instance,
               Pictures which = Pictures::both) const;
 

@@ -43,7 +43,7 @@ class RDMapObject final : public RDAnalysisObject {
     const ReportObjectKind& kind() const override;
     bool isChart() const override { return false; }
     CString getToolTipText() const override;
-    // Kept with the object, which has no size of its own all the same.
+    // Only kept with the object: a map has no natural size.
     void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
     // None where a file had none.
     RDMapDefinition* mapDefinition() const noexcept { return static_cast<RDMapDefinition*>(definition()); }

@@ -111,7 +111,7 @@ void DSMapControl::createLegendImage(SIZE size) {
     legend.call(&IMapLegend::put_Visible, style.legendLayout != MapLegendLayout::none);
     legend.call(&IMapLegend::put_Compact, style.legendLayout == MapLegendLayout::compact);
 
-    // Before the legend is measured, which its fonts bear on.
+    // Fonts and sizes come first, as the legend's measures depend on them.
     const auto settings = theme_.get(&IMapTheme::get_Settings);
     const double chartSize = settings.get(&IMapThemeSettings::get_ChartSize);
     const double chartWidth = settings.get(&IMapThemeSettings::get_ChartWidth);

@@ -34,7 +34,7 @@ const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index
 
 }  // namespace
 
-// The grid's fillers put the groups into its columns, and it keeps them in the rows of its table.
+// The value grid has the labels of the groups on its columns, but their values in its rows.
 ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     const DSGridValueBase& grid = *instance.getValueGrid();
     const RDMapObject& map = instance.mapObject();

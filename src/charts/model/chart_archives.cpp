@@ -74,7 +74,7 @@ VARNOCK_STORED_CLASS_RECORD(RDOlapGridChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDDetailChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDCrossTabChartDefinition, RDChartDefinition)
 
-// A document gets its report only when all of that has been read.
+// A document gets its report only when the whole report has been read.
 RDReportDefinition* reportAround(CArchive& archive, const CObject& inner) {
     const auto* document = dynamic_cast<RDReportDocument*>(ownerDocument(archive));
     if (!document || document->reportDefinition()) return document ? document->reportDefinition() : nullptr;

@@ -30,7 +30,7 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
-    // That of a chart of the report's groups; each other kind of values has a class of its own in archives.
+    // For a chart of the report's groups; charts of other values have classes of their own in archives.
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber finishReading() override;
     // Older files can't say that the slices of a single pie are its summaries.

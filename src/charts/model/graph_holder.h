@@ -22,7 +22,7 @@ public:
 
     chart::Graph* handle() const noexcept { return graph_; }
 
-    // Without an element, of the whole graph. Some values must say beforehand which of them is wanted.
+    // Without an element, of the whole graph. A SeriesValue or AxisValue must name its series or axis.
     template <class Value>
     Value get(chart::Attribute<Value> attribute, chart::Element at = {},
               std::type_identity_t<Value> value = {}) const {

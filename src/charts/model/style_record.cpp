@@ -271,7 +271,7 @@ DWORD RDChartStyle::storeGraph(const TslvStream& records) {
     bool isStored = false;
     if (DSChartInterface* adapter = adapterOnOwnGraph()) {
         adapter->applyLegendFont(*this);
-        // In place of those of the last group that was drawn.
+        // Else the titles of the last group that was drawn would be stored.
         adapter->applyTitlesFromStyle(*this);
         isStored = adapter->writeStoredGraph(file, number, records);
     }

@@ -48,7 +48,7 @@ CString DSChartInstance::getSubtitle() {
     const std::size_t level = values->groupLevel();
     if (!subtitle.isByDefault || level == 0) return subtitle.text;
     const std::vector<CString>& names = key().strings;
-    // The group of all others is not that of its first record's value.
+    // In a special order, a group such as that of all others isn't named after its first record.
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
@@ -75,7 +75,7 @@ SIZE DSChartInstance::getDataSize() {
     if (!grid) return {};
     SIZE size{grid->getColumnCount(), grid->getRowCount()};
     const ChartType type = getStyle()->type;
-    // The slices are the series of the first group.
+    // A single pie shows the first group: its slices are the series.
     if (type.isSinglePie() && !chart().getValueGridDefinition()->isSingleSeries())
         size.cx = std::min<LONG>(size.cx, 1);
     if (!type.is3D()) return size;
@@ -109,7 +109,7 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // Its rows are summaries then.
+    // With a single group, the rows are summaries.
     if (chart().getValueGridDefinition()->getConditionCount() == 1) cell.row = -1;
     return cell.column >= 0 && cell.column < grid->getColumnCount() && cell.row < grid->getRowCount();
 }

@@ -40,7 +40,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     const SectionCode& place = object.getSection()->code();
     if (place.kind == AreaPairKind::details || arguments.environment.countingOnly) return errors::none;
 
-    // That of a footer got its values when its group began.
+    // An object in a footer got its values when its group began.
     if (place.isHeader && !cursor.isInRepeatedGroupHeader() && !arguments.state) {
         DSGridManager& grids = cursor.dataSource()->getDataSourceManager().getGridManager();
         if (ErrorNumber error = grids.renewGrid(cursor, object)) return error;

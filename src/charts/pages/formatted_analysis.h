@@ -41,7 +41,8 @@ protected:
     // Leaves `group` none where the point hits none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // For that: a child of the group that the object stands in or, given its name, a child of that child.
+    // For `hitTestDrillDown`: a child of the group that the object stands in or, given its name, a child of
+    // that child.
     ErrorNumber findChildGroup(DWORD index, const CString* subgroupName,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 

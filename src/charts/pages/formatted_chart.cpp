@@ -36,7 +36,7 @@ ErrorNumber PFFormattedChartObject::format(const FormatArguments& arguments) {
 
 bool PFFormattedChartObject::splitAt(const FormatArguments& arguments) {
     const LONG room = arguments.bottomLimit - getBounds().top - getBottomBorderInset();
-    // Below other things, it would have more room at the top of the next page.
+    // A chart that begins low has more room at the top of the next page.
     const bool isForced = arguments.atColumnTop && room >= arguments.bottomLimit / 2;
     if (!isForced || room <= 0) return false;
     setHeight(std::min(room, getBounds().height()));

@@ -34,7 +34,7 @@ public:
         query_.fields.push_back({{table_, *field}, nullptr, summary, field->type, field->length});
         return errors::none;
     }
-    // By the columns so far.
+    // By the columns that were added so far.
     void group() { query_.groups = query_.fields; }
 
     template <class Visit>
@@ -87,7 +87,7 @@ private:
         CString captionColumn;
     };
 
-    // The rows about this cube, as the texts of those columns.
+    // The rows about this cube, as the texts of `columns`.
     template <class Visit>
     ErrorNumber forEachEntry(const CString& table, std::initializer_list<TextView> columns,
                              Visit&& visit) const {

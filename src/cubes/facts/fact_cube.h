@@ -33,7 +33,7 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // Those below the members that one dimension is held at, where these are the fewest.
+    // The facts that one dimension of the slice leaves: the one that leaves the fewest.
     std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;

@@ -50,7 +50,7 @@ MemberTree::Node MemberTree::findOrAddChild(Node parent, const QEValue& key, con
 
 std::vector<OlapMemberIndex> MemberTree::addMembersTo(OlapDimension& dimension) const {
     std::vector<OlapMemberIndex> members(nodes_.size());
-    // With their parents; the next one is the last.
+    // Nodes with their parents; the last one is the next to be added.
     std::vector<std::pair<Node, OlapMemberIndex>> waiting{{0, OlapMember::noParent}};
     while (!waiting.empty()) {
         const auto [node, parent] = waiting.back();

@@ -12,7 +12,7 @@ CString textOfCubeValue(const QEValue& value);
 
 class MemberTree {
 public:
-    // Until the dimension is made; that of the member for all is 0.
+    // Stands for a member until the dimension is made; 0 is the member for all.
     using Node = DWORD;
 
     MemberTree();
