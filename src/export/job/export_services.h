@@ -16,7 +16,8 @@ namespace varnock {
 
 class DSValueGrid;
 
-// The services need a cursor. Each keeps one answer; those for plain values allocate nothing.
+// The services need a cursor. An answer lasts until its service is called again; plain values allocate
+// nothing.
 class ExportServices {
 public:
     ExportServices(ExportJob& job, PagedDocument& document, void* moduleContext);

@@ -62,7 +62,8 @@ struct PFGridHeadingCell {
     enum class Role : BYTE {
         // The name of a group, or the caption of a total.
         label,
-        // In an OLAP grid, beside the label of a member, where those below it have theirs. They form one box.
+        // In an OLAP grid, the empty place beside a member's label where deeper members have theirs. It forms
+        // one box with that label.
         bare,
         // The name of a summary. The first of a band and the later ones form one box.
         firstSummaryLabel,

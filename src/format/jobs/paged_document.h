@@ -83,7 +83,7 @@ private:
     DWORD changeCount_ = 0;
     DWORD workListsCount_ = 0;
     RecordCursor* formattingInfo_ = nullptr;
-    // Of the main document: that happened while a job needed its pages.
+    // Of the main document: listeners came or went while a job needed its pages.
     bool pageListenersChanged_ = false;
 };
 

@@ -15,7 +15,7 @@ bool isHorizontalLine(const RDDrawingObject& object) {
     return object.isLineObject() && static_cast<const RDLineObject&>(object).isHorizontal();
 }
 
-// Such sections stand on a page once, whatever its records.
+// True for sections that stand on a page once, whatever its records.
 bool headsPage(const RDSection& section) {
     const AreaCode& code = section.code();
     return code.kind == AreaPairKind::page || (code.kind == AreaPairKind::report && code.isHeader);
@@ -106,7 +106,7 @@ LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) cons
     return bottom;
 }
 
-// Their end section was hidden, or comes on a later page.
+// Lines and boxes whose end section was hidden, or comes on a later page.
 void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     std::erase_if(open_, [&](Open& open) {
         if (index <= open.firstEndIndex || (order > open.span->startOrder && order <= open.span->endOrder)) {
@@ -119,7 +119,7 @@ void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     });
 }
 
-// Those that began on an earlier page, in an earlier column or in a section that was hidden.
+// Lines and boxes that began on an earlier page, in an earlier column or in a section that was hidden.
 ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order, bool opensPage,
                                                   bool opensColumn) {
     const PFFormattedPageContent& section = *sections_[index];

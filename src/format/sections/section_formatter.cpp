@@ -134,7 +134,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
         const LONG designed = isPlanned ? arguments.plan->bounds.top : object->getPosition().y;
         if (!arguments.state && (carried_ > 0 || designed >= limit_)) {
             const LONG top = designedTop(*object);
-            // It has ended on an earlier page.
+            // The object has ended on an earlier page.
             if (top < 0) continue;
             if (top >= limit_ && (top + object->getHeight() > limit_ || remaining_ > limit_)) {
                 leftObjectsOut_ = true;

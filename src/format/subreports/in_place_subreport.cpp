@@ -76,7 +76,7 @@ PFFormattedInPlaceSubReportObject::~PFFormattedInPlaceSubReportObject() = defaul
 
 ErrorNumber PFFormattedInPlaceSubReportObject::formatSubreport(const FormatArguments& arguments) {
     const InPlaceState* const continued = InPlaceState::of(arguments.state);
-    // It has ended, and only its frame goes on.
+    // The subreport has ended, and only its frame goes on.
     if (arguments.state && !continued) return errors::none;
 
     DiagnosticsEvent event(u"Generating a subreport object");

@@ -17,7 +17,7 @@ const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& cont
     return context.selectFont(style.font.get()) ? context.measuringFont() : nullptr;
 }
 
-// Such a paragraph has one direction, and meets neither the shaper nor the tables of scripts.
+// True for a paragraph of one direction that needs neither the shaper nor the tables of scripts.
 bool isPlainParagraph(const StyledParagraph& paragraph, CZDrawContext& context) {
     if (paragraph.format.rightToLeft) return false;
     std::size_t unit = 0;

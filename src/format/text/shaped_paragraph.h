@@ -9,7 +9,7 @@ namespace varnock {
 // Widths are the units of the context that measures.
 class ShapedParagraph {
 public:
-    // Of one style, script and direction; a tab is one by itself, without glyphs.
+    // Of one style, script and direction; a tab is an item by itself, without glyphs.
     struct Item {
         std::size_t start;
         std::size_t end;

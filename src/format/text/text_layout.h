@@ -82,7 +82,7 @@ public:
     std::span<const Run> runsOf(const Piece& piece) const noexcept {
         return std::span(runs_).subspan(piece.firstRun, piece.runCount);
     }
-    // Indexes into those, from left to right.
+    // Indexes into `runsOf(piece)`, from left to right.
     std::span<const std::size_t> visualOrderOf(const Piece& piece) const noexcept {
         return std::span(visualOrder_).subspan(piece.firstRun, piece.runCount);
     }
