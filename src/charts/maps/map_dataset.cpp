@@ -23,8 +23,8 @@ MapPart<IMapFields> describeMapFields(const MapValues& values) {
     return fields;
 }
 
-// A view is of use only for the shapes that it was kept for: those of a replaced file or of another control
-// may lie elsewhere.
+// A kept view is of use only for the same shapes: those of a replaced file or another control may lie
+// elsewhere.
 bool hasViewOf(const DSGeoset& geoset, const MapPart<IMapLayer>& layer) {
     const LONG index = geoset.findLayer(layer.get(&IMapLayer::get_Name));
     return index >= 0 && geoset.layers()[index].bounds == boundsOf(layer.get(&IMapLayer::get_Bounds));

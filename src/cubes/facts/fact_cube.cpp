@@ -128,7 +128,7 @@ private:
     const OlapQuery& query_;
     PerAxis<Number> counts_;
     std::unordered_map<Crossing, double, CrossingHash> sums_;
-    // Only members so that their memory serves fact after fact.
+    // Their memory serves fact after fact.
     PerAxis<std::vector<Number>> found_;
     std::vector<Number> outer_;
 };

@@ -50,7 +50,7 @@ MemberTree::Node MemberTree::findOrAddChild(Node parent, const QEValue& key, con
 
 std::vector<OlapMemberIndex> MemberTree::addMembersTo(OlapDimension& dimension) const {
     std::vector<OlapMemberIndex> members(nodes_.size());
-    // Nodes with their parents; the last one is the next to be added.
+    // Nodes with their parents; the last comes next.
     std::vector<std::pair<Node, OlapMemberIndex>> waiting{{0, OlapMember::noParent}};
     while (!waiting.empty()) {
         const auto [node, parent] = waiting.back();

@@ -17,7 +17,7 @@ namespace varnock {
 
 namespace {
 
-// When printing into `file` has failed, the error names that and not the printer.
+// A failed print into `file` isn't blamed on the printer.
 ErrorNumber setJobError(TextView file) {
     if (file.empty()) return setError(errors::printJobFailed);
     const int failure = ReplacementFile().create(nativePath(file));

@@ -78,7 +78,7 @@ LONG PageBuilder::indentOf(const AreaRun& run) const {
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
                                        const ResumePoint* continuation) {
-    // Sections that can't end the page need no mark: a million of them may be hidden details.
+    // Sections that can't end the page, such as a million hidden details, need no mark.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
         (isNewPagePending_ && !pendingMark_)) {

@@ -161,8 +161,7 @@ ErrorNumber PageBuilder::layoutColumns() {
 }
 
 ErrorNumber PageBuilder::endPage() {
-    // A page that ends at a placeholder has no footer and no next page until it is asked for without
-    // placeholders.
+    // A page that ends at a placeholder has neither a footer nor a next page.
     if (!page_->traits.overflows) {
         isStuck_ = makesNoProgress();
         if (isStuck_) return errors::none;

@@ -62,8 +62,8 @@ struct PFGridHeadingCell {
     enum class Role : BYTE {
         // The name of a group, or the caption of a total.
         label,
-        // In an OLAP grid, the empty place beside a member's label where deeper members have theirs. It forms
-        // one box with that label.
+        // In an OLAP grid, the place beside a member's label where deeper members have theirs. It forms one
+        // box with the label.
         bare,
         // The name of a summary. The first of a band and the later ones form one box.
         firstSummaryLabel,

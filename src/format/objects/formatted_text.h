@@ -14,8 +14,7 @@ class PFFormattedTextObject final : public PFFormattedReportObject {
 public:
     // For the cursor's current record.
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
-    // Before it is formatted: it shows this text in place of its content, in the style that begins the
-    // content.
+    // Before it is formatted. The text stands in place of the content, and looks as that begins.
     void replaceText(const CString& text) { replacement_ = text; }
 
     ErrorNumber format(const FormatArguments& arguments) override;
