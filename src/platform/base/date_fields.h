@@ -19,7 +19,7 @@ struct DateFields {
     friend bool operator==(const DateFields&, const DateFields&) = default;
 };
 
-// The day on which a time alone stands.
+// The date of a value that has only a time of day.
 inline constexpr DateFields dayZero{.year = 1899, .month = 12, .day = 30};
 
 // Whether there is such a day and time in the Gregorian calendar, which goes back to the year 1 here.

@@ -92,7 +92,7 @@ std::optional<ExactNumber> ExactNumber::fromDigits(const DigitRun& run) noexcept
         return ExactNumber(magnitude, 0, run.negative);
     }
     int scale = -run.exponent;
-    // One division drops what neither the scale nor the 96 bits can hold.
+    // Digits that the scale or the 96 bits can't hold go in one division, since each division rounds.
     int drop = std::max(scale - maxScale, 0);
     while (drop < scale && divided(magnitude, drop) >= decimalLimit) ++drop;
     magnitude = divided(magnitude, drop);
@@ -106,7 +106,7 @@ std::optional<std::int64_t> ExactNumber::signedAtScale(int scale) const noexcept
     if (scale_ >= scale) {
         magnitude = divided(magnitude, scale_ - scale);
     } else {
-        // 96 bits and at most four more places fit.
+        // 96 bits and at most four more places fit `Magnitude`.
         magnitude *= powersOfTen[scale - scale_];
     }
     const Magnitude limit = static_cast<Magnitude>(std::numeric_limits<std::int64_t>::max()) + negative_;

@@ -20,7 +20,7 @@ struct DigitRun {
     void append(int digit) noexcept;
     // Infinity for what is too large.
     double toDouble() const noexcept;
-    // The shortest run that a number shows with so many digits.
+    // The value rounded to `precision` digits, without zeros at its end.
     static DigitRun fromDouble(double value, int precision) noexcept;
 };
 

@@ -7,7 +7,7 @@
 namespace varnock {
 
 inline constexpr DISPID DISPID_NAME = -800;
-// The number by which some hosts ask for the name.
+// Some hosts ask for `DISPID_NAME` by this number.
 inline constexpr DISPID DISPID_HOST_NAME = static_cast<DISPID>(0x80010000);
 
 // IDispatch comes from the interface's description; the class writes the interface's own members only:

@@ -69,7 +69,7 @@ public:
 protected:
     IUnknown* findInterface(const IID& id) override {
         IUnknown* found = nullptr;
-        // The first interface stands for the object itself.
+        // As `IUnknown`, the first interface stands for the object.
         const bool own =
             (((id == Interfaces::iid || id == IUnknown::iid) && (found = static_cast<Interfaces*>(this))) ||
              ...);

@@ -7,12 +7,12 @@
 
 namespace varnock {
 
-// Belongs to its object and counts on it.
+// Part of its object: references to it are counted there.
 class ConnectionPointContainer final : public IConnectionPointContainer {
 public:
     explicit ConnectionPointContainer(CCmdTarget& owner) : owner_(owner) {}
 
-    // The point outlives its entry.
+    // The point calls `remove` before it ends.
     void add(IConnectionPoint* point, const IID& eventInterface);
     void remove(IConnectionPoint* point) noexcept;
     bool empty() const noexcept { return points_.empty(); }
@@ -22,7 +22,7 @@ public:
     }
     ULONG AddRef() override { return owner_.externalAddRef(); }
     ULONG Release() override { return owner_.externalRelease(); }
-    // CONNECT_E_NOCONNECTION when it can't be made.
+    // CONNECT_E_NOCONNECTION when memory is exhausted.
     HRESULT EnumConnectionPoints(IEnumConnectionPoints** out) override;
     // E_NOINTERFACE for an interface that nobody can connect to.
     HRESULT FindConnectionPoint(const IID& id, IConnectionPoint** out) override;

@@ -61,7 +61,7 @@ public:
     }
 
 private:
-    // What the variable held before goes.
+    // Frees what the host's variable held before.
     static void storeAt(const VARIANT& target, Variant& value) noexcept {
         if (target.vt == (VT_BYREF | VT_VARIANT)) {
             VARIANT& variable = *static_cast<VARIANT*>(target.reference);
@@ -116,7 +116,7 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
-        // What members take as any object is a field of the report, which hosts may also name.
+        // A parameter for any object stands for a field of the report, which hosts may also name.
         if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
             object = Variant(createFieldName(object.textView()).get());
             if (!object.dispatch) return E_OUTOFMEMORY;
@@ -135,8 +135,8 @@ private:
         return S_OK;
     }
 
-    // A member that reads gets the host's own variable where that has the right type. All others get a new
-    // one, whose value goes to the host in the end: they would write over what the host's own variable holds.
+    // An `inOut` parameter gets the host's own variable if that has the right type. All others get a new one,
+    // whose value `writeBack` hands to the host: members would write over what an `out` variable holds.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;

@@ -19,7 +19,7 @@ struct EnumerationDescription {
     std::span<const Member> members;
 };
 
-// A VT_ type; enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN with more said about them here.
+// A VT_ type. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN; a pointer tells which one.
 struct TypeDescription {
     VARTYPE type = VT_EMPTY;
     const EnumerationDescription* enumeration = nullptr;
@@ -81,7 +81,7 @@ struct CoclassDescription {
 // IDispatch by description. Names are told apart without regard to case.
 HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char16_t* const* names,
                               ULONG count, DISPID* ids) noexcept;
-// The object is its interface of that description. A member that fails and leaves error information gives
+// `object` points to the interface described. A member that fails and leaves error information gives
 // DISP_E_EXCEPTION with the exception record filled in; any other failure is answered as it is.
 HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, DISPID id, LCID locale,
                        WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
@@ -100,7 +100,7 @@ public:
 
 // None when memory is exhausted.
 CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept;
-// While this is on, what was created for an interface is kept for whoever asks again.
+// While this is on, type information is kept for whoever asks for the same interface again.
 void keepTypeInfo(bool keep) noexcept;
 
 }  // namespace varnock

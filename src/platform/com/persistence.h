@@ -42,7 +42,7 @@ public:
     virtual HRESULT InitNew() = 0;
 };
 
-// Sites, monikers, data objects and sinks have no interfaces of their own here.
+// Sites, monikers, data objects and sinks pass as plain `IUnknown`.
 class IOleObject : public IUnknown {
 public:
     static constexpr IID iid{0x00000112, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -90,7 +90,7 @@ class IProvideDynamicClassInfo : public IProvideClassInfo {
 public:
     static constexpr IID iid{0x468CFB80, 0xB4F9, 0x11CF, {0x80, 0xDD, 0, 0xAA, 0, 0x61, 0x48, 0x95}};
 
-    // With the members that this one object has; the cookie changes with them. Either may be left out.
+    // The class with the members that this one object has; `cookie` changes when they do. Either may be null.
     virtual HRESULT GetDynamicClassInfo(IClassInfo** out, DWORD* cookie) = 0;
     virtual HRESULT FreezeShape() = 0;
 };

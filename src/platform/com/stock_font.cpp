@@ -83,7 +83,7 @@ class StockFont final : public Automates<CCmdTarget, IFontDisp> {
 public:
     explicit StockFont(TextView name) { values_.name = name; }
 
-    // None for the objects of others.
+    // None for a font object of another class.
     static CountedPtr<StockFont> of(IFontDisp& font) {
         void* found = nullptr;
         if (failed(font.QueryInterface(ownId, &found))) return {};
@@ -176,7 +176,7 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Sinks hear of an equal value, too: a text that follows this font may have another one by now.
+    // Sinks hear of an equal value, too: a text that takes this font may have another font by now.
     HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;

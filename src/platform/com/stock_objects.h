@@ -37,8 +37,7 @@ protected:
     ~FontSource() = default;
 };
 
-// For objects of varnockCreateFont; others keep what their host has given them. The last one to follow
-// counts.
+// For objects of `varnockCreateFont`; others keep what their host has given them. The last source counts.
 void followFontSource(IFontDisp& font, FontSource& source) noexcept;
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 

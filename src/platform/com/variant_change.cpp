@@ -83,7 +83,7 @@ private:
         const HRESULT result =
             object->Invoke(DISPID_VALUE, IID(), userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET,
                            &none, &value, nullptr, nullptr);
-        // A value that is an object again could go on for ever.
+        // If the value is an object, too, asking on could go on for ever.
         if (failed(result) || isObject(value.vt)) return DISP_E_TYPEMISMATCH;
         return run(to, value, type);
     }

@@ -25,7 +25,7 @@ GlobalBlockPtr GlobalBlock::copyOf(std::span<const BYTE> bytes) noexcept {
 
 bool GlobalBlock::resize(std::size_t size) noexcept {
     if (size > capacity_) {
-        // Files over a block grow it in small steps: half as much again keeps their writing linear.
+        // A file that is written to a block grows it in small steps: half as much again keeps that linear.
         const std::size_t capacity = std::max(size, capacity_ + capacity_ / 2);
         void* bytes = std::realloc(bytes_, capacity);
         if (!bytes) return false;

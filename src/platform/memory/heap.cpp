@@ -56,7 +56,7 @@ HeapModule findHeapModule() {
     return loadHeapModule(registry::commonFilesFolder());
 }
 
-// The first allocation ends up here, and so do the others until the choice is made.
+// Allocations come here until the first one has chosen the heap.
 void* startThenAllocate(std::size_t size) {
     constinit static std::recursive_mutex lock;
     static bool isStarting = false;
@@ -65,7 +65,7 @@ void* startThenAllocate(std::size_t size) {
     const std::lock_guard hold(lock);
     if (Allocate* chosen = allocateEntry; chosen != &startThenAllocate) return chosen(size);
     if (isStarting) {
-        // Loading the module has led back here. The block belongs to the process heap, so all must.
+        // Loading the module has led back here. This block is on the process heap, so all must be.
         isHeapInUse = true;
         return std::malloc(size);
     }

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Sizes are powers of two from the smallest to the largest. Of each the same number of bytes is kept at most.
+// Sizes of kept blocks are powers of two. Of each size, `mostKeptBytes` are kept at most.
 constexpr std::size_t smallestSize = 16 << 10;
 #ifdef VARNOCK_SANITIZED  // the sanitizer must see who goes beyond a block's end, or uses one that has ended
 constexpr std::size_t largestSize = 0;
@@ -21,26 +21,26 @@ constexpr std::size_t largestSize = 1 << 20;
 #endif
 constexpr std::size_t mostKeptBytes = 2 << 20;
 
-// Without a lock, so that a child of `fork` finds it as good as the parent left it.
+// Without a lock: in a child of `fork`, one that another thread held would stay locked.
 constinit std::atomic<void*> keptBlocks[2 * mostKeptBytes / smallestSize];
 
 constexpr std::size_t roundedSize(std::size_t size) noexcept {
     return size < smallestSize || size > largestSize ? size : std::bit_ceil(size);
 }
 
-// With fewer pages, the processor finds more of a great block without looking into the kernel's tables.
+// In pages of this size, the processor finds more of a great block without looking into the kernel's tables.
 constexpr std::size_t hugePage = 2 << 20;
 
 void* newBlock(std::size_t size) {
     void* block = ::operator new(size);
-    // Blocks that begin at such a page would leave gaps between them, which nobody could use.
+    // Blocks don't begin at such a page: that would leave gaps between them, which nobody could use.
     void* pages = block;
     if (std::align(hugePage, hugePage, pages, size))
         ::madvise(pages, size / hugePage * hugePage, MADV_HUGEPAGE);
     return block;
 }
 
-// Each size has half as many as the one before it; those that aren't kept have none.
+// Each size has half as many places as the next smaller one; sizes that aren't kept have none.
 std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
     if (roundedSize < smallestSize || roundedSize > largestSize) return {};
     const std::size_t count = mostKeptBytes / roundedSize;

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// A base class of that class. Each thread keeps the memory of so many objects at most.
+// A base class of `Object`. Each thread keeps the memory of `most` objects at most.
 template <class Object, std::size_t most>
 class ReusedMemory {
 public:

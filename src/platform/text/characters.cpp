@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// A mapping that leaves the basic plane has no single unit to stand for it.
+// `original` when the mapped character takes two units.
 char16_t oneUnit(UChar32 mapped, char16_t original) noexcept {
     return mapped <= 0xFFFF ? static_cast<char16_t>(mapped) : original;
 }
@@ -54,7 +54,7 @@ TextView trimmed(TextView text) noexcept {
 
 bool isReadableText(TextView text) noexcept {
     constexpr std::uint32_t unreadable = U_GC_CC_MASK | U_GC_CN_MASK | U_GC_CO_MASK | U_GC_CS_MASK;
-    constexpr UChar32 replacement = 0xFFFD;  // what converting a narrow text leaves of a wrong one
+    constexpr UChar32 replacement = 0xFFFD;  // what converting narrow text puts in place of wrong bytes
     for (std::size_t at = 0; at < text.size();) {
         UChar32 character = 0;
         U16_NEXT(text.data(), at, text.size(), character);

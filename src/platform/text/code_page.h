@@ -17,7 +17,7 @@ inline constexpr CodePage utf8CodePage = 65001;
 CodePage ansiCodePage() noexcept;
 bool setAnsiCodePage(CodePage codePage);
 
-// A character that the other side lacks becomes "?" in narrow and U+FFFD in wide text.
+// A character that can't be converted becomes "?" in narrow and U+FFFD in wide text.
 std::string toMultiByte(TextView text, CodePage codePage = ansiCodePage());
 CString toWideString(std::string_view text, CodePage codePage = ansiCodePage());
 

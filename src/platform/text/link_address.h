@@ -1,4 +1,4 @@
-// Addresses behind what pages show.
+// Addresses of the links on pages.
 #pragma once
 
 #include <string>

@@ -49,7 +49,7 @@ void CString::retain() const noexcept {
 void CString::drop() noexcept {
     const std::int32_t count = __atomic_load_n(&head().count, __ATOMIC_ACQUIRE);
     if (count < 0) return;
-    // Nobody can take a share of what only this string holds.
+    // A text that only this string holds can't be shared meanwhile, so its count need not fall.
     if (count == 1 || __atomic_fetch_sub(&head().count, 1, __ATOMIC_ACQ_REL) == 1) heapFree(&head());
 }
 
