@@ -41,7 +41,7 @@ struct CY {
     std::int64_t int64;
 };
 
-// (high, low) / 10^scale, scale 0 to 28. A decimal fills a whole `VARIANT`, whose type then stands in `reserved`.
+// (high, low) / 10^scale, scale 0 to 28. It fills a whole `VARIANT`, whose type then stands in `reserved`.
 struct DECIMAL {
     static constexpr BYTE negative = 0x80;
 
