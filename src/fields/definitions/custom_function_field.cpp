@@ -38,7 +38,7 @@ RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManagerB
 }
 
 const FLFunctionSignature* RDCustomFunctionFieldDefinition::getCompiledSignature() {
-    // The compiler hands the signature over; its error is for those who compile the function itself.
+    // `compile` sets the signature; its error is for those who compile the function itself.
     if (!compiledSignature_ && owner()) compile().ignore();
     return compiledSignature_.get();
 }
@@ -66,7 +66,7 @@ LONG RDCustomFunctionFieldDefinition::findArgumentInfo(const FLFunctionArgument&
     return found == argumentInfo_.end() ? -1 : static_cast<LONG>(found - argumentInfo_.begin());
 }
 
-// The descriptions take the place of what was known of the arguments.
+// Brings the descriptions in `info_` into `argumentInfo_`.
 void RDCustomFunctionFieldDefinition::syncArgumentInfo() {
     const FLFunctionSignature* signature = getCompiledSignature();
     if (!signature) return;
@@ -149,7 +149,7 @@ void RDCustomFunctionFieldDefinition::update(CZObject* sender, DWORD hint1, Word
     for (std::size_t i = 0; changed && i < getUsedFieldCount(); ++i)
         isUsed = isUsed || getUsedField(i) == changed;
     RDFormulaFieldDefinitionBase::update(sender, hint1, hint2);
-    // Whoever calls this function drops its code as well.
+    // Formulas that call this function drop their code as well.
     if (isUsed && owner() && !owner()->defersCompiling()) notifyDependants(hint::textChanged);
 }
 

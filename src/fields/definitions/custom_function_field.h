@@ -26,20 +26,20 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     const FLFunctionSignature* getCompiledSignature() override;
     void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature) override;
     void discardCompiledCode() override;
-    // What the function's document declared, for functions from a repository.
+    // What the document that the function was read from declares; none without one.
     const FLFunctionSignature* signature() const noexcept { return signature_.get(); }
     void setSignature(std::unique_ptr<FLFunctionSignature> signature) { signature_ = std::move(signature); }
 
     const RDCustomFunctionInfo& info() const noexcept { return info_; }
-    // Leaves what is known of the arguments as it is; setArgumentDescriptions brings both in line.
+    // Leaves `argumentInfo` as it is; `setArgumentDescriptions` updates it, too.
     void setInfo(const RDCustomFunctionInfo& info) { info_ = info; }
     void setArgumentDescriptions(std::vector<RDArgumentDescription> descriptions);
     const std::vector<FLFunctionArgumentInfo>& argumentInfo() const noexcept { return argumentInfo_; }
     void copyArgumentInfo(const std::vector<FLFunctionArgumentInfo>& other) { argumentInfo_ = other; }
     // By name, whatever its letter case, and type; -1 when there is none.
     LONG findArgumentInfo(const FLFunctionArgument& argument) const;
-    // The function of that name that the owner has or makes, with the content of this one; none when it
-    // fails.
+    // The owner's function of the same name, made if there is none, with the content of this one; none when
+    // that fails.
     RDCustomFunctionFieldDefinition* cloneCustomFunction() const;
     // Text, info and signature of another function; it keeps its own name.
     void copyFrom(const RDCustomFunctionFieldDefinition& other);

@@ -19,7 +19,8 @@ constexpr ErrorNumber noDatabaseInformation{31820};
 }  // namespace
 
 CString RDDatabaseFieldDefinitionBase::getShortName() const {
-    // The root answers the stored name when there is no short one, which users may want to see otherwise.
+    // Without a short name the root answers the column's name, in place of which users may want its
+    // description.
     const CString name = RDFieldDefinition::getShortName();
     if (name != getBraceName()) return name;
     const CString displayed = getDatabaseDisplayName(false);

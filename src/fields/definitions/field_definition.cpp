@@ -68,7 +68,7 @@ void RDFieldDefinition::addUse() {
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
-        // Whoever hears of it may end the field, if only by holding it for a moment.
+        // A listener may end the field, if only by holding it for a moment.
         const ObservedPtr<RDFieldDefinition> self(this);
         announceUse(hint::fieldUseEnded);
         if (!self) return;
@@ -145,7 +145,7 @@ void RDFieldDefinition::collectFields(FieldCollector& collector) {
 void RDFieldDefinition::fields(RecordFields& record) {
     record.string(name_);
     record.packed15(valueType_);
-    // Older readers know short values only; strings count characters there.
+    // Older readers know lengths up to 255 only; those of strings count characters.
     const DWORD unit = valueType_ == ValueType::string ? sizeof(char16_t) : 1;
     auto shortLength = static_cast<WORD>(std::min<DWORD>(valueLength_ / unit, 255));
     record.int16(shortLength);

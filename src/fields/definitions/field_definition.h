@@ -37,7 +37,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // That of the owner's report; none without one.
     OwnerDocument* getDocument() const override;
 
-    // What kind of field this is. The root answers no kind; formula-based fields share their tests.
+    // The field's kind, and when its value can be known.
     virtual FieldKind getKind() const { return FieldKind::none; }
     virtual bool isFormulaBased() const { return false; }
     virtual bool usesRunningTotals() const { return false; }
@@ -51,7 +51,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual bool allowsRangeValues() const { return false; }
 
     virtual ValueType valueType() const { return valueType_; }
-    // What records and formulas have of the field, where that isn't a value of its type.
+    // The type that the field's values have in records and formulas.
     virtual ValueType recordValueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
     virtual ErrorNumber computeValueType() { return errors::none; }
@@ -73,7 +73,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
 
     // Names: the stored one, the one with its kind's decoration, and the forms in formula text.
     const CString& storedName() const noexcept { return name_; }
-    // Dependants hear of new names that formulas know.
+    // Dependants hear of a new name if the kind has a prefix (`namePrefixOf`).
     void setName(const CString& name);
     CString getName() const;
     virtual CString computeName() const;

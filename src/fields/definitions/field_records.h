@@ -43,7 +43,8 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
                                                                               : errors::wrongVersion;
 }
 
-// Descriptions of fields stand beside saved data: the root's part, what the kind adds, and its last byte.
+// Writes the description of a field that stands beside saved data: the root's part, then `own`, by default
+// whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
     return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {

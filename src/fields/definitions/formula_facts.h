@@ -21,7 +21,7 @@ struct FormulaFacts {
     bool usesTotalPageCount = false;
     bool usesMemoFields = false;
     bool usesPageTimeSpecials = false;
-    // From the variables.
+    // Only variables that the formula sets count here.
     bool usesNonLocalVariables = false;
     bool usesSharedVariables = false;
 };

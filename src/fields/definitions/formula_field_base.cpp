@@ -153,7 +153,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
     }
 }
 
-// The facts tell only of assignments. A formula that reads a variable depends on its moment as well.
+// `facts_` tells only of variables that the formula sets. One that it reads makes the result depend on the
+// moment as well.
 bool RDFormulaFieldDefinitionBase::reachesVariables() const {
     return facts_.usesNonLocalVariables ||
            std::ranges::any_of(variables(), [](const FLFormulaVariable* variable) {
@@ -189,7 +190,7 @@ void RDFormulaFieldDefinitionBase::announceChanges(const FormulaShape& old) {
 
 void RDFormulaFieldDefinitionBase::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
     if (useCount() == 0) return;
-    // References register themselves with the field: they stay where they are made.
+    // Fields know their references by address, so these must never move.
     std::vector<FieldReference> used;
     used.reserve(fields.size());
     DWORD nesting = 0;
@@ -221,7 +222,7 @@ void registerUse(FLFormulaVariable& variable, EvaluationTime time, bool begins) 
 }  // namespace
 
 void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVariable*>& variables) {
-    // A variable of both lists never loses its last reference.
+    // Claims come before releases, so that a variable of both lists never loses its last reference.
     std::vector<FLFormulaVariable*> claimed = variables;
     const EvaluationTime time = getEvaluationTime();
     for (FLFormulaVariable* variable : claimed) {
@@ -234,7 +235,7 @@ void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVar
 }
 
 void RDFormulaFieldDefinitionBase::releaseVariables() {
-    // Their manager finds the latest ones first.
+    // From the last to the first, since the variables' manager searches from its end.
     const std::vector<FLFormulaVariable*> released = std::exchange(variables_, {});
     for (FLFormulaVariable* variable : released | std::views::reverse) {
         registerUse(*variable, variableTime_, false);
@@ -330,7 +331,7 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     if (hint1 == hint::textChanged) {
         discardCompiledCode();
     } else if (hint1 != hint::usedFormulaChanged || !compiled_) {
-        // Constants keep the parameters that they were made of while only a parameter's options change.
+        // While a parameter's options change, the compiler doesn't put values in place of parameters.
         recompiling_ = hint1 == hint::parameterOptionsChanged;
         compile().ignore();
         recompiling_ = false;

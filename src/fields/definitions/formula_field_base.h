@@ -27,7 +27,7 @@ struct EvaluationContext {
     ReportObject* gridCell = nullptr;
 };
 
-// What others build on who use a formula's values.
+// What users of a formula's values hear of when it changes.
 struct FormulaShape {
     ValueType type;
     DWORD length;

@@ -57,7 +57,7 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     CString getPlainFormulaForm() const;
     CString getGroupDisplayText() const;
     CString getQualifiedName() const override { return getGroupDisplayText(); }
-    // The name with that of the group's field; answers the group field's type, and nothing without one.
+    // "Group #1 Name: Orders.Region", and the type of the group's field; none without such a field.
     std::optional<ValueType> getNameAndValueType(CString& text) const;
 
     void collectFields(FieldCollector& collector) override;

@@ -78,7 +78,7 @@ void RDPromptingVarFieldDefinition::redefine(const ParameterSettings& settings) 
     const ParameterOptions old = std::exchange(options_, settings);
     setBrowseFieldName(settings.browseFieldName);
     defaultValues_ = settings.defaultValues;
-    // What formulas that use the parameter were compiled for.
+    // Formulas that use the parameter were compiled for these options.
     if (old.allowMultipleValues != options_.allowMultipleValues ||
         old.discreteValues != options_.discreteValues || old.rangeValues != options_.rangeValues) {
         notifyDependants(hint::parameterOptionsChanged);

@@ -47,7 +47,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
     void setPromptText(const CString& text) { options_.promptText = text; }
     void setBrowseFieldName(const CString& name);
-    // The column of that name, if the report has it. The parameter keeps it there, and in the file.
+    // The column named `browseFieldName`, if the report has it. The parameter keeps it in the report and its
+    // file.
     RDFieldDefinition* browsedColumn() const noexcept { return browsedColumn_.get(); }
     void setDisallowEditing(bool disallow) noexcept { options_.disallowEditing = disallow; }
     void setShowDescriptionOnly(bool show) noexcept { options_.showDescriptionOnly = show; }

@@ -12,7 +12,7 @@ constexpr RecordKind writtenRecord{.tag = 122, .version = 0x0701, .width = Lengt
 constexpr RecordKind readRecord{.tag = 122, .version = 0x0900, .width = LengthWidth::four};
 constexpr ErrorNumber parameterFileError{28933};
 
-// Both file forms have them in one row.
+// Records and archives have these in the same order.
 template <class Fields>
 void momentFields(Fields& fields, ParameterOptions& options) {
     fields.int32(options.minimumDate);

@@ -30,7 +30,7 @@ class RDRunningTotalCondition : public CZObjectWithDependencies {
     void setFormula(RDFormulaFieldDefinition* formula);
     ReportAreaPair* group() const noexcept { return group_; }
     void setGroup(ReportAreaPair* group);
-    // The group's number and 1.
+    // The level of `group()`, from 1; 0 for none.
     WORD groupLevel() const noexcept { return groupLevel_; }
 
     bool isSameCondition(const RDRunningTotalCondition& other) const;

@@ -148,7 +148,7 @@ ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const Pending
         if (field && field->getKind() != FieldKind::database) return errors::wrongVersion;
         if (field && std::ranges::find(used, field) == used.end()) used.push_back(field);
     }
-    // Also while the expression isn't in use yet: its own uses are only taken when the report is there.
+    // Even if nobody uses the expression yet: its users come only when the whole report is there.
     setUsedFields(used);
     return errors::none;
 }

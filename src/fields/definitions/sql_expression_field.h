@@ -44,7 +44,7 @@ private:
     ErrorNumber failPreparation(ErrorNumber cause);
 
     CString sqlText_;
-    // In a list, since references stay where they are made.
+    // In a list, since fields know their references by address.
     std::list<FieldReference> usedFields_;
     bool prepared_ = false;
 };

@@ -70,7 +70,7 @@ bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
         valueGrid_ != summary->valueGrid_) {
         return false;
     }
-    // Without a whole to compare with, its level says nothing.
+    // For other summaries `percentageOfLevel_` means nothing.
     if (isPercentage_ || crossTab_) return isSameSummary(*summary);
     return getSummarizedField() == summary->getSummarizedField() && operation_ == summary->operation_ &&
            getSecondaryField() == summary->getSecondaryField() &&
@@ -100,7 +100,7 @@ void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam h
         if (isPlace(areaPair_)) setPlace<ReportAreaPair>(areaPair_, nullptr);
         if (isPlace(crossTab_)) setPlace<ReportGrid>(crossTab_, nullptr);
         if (isPlace(valueGrid_)) setPlace<ReportValueGrid>(valueGrid_, nullptr);
-        // Its users may give it back while they are told, so it ends only afterwards.
+        // Users may release the summary when they hear of this, so it is held until all have heard.
         if (!std::exchange(isKept_, false)) hold();
         notifyDependants(hint::deleted);
         unhold();
@@ -139,7 +139,7 @@ CString RDSummaryFieldDefinition::getQualifiedName() const {
     return place.empty() ? getName() : place + u":" + getName();
 }
 
-// None for the whole report.
+// None when the report's total is 100%.
 const ReportAreaPair* RDSummaryFieldDefinition::areaPairOfWhole() const {
     const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
     return report && percentageOfLevel_ > 0 ? report->getAreaPairForLevel(percentageOfLevel_) : nullptr;
@@ -212,7 +212,7 @@ CString RDSummaryFieldDefinition::getPercentageDenominatorText() const {
     return percentageOperand(group);
 }
 
-// A summary whose place is gone keeps what its record said.
+// Changes nothing for a summary that has lost its place.
 void RDSummaryFieldDefinition::describePlace(Location& location, WORD& index) const {
     if (crossTab_) {
         location = Location::crossTab;

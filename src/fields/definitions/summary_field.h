@@ -23,17 +23,18 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     WORD operationParameter() const noexcept { return operationParameter_; }
 
     bool isPercentage() const noexcept { return isPercentage_; }
-    // The group level whose total is the whole; 0 is the report's.
+    // The group level whose total is 100%; 0 is the report.
     WORD percentageOfLevel() const noexcept { return percentageOfLevel_; }
-    // In a cross-tab, the direction of the whole; 0 for other summaries.
+    // In a cross-tab, 1 for percentages of an outer row and 2 for those of an outer column; 0 for other
+    // summaries.
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
     bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
     // The settings that would make an equal summary.
     virtual SummarySettings settings() const;
-    // All but the place. An operation that doesn't suit the field becomes a count. The dependants always hear
-    // of it: a formula that names another summary than this has become finds that one. Without another user,
-    // the summary then ends.
+    // Takes all but the place. An operation that doesn't suit the field becomes a count. The dependants
+    // always hear of it, so that a formula that names the old summary looks for another. A summary that loses
+    // its last user by this ends.
     void change(const SummarySettings& settings);
     // -1 page and none, 0 report, then the groups.
     virtual LONG getGroupLevel() const { return -1; }
@@ -56,7 +57,7 @@ protected:
     virtual std::vector<RDFieldDefinition*> usedFields() const;
     // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
     CString operationCall() const;
-    // The record that both kinds share. Running totals keep their percentage flag elsewhere.
+    // The record that summaries and running totals share. The latter keep `isPercentage_` elsewhere.
     void summaryRecord(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
 
     FieldReference summarizedField_{FieldClaim::use, this};
@@ -89,7 +90,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     RDSummaryFieldDefinition(RDFieldManagerBase* owner, const SummarySettings& settings);
 
     FieldKind getKind() const override { return FieldKind::summary; }
-    // One of them; none of all three for a summary that lost its place.
+    // The summary's place is one of these three; all are none when it has lost it.
     ReportAreaPair* areaPair() const noexcept { return areaPair_; }
     ReportGrid* crossTab() const noexcept { return crossTab_; }
     ReportValueGrid* valueGrid() const noexcept { return valueGrid_; }
@@ -123,8 +124,8 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Finds the place that the record named, when the whole report is there.
     ErrorNumber resolveLocation();
-    // Charts and maps have records of their summaries themselves; the report's list names them without their
-    // place. True when this is the one that is stored there, and it is the grid's from now on.
+    // Charts and maps store their summaries themselves, since the report's list names these without a place.
+    // Takes `grid` as the place if `stored`, from the grid's record, is this summary; false if not.
     bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
 private:

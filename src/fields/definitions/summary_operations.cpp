@@ -14,7 +14,7 @@ constexpr LONG percentageMessage = 22174;
 enum class Result : BYTE {
     number,
     amount,  // currency for currency, else a number
-    value,   // the same, and other values than numbers stay what they are
+    value,   // as `amount`, but values other than numbers keep their type
     count
 };
 enum class Needs : BYTE { nothing, secondField, parameter };

@@ -32,7 +32,7 @@ bool takesSecondField(QVSummaryType operation);
 // The N of the n-th largest and its like, and the P of percentiles.
 bool takesParameter(QVSummaryType operation);
 bool needsNumbers(QVSummaryType operation);
-// Of all records, or of those that differ.
+// Counts all values, or the distinct ones.
 bool isCount(QVSummaryType operation);
 // The result is one of the values, whatever their type.
 bool picksValue(QVSummaryType operation);

@@ -11,7 +11,7 @@
 namespace varnock {
 
 enum class ExchangeDirection : BYTE { read, write };
-// After a call that fails, the others follow or don't.
+// Whether the calls after a failed one are still made.
 enum class ExchangeFailure : BYTE { isPassedOver, endsExchange };
 
 template <class Interface>

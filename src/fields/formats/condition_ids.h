@@ -1,4 +1,4 @@
-// Every option that a formula may decide record by record has a number; records and hosts know it.
+// The numbers by which records and hosts know the options that formulas may decide record by record.
 #pragma once
 
 #include "platform/base/types.h"

@@ -32,7 +32,7 @@ private:
     FieldReference formula_;
 };
 
-// A new formula of the system's own, in use and compiled.
+// Puts a new formula with this text into the slot, in use and compiled.
 ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
                                            RDFieldDefinition* formattedField, ConditionSlot& slot);
 

@@ -81,7 +81,7 @@ void FormatConditions::set(ConditionId id, RDFormulaFieldDefinition* formula) {
     const auto option = std::find_if(options.begin(), options.end(),
                                      [id](const FormatOption& one) { return one.condition == id; });
     if (option == options.end()) {
-        // Nobody else may hold the formula: a use that ends takes it away.
+        // A use that begins and ends deletes the formula, unless somebody else claims it.
         const FieldReference unused(formula);
         return;
     }
@@ -183,7 +183,7 @@ void FormatConditions::adopt(ConditionId id, RDFieldDefinition* field) {
     if (!formula) return;
     const bool isCondition = formula->formulaKind() == FormulaKind::condition;
     if (!isCondition && description_->takesOnlyConditions) return;
-    // Formulas that users know by name keep it.
+    // Ordinary formulas keep the name by which users know them.
     if (const CString name = describeCondition(id).name; isCondition && !name.empty()) formula->setName(name);
     set(id, formula);
 }

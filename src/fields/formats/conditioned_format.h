@@ -85,8 +85,8 @@ public:
         this->setOptionMask((other.optionMask() & 0xFFFF) | formulas);
     }
 
-    // What holds for the current record: this record itself, or one that is valid as long as it is held.
-    // After an error there is none.
+    // The options for the cursor's current record: this object itself, or one that is valid as long as `out`
+    // holds it. None after an error.
     ErrorNumber evaluateConditions(DSRecordCursor* records, const EvaluationContext& context,
                                    CountedPtr<const Options>& out) const {
         out.reset();

@@ -120,7 +120,7 @@ void takeDayOfWeek(std::vector<Token>& tokens, RDDateFieldFormatInstance& format
     if (day != tokens.begin() && day + 1 != tokens.end()) {
         format.leadingDayEnclosure = takeEnclosure(day[-1], day[1]);
     }
-    // The text between it and the date separates them; what lies on its other side is lost.
+    // The text between the day of the week and the date separates them; what lies on its other side is lost.
     if (std::any_of(tokens.begin(), day, [](const Token& token) { return token.isDateElement(); })) {
         format.leadingDayPosition = LeadingDayPosition::trailing;
         tokens.erase(day, tokens.end());

@@ -165,7 +165,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
     } else if (type == ValueType::time) {
         target.time().copyOptions(system_.time());
     } else if (type == ValueType::dateTime) {
-        // How dates and times are put together is nothing that a locale says.
+        // A locale doesn't say how a date and its time are put together.
         applyDate();
         target.time().copyOptions(system_.time());
         target.dateTime().setOptionMask(system_.dateTime().optionMask());
@@ -194,7 +194,7 @@ void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type, Symbol
     if (!keepsSymbol) return;
     number.currencySymbolType = own.currencySymbolType;
     number.currencyPosition = own.currencyPosition;
-    // Whoever only asks for a symbol means the user's.
+    // A host that asks for a symbol but names none gets the user's.
     const bool lacksSymbol =
         own.currencySymbolType != CurrencySymbolType::noSymbol && own.currencySymbol.empty();
     number.currencySymbol = lacksSymbol ? system_.currency().currencySymbol : own.currencySymbol;

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// The names of groups are no column of amounts, at whose edge a currency symbol could stand.
+// Where a value stands: the names of groups form no column at whose edge a fixed symbol could stand.
 enum class SymbolPlace { column, groupName };
 void floatCurrencySymbols(RDFieldFormat& format);
 
@@ -27,8 +27,8 @@ public:
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type,
                              SymbolPlace place = SymbolPlace::column) const;
-    // What its file would give back of a format that follows the user's settings, but for a currency symbol
-    // that a host has given a plain number: that stays, and is saved by `SavedFormat`.
+    // Gives a format that follows the user's settings the options that it would have once saved and opened
+    // again. Only a currency symbol that a host has given a plain number stays: `SavedFormat` saves it.
     void settle(RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column) const;
     bool hasOwnSymbol(const RDFieldFormat& format, ValueType type, SymbolPlace place) const;
     // For a field whose values changed their type; notSupported, and no change, where the types have nothing
@@ -64,8 +64,8 @@ private:
     LCID locale_ = 0x0400;
 };
 
-// Opening gives a format that follows the user's settings the user's own symbol. One with a symbol of its own
-// is saved as if it didn't follow them.
+// While this stands, a format with a currency symbol of its own is saved as if it didn't follow the user's
+// settings: opening would replace that symbol by the user's.
 class SavedFormat {
 public:
     SavedFormat(const RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column);

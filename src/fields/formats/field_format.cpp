@@ -111,7 +111,7 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
                                     CountedPtr<const RDFieldFormatInstance>& out) const {
     out.reset();
     if (!result_ || result_->isShared()) result_ = makeCounted<RDFieldFormatInstance>();
-    // The parts, too, use their last results again when nobody holds them.
+    // Lets go of the parts' last results, which they use again when nobody holds them.
     result_->clearParts();
     RDFieldFormatInstance& result = *result_;
     bool changed = false;

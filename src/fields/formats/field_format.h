@@ -55,7 +55,7 @@ protected:
     CountedPtr<const RDStringFieldFormatInstance> string_;
 };
 
-// What the field's place in the report keeps: always all parts, each with its formulas.
+// The format that a field has at its place in the report: always all parts, each with its formulas.
 class RDFieldFormat : public RDFieldFormatInstance {
     VARNOCK_RUNTIME_CLASS(RDFieldFormat)
 
@@ -80,8 +80,8 @@ class RDFieldFormat : public RDFieldFormatInstance {
     const RDDateTimeFieldFormat& dateTime() const noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
     const RDStringFieldFormat& string() const noexcept { return part<RDStringFieldFormat>(string_); }
 
-    // What holds for the current record and values of the type: this format itself, or one that is valid as
-    // long as it is held. After an error there is none.
+    // The format for values of the type in the cursor's current record: this one itself, or one that is valid
+    // as long as `out` holds it. None after an error.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
                          CountedPtr<const RDFieldFormatInstance>& out) const;
     // All formulas are compiled, for the field or the object whose values they format; the last error is
@@ -111,7 +111,7 @@ private:
     mutable CountedPtr<RDFieldFormatInstance> result_;
 };
 
-// A host changed an option of a field: what the locale says no longer holds.
+// For a format in which a host has changed an option: it no longer follows the locale.
 void applyEditedFieldFormat(RDFieldFormat& format, ValueType type);
 // Percent signs behind the numbers, or the usual formats of numbers and amounts again.
 void applyPercentageFormat(RDFieldFormat& format, bool on);

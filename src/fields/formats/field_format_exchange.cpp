@@ -152,7 +152,7 @@ HRESULT RDFieldFormatInstance::exportToObject(IOutsideFieldFormat& target) const
     if (common()) give(describeOutsideCommonFormat, &I::put_Common, common_);
     if (boolean()) give(describeOutsideBooleanFormat, &I::put_Boolean, boolean_);
     if (number()) give(describeOutsideNumberFormat, &I::put_Number, number_);
-    // A date object says that there are only dates, a time object that there are only times.
+    // To the component a date object means dates alone, and a time object times alone.
     if ((date() || dateTime()) && !time()) give(describeOutsideDateFormat, &I::put_Date, date_);
     if ((time() || dateTime()) && !date()) give(describeOutsideTimeFormat, &I::put_Time, time_);
     if (dateTime()) give(describeOutsideDateTimeFormat, &I::put_DateTime, dateTime_);

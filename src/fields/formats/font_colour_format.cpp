@@ -108,7 +108,7 @@ void RDFontColourInstance::pageFields(RecordFields& record) {
     record.int32(changes);
 }
 
-// The font needs the report's fonts: see RDFontColour::takeArchivedFont.
+// Needs the report's fonts: RDFontColour::loadArchive reads these options itself.
 void RDFontColourInstance::archiveFields(ArchiveFields& archive) {
     archive.fail(errors::notSupported);
 }
@@ -142,7 +142,7 @@ ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationCont
     if (ErrorNumber error = run(ConditionId::fontUnderline, underline)) return error;
     if (ErrorNumber error = run(ConditionId::fontStyle, style)) return error;
     if (ErrorNumber error = run(ConditionId::fontName, name)) return error;
-    // Highlighting has the last word; where no rule holds, it answers what stands by then.
+    // Highlighting has the last word; where none of its rules holds, the values stay.
     if (highlightingColour_.isActive()) {
         if (ErrorNumber error = highlightingColour_.evaluate(records, context, result->colour)) return error;
     }
@@ -218,7 +218,7 @@ ErrorNumber RDFontColour::loadArchive(CArchive& archive) {
     fields.version();
     conditions_.archiveFields(fields);
     if (fields.error()) return fields.error();
-    // What the file leaves open is off.
+    // Whatever the file's mask leaves out counts as off.
     stored.mask |= fontGroup::all;
     archivedFont_ = std::make_shared<const FontDescription>(std::move(stored));
     return errors::none;

@@ -27,7 +27,7 @@ class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
 
     LogicalFontPtr font;
     COLORREF colour = 0;
-    // What the formulas made of the object's own font and colour.
+    // Which of the object's own font and colour the formulas have changed.
     DWORD changes = 0;
 
     bool isSame(const RDFontColourInstance& other) const;
@@ -49,7 +49,7 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
     RDFontColour() = default;
     RDFontColour(LogicalFont* font, COLORREF colour);
 
-    // What holds for the current record, as for all formats. New fonts come from the report's fonts; without
+    // The font and colour for the cursor's current record. New fonts come from the report's fonts; without
     // them the font stays.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, FontManager* fonts,
                          CountedPtr<const RDFontColourInstance>& out) const;
@@ -63,7 +63,7 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts);
-    // An archive describes the font; it comes when the report's fonts are at hand.
+    // An archive only describes the font, which `takeArchivedFont` then gets from the report's fonts.
     ErrorNumber loadArchive(CArchive& archive) override;
     void takeArchivedFont(FontManager& fonts);
     ErrorNumber loadArchive(CArchive& archive, FontManager& fonts) {

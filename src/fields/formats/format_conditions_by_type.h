@@ -21,7 +21,7 @@ const ConditionFormulaType* findConditionFormulaType(LONG type) noexcept;
 // Names are told apart without regard to case; E_INVALIDARG for an unknown one.
 HRESULT getConditionFormulaTypeByName(TextView propertyName, LONG& type);
 
-// Gives the formula the text. Where there is none, or not for long, the manager makes one.
+// Gives the formula the text. Where there is none, or where `getsNewFormula`, the manager makes one.
 ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CString& text,
                                    QVFormulaSyntax syntax, RDFieldManager& manager,
                                    RDFormulaFieldDefinition*& formula);

@@ -43,7 +43,7 @@ class RDFormatOptionsBase : public CZObject {
 
     bool isShared() const noexcept { return references_ > 1; }
 
-    // Which options the record defines: one bit an option below, one bit a formula above the 16th.
+    // Which options the record defines: the lower 16 bits stand for options, the upper ones for formulas.
     DWORD optionMask() const noexcept { return optionMask_; }
     void setOptionMask(DWORD mask) noexcept { optionMask_ = mask; }
 
@@ -116,7 +116,7 @@ struct FormatDescription {
     std::span<const ConditionId> storedConditions;  // in the order of that record
     std::size_t oldestConditions;                   // so many references are in every file
     RecordKind pageRecord;                          // in the formatted pages of a report
-    bool takesOnlyConditions = false;               // from files, and no formula made for something else
+    bool takesOnlyConditions = false;               // ignores formulas of other kinds in files
 };
 
 // The class of a record: its members, and besides

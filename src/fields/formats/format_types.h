@@ -76,7 +76,7 @@ enum class AmPmType : LONG { before, after };
 // Hours, minutes and seconds.
 enum class TimeElementType : LONG {
     twoDigits,
-    blankForZero,  // two positions
+    blankForZero,  // " 5"
     none
 };
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr TextView groupsOfThree = u"3;0";
 
-// The user may have emptied a text; where numbers would become wrong without one, there is another.
+// For symbols that numbers can't do without: the user may have emptied the text.
 CString textOr(const CString& text, const char16_t* otherwise) {
     return text.empty() ? CString(otherwise) : text;
 }

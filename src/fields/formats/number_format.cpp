@@ -200,7 +200,7 @@ void RDNumericFieldFormatInstance::pageFields(RecordFields& record) {
 ErrorNumber RDNumericFieldFormat::evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
                                                RDNumericFieldFormatInstance& result) const {
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
-    // Whoever only asks for a symbol means the user's.
+    // A formula that asks for a symbol but names none gets the user's.
     if (currencySymbolType == CurrencySymbolType::noSymbol &&
         result.currencySymbolType != CurrencySymbolType::noSymbol && result.currencySymbol.empty() &&
         !conditions_.isActive(ConditionId::currencySymbol)) {

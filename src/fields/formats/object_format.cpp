@@ -46,7 +46,7 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
         formatOption<&Self::flagA>(0x200),
         formatOption<&Self::flagB>(0x400),
         formatOption<&Self::secondText>(0x800)};
-    // Files have a place for a formula of the vertical alignment; what stands there goes.
+    // Files have a place for a formula of the vertical alignment, which is dropped.
     static constexpr ConditionId stored[] = {Id::objectVisibility,   Id::horAlignment,   Id::verAlignment,
                                              Id::keepObjectTogether, Id::splitAdornment, Id::expand,
                                              Id::toolTipText,        Id::hyperlinkText,  Id::rotation,

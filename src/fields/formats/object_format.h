@@ -66,7 +66,7 @@ class RDReportObjectFormat : public ConditionedFormat<RDReportObjectFormatInstan
         conditions_.set(ConditionId::rotation, formula);
     }
     RDFormulaFieldDefinition* rotationFormula() const { return conditions_.get(ConditionId::rotation); }
-    // Some depend on the page that the object comes to stand on.
+    // Whether a formula depends on the page that the object comes to stand on.
     bool hasFlaggedConditions() const;
 
     ErrorNumber loadArchive(CArchive& archive) override;

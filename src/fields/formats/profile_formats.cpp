@@ -82,7 +82,7 @@ void readNumber(const ProfileReader& profile, RDNumericFieldFormat& format) {
     format.setRoundingType(rounding);
     profile.word(u"SymbolType", symbolTypes, format.currencySymbolType);
     profile.yesNo(u"OneSymbolPerPage", format.useOneSymbolPerPage);
-    // "Yes" means inside, whatever the key says: existing settings count on it.
+    // "CurrencyOutsideNegative=Yes" means inside: existing settings count on it.
     bool leading = format.isCurrencyLeading();
     bool insideNegative = format.isCurrencyInsideNegative();
     profile.yesNo(u"LeftCurrency", leading);

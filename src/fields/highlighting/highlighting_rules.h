@@ -22,7 +22,7 @@ enum class HighlightingOperator : DWORD {
     notBetween
 };
 
-// Bits of a colour that is none.
+// Bits that stand in place of a colour.
 inline constexpr COLORREF defaultColourFlag = 0x02000000;  // nothing changes
 inline constexpr COLORREF noColourFlag = 0x04000000;
 
@@ -31,7 +31,8 @@ enum class HighlightingFontStyle : DWORD { unchanged, regular, italic, bold, bol
 // What the owner of a rule has to do when the tested field changed.
 enum class HighlightingReaction : LONG { none = 0, dropRule = 1, rebuild = 2 };
 
-// What a list of tested values has for a rule: a field, or what the owner of the list keeps with the item.
+// The entry for a rule's tested value in a list box: its field, or the data that the box's owner keeps with
+// the entry.
 struct HighlightingChoice {
     RDFieldDefinition* field = nullptr;
     WordParam itemData = 0;
@@ -102,7 +103,7 @@ class FieldValueHighlightingItem : public HighlightingItem {
                                        const RDFieldDefinition* ownField) override;
     ErrorNumber saveRule(TslvStream& stream) const override;
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
-    // Rules between numbers are stored with the values as text.
+    // Rules that compare with numbers are stored with these as text.
     ErrorNumber loadTextForm(TslvStream& stream, ValueType ownType);
 };
 

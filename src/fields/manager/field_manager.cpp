@@ -73,7 +73,7 @@ RDFieldManager::~RDFieldManager() {
     for (const FieldKind kind : deletionOrder) {
         endUnclaimedFields(kind, [this](RDFieldDefinition& field) { deleteField(field); });
     }
-    // Those who still claim a field let go while all of it is there.
+    // Whoever still claims a field lets go now, while all of the field is there.
     for (const FieldKind kind : deletionOrder) {
         const FieldList remaining = getFields(kind);
         for (RDFieldDefinition* field : remaining) {
@@ -102,7 +102,7 @@ void RDFieldManager::deleteField(RDFieldDefinition& field) {
     const auto found = owned_.find(&field);
     if (found == owned_.end()) return;
     takeOut(field);
-    // Its end may delete others.
+    // Ends last, since the end of one field may delete others.
     const std::unique_ptr<RDFieldDefinition> last = std::move(found->second);
     owned_.erase(found);
 }

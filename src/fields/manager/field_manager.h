@@ -30,7 +30,7 @@ class RDFieldManager : public RDFieldManagerInterface {
     explicit RDFieldManager(ReportInterface* report = nullptr);
     ~RDFieldManager() override;
 
-    // Not while the report is being read, nor when everything ends.
+    // While the report is being read, and when the manager ends.
     bool defersCompiling() const override;
     bool isLive() const override { return !closing_; }
     ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
@@ -133,7 +133,7 @@ private:
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Every formula that may name other fields, selections among them.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
-    // Hands out every reference in them, and in the conditions of specified groups.
+    // Hands out every reference in these formulas, and in the conditions of specified groups.
     void rewriteFormulas(const ReferenceRewrite& rewrite);
     void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 

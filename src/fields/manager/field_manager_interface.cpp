@@ -221,7 +221,7 @@ RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, W
 RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const SummarySettings& settings) const {
     return findNth(getFields(FieldKind::summary), 0, [&](const RDFieldDefinition& field) {
         const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
-        // The level of the whole means nothing to other summaries.
+        // For other summaries `percentageOfLevel` means nothing.
         const bool hasLevel = settings.isPercentage || settings.grid;
         return summary.areaPair() == settings.areaPair && summary.crossTab() == settings.grid &&
                summary.valueGrid() == settings.valueGrid && summary.getSummarizedField() == settings.field &&

@@ -78,7 +78,7 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
 protected:
     static constexpr std::size_t kindCount = 12;
 
-    // Columns that nobody needs stay out of the file. References count the others.
+    // Columns that nobody needs stay out of the file, and references don't count them.
     static bool isSaved(const RDFieldDefinition& field);
     FieldList& list(FieldKind kind) noexcept { return lists_[static_cast<std::size_t>(kind)]; }
     // Takes the field out of its list and out of the name index; false when it wasn't there.

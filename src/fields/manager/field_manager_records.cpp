@@ -138,7 +138,7 @@ ErrorNumber RDFieldManager::loadArchive(CArchive& archive) {
         fields.objects(read);
         for (auto& field : read) {
             if (!field) continue;
-            // Each names the manager that it is in.
+            // An archived field names its manager, which must be this one.
             if (field->owner() != this) fields.fail(errors::invalidRecord);
             add(std::move(field));
         }

@@ -19,7 +19,7 @@ public:
     void clear() { references_.clear(); }
 
 private:
-    // References stay where they are made.
+    // In a deque, since fields know their references by address.
     std::deque<FieldReference> references_;
 };
 

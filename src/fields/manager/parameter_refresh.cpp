@@ -113,7 +113,7 @@ ErrorNumber RDFieldManager::refreshDatabaseParameters() {
 void RDFieldManager::refreshBrowseFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         RDPromptingVarFieldDefinition& parameter = asParameter(field);
-        // It may have another name by now.
+        // The column may have another name by now.
         RDFieldDefinition* column = parameter.browsedColumn();
         const CString name = column ? column->getName() : parameter.options().browseFieldName;
         if (name.empty()) continue;
@@ -122,7 +122,7 @@ void RDFieldManager::refreshBrowseFields() {
         } else if (findOrCreateDatabaseFieldByName(name, column)) {
             parameter.setBrowseFieldName({});
         } else {
-            // The document hears of the new column.
+            // By this first use the document hears of the new column.
             const FieldReference announced(column);
             parameter.setBrowseFieldName(name);
         }

@@ -15,7 +15,7 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// Selections and alerts have places of their own in a run, and so has what charts and maps sum up.
+// `Place::none` for selections and alerts, which a run keeps elsewhere, and for what charts and maps sum up.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:
@@ -43,7 +43,7 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
             return Place::listed;
         case FieldKind::specialVariable:
         case FieldKind::parameter:
-            // All of them come at once.
+            // `copySpecialVarsAndParameters` lists all of them at once.
             return whenRemoved ? Place::listed : Place::known;
         default:
             return Place::known;

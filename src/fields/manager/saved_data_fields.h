@@ -25,7 +25,7 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
     void resortLikeReport();
     void clear();
 
-    // Fields that count behind the summaries; each is in use until it is released.
+    // Fields that `getSummaryOrExtra` counts behind the summaries; each is in use until it is released.
     void addExtraField(RDFieldDefinition& field) { extraFields_.add(field); }
     void releaseExtraFields() { extraFields_.clear(); }
     LONG getSummaryCountWithExtras(bool ownOnly) const;

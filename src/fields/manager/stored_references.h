@@ -43,7 +43,7 @@ struct StoredFieldReference {
     WORD index = noIndex;
 };
 
-// The same without a name, outside of records. A field that has no place in its manager can't be written.
+// References without a name, outside of records. A field that has no place in its manager can't be written.
 ErrorNumber writeFieldReferenceToArchive(CArchive& archive, const RDFieldDefinition* field);
 ErrorNumber readFieldReferenceFromArchive(CArchive& archive, const RDFieldManagerBase& manager,
                                           RDFieldDefinition*& field);

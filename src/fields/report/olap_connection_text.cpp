@@ -46,7 +46,7 @@ struct ConnectionText {
     explicit ConnectionText(TextView text) {
         for (std::size_t start = 0; start < text.size();) {
             Setting setting;
-            std::size_t end = start;  // of what surely belongs to the setting
+            std::size_t end = start;  // a "#" before it isn't the cube's
             if (const std::size_t equals = text.find_first_of(u"=;", start);
                 equals != none && text[equals] == u'=') {
                 setting.name = text.substr(start, equals - start);
@@ -57,7 +57,7 @@ struct ConnectionText {
             std::size_t next = std::min(text.find(u';', end), text.size());
             setting.text = text.substr(start, next - start);
             if (next == text.size()) {
-                // Passwords may hold the mark, too.
+                // Passwords may hold a "#", too, so the last one counts.
                 const std::size_t mark = text.rfind(u'#');
                 if (mark != none && mark >= end) {
                     cube = text.substr(mark + 1);
@@ -114,7 +114,7 @@ std::optional<CString> withoutPasswords(TextView text, TextView cube = {}) {
     }
     if (!found) return {};
     if (parts.cube) {
-        // Behind a password without quotes, the mark may belong to the password.
+        // Behind a password without quotes, the "#" may belong to the password.
         const Setting& last = parts.settings.back();
         if (!last.isPassword() || last.quote || compareStringsNoCase(*parts.cube, cube) == 0) {
             rest = rest + u'#' + *parts.cube;
@@ -127,13 +127,13 @@ CString readable(const CString& text) {
     return isScrambledText(text) ? decryptConnectionText(text) : text;
 }
 
-// Programs before version 10 kept the place of the cube among other settings, or nothing else.
+// The scrambled text of programs before version 10: the whole text, or the "URI" among other settings.
 TextView scrambledPart(TextView text) {
     constexpr TextView uri = u"URI=";
     constexpr TextView user = u";USR=";
     const std::size_t start = text.find(uri);
     if (start == none) return text;
-    // Both stand in quotes.
+    // The values of "URI" and "USR" stand in quotes.
     TextView part = text.substr(std::min(start + uri.size() + 1, text.size()));
     if (!part.empty()) part.remove_suffix(1);
     const std::size_t end = part.find(user);

@@ -59,7 +59,7 @@ void RDOlapCubeInfo::fields(RecordFields& record) {
     record.string(source_.driverName);
     record.string(source_.driverTextB);
     record.string(source_.cube);
-    // Who opens the report says who they are.
+    // Never saved: whoever opens the report gives a name.
     CString userName;
     record.string(userName);
     CString connectionText =

@@ -31,7 +31,7 @@ class RDOlapCubeInfo : public CZObject {
     RDOlapCubeInfo() = default;
     explicit RDOlapCubeInfo(OlapCubeSource source) : source_(std::move(source)) {}
 
-    // The report's list has one use, and each field that shows the cube.
+    // The report's list has a use, and so has each field that shows the cube.
     void addRef() noexcept { ++useCount_; }
     void release() {
         if (--useCount_ == 0) delete this;
@@ -60,7 +60,7 @@ class RDOlapCubeInfo : public CZObject {
 
 private:
     OlapCubeSource source_;
-    // How the connection described the cube, for the next one.
+    // Kept for the file alone.
     CString description_;
     std::shared_ptr<const OlapConnection> connection_;
     DWORD useCount_ = 0;
@@ -72,8 +72,8 @@ class RDOLAPCubeManager : public CZObject {
 
     const std::vector<OlapCubePtr>& cubes() const noexcept { return cubes_; }
     void add(OlapCubePtr cube) { cubes_.push_back(std::move(cube)); }
-    // By which fields refer to cubes in their records: the place of the first that is the same, or else the
-    // number of cubes.
+    // The number by which the records of fields refer to the cube: the place of the first one that is the
+    // same, or else the number of cubes.
     WORD getIndex(const RDOlapCubeInfo* cube) const;
     // None beyond the end.
     RDOlapCubeInfo* getCube(WORD index) const;

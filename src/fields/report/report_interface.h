@@ -110,7 +110,7 @@ public:
     virtual ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase&) const { return nullptr; }
     // The topmost document's; none when it has none.
     virtual const BusinessCalendar* getBusinessCalendar() const { return nullptr; }
-    // The value of a row or column of the grid that the object stands in.
+    // The type of the values in a row or column, given by its name, of the grid that the object stands in.
     virtual bool getGridValueType(ReportObject&, const CString&, ValueType&) const { return false; }
     virtual DSFieldDataValue* getObjectValueSource(ReportObject&, const CString&) const { return nullptr; }
 

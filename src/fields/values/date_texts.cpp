@@ -34,7 +34,7 @@ public:
         if (isNegative) *--next = u'-';
         text_ = {next, static_cast<std::size_t>(std::end(digits_) - next)};
     }
-    // Names stay for the life of the process. False when there is none.
+    // Copies nothing: a locale's names stay for the life of the process. False when there is none.
     bool setName(const CString& name) {
         text_ = name;
         return !name.empty();
@@ -118,7 +118,8 @@ public:
     Element weekday;
 
 private:
-    // The way of calendars that only the locale knows. An option without a picture is left to the other way.
+    // Writes an element by a picture, for calendars that only the locale knows. False for other calendars and
+    // for unknown options.
     template <std::size_t count>
     bool byLocale(Element& element, LONG option, const TextView (&pictures)[count], TextView before = {}) {
         if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;

@@ -80,7 +80,7 @@ char16_t* copyTo(char16_t* next, TextView text) {
     return std::copy(text.begin(), text.end(), next);
 }
 
-// Puts the text together with the floating symbols that stand on its side of the column.
+// Joins the pieces, and with them the floating symbols on the side on which numbers needn't line up.
 void compose(FormattedParts& parts, const Format& format, const NumberPlacement& placement,
              const NumberPieces& pieces) {
     const TextView whole = pieces.whole;

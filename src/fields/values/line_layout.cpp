@@ -92,7 +92,7 @@ private:
         const TextView characters = text_.substr(lineStart_, end - lineStart_);
         const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();
         const LONG pageHeight = layout_.height + box_.lineHeight;
-        // A line that the page has no room for begins the next one, unless the page holds nothing else.
+        // A line that the page has no room for begins the next page, unless this one holds nothing else.
         if (pageHeight > box_.pageRoom && !layout_.lines.empty() &&
             (box_.canGrow || box_.height > box_.pageRoom)) {
             layout_.continues = true;

@@ -42,7 +42,7 @@ private:
     char16_t separator_ = 0;  // 0 for none
     bool reversesSign_ = false;
     bool writesZero_ = true;
-    Symbols symbols_[2];  // of other numbers, and of negative ones
+    Symbols symbols_[2];  // for 0 and positive numbers, and for negative ones
     // So many fit, whichever they are.
     std::size_t mostCharacters_ = 0;
 };

@@ -1,5 +1,5 @@
-// The texts of plain values, which are written without detours into room of their own. The ValueFormatter
-// would write the same.
+// The texts of plain values, written straight into a small buffer. They are those that the ValueFormatter
+// would write.
 #pragma once
 
 #include "platform/text/string.h"

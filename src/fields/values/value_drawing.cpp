@@ -187,7 +187,7 @@ bool ValueFormatter::getTextBounds(const RECT& box, RECT& bounds, bool fitWidth,
     bounds = box;
     if (!fontColour_ || !context.selectFont(fontColour_->font.get())) return false;
     Drawing drawing(*this, context, box, rotation, false);
-    // Across a turned text its height is the width that the caller sees.
+    // Turned text is laid out upright, so its height is the caller's width.
     if (drawing.isTurned()) std::swap(fitWidth, fitHeight);
     if (fitWidth) drawing.placeParts();
     if (fitHeight) {

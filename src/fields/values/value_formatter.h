@@ -81,8 +81,8 @@ public:
     // The position moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // While the text goes on, formatting the same value again lays out the next page. The start is kept here;
-    // lines and height before are the caller's to count.
+    // While the text goes on, formatting the same value again lays out the next page. The formatter keeps
+    // `startOffset`; the caller counts `linesBefore` and `heightBefore`.
     bool textContinues() const noexcept { return layout_.continues; }
     TextContinuation continuation;
 

@@ -134,7 +134,7 @@ std::optional<Moment> readFreeForm(TextView text) {
                   makeTimeSeconds(fields->hour, fields->minute, fields->second)};
 }
 
-// The time begins behind the blank that follows the last number of the date and what ends a date.
+// The time begins behind the blank that follows the last number of the date and `suffixSeparator`.
 struct DateAndTime {
     TextView date;
     TextView time;
@@ -233,7 +233,7 @@ ValueCopy readNumber(ValueType type, TextView source) {
     const IntegerBounds& bounds = integerBounds[static_cast<std::size_t>(type)];
     const double whole = std::trunc(engineNumber / 100);
     if (whole < bounds.least || whole > bounds.greatest) return {};
-    // The lowest bytes come first.
+    // Narrower types are the first bytes of `integer`.
     const auto integer = static_cast<std::int64_t>(whole);
     return ValueCopy(type, &integer);
 }
