@@ -13,7 +13,7 @@ RDArea::RDArea(const AreaCode& code, RDAreaPair* pair)
     : code_(code),
       options_(std::make_unique<RDSectionOptions>(code.kind, code.isHeader, false, false)),
       pair_(pair) {
-    // Hosts find the area by its name from now on.
+    // `getName` gives the area a name, by which hosts find it from now on.
     if (pair) getName();
 }
 
@@ -75,7 +75,7 @@ void RDArea::setPlace(RDAreaPair& pair, bool isHeader) {
 
 void RDArea::takePageControl(RDSection& section) {
     RDSectionOptions rest(section.getOptions());
-    // What the section doesn't control stays as it was before the area had more than one.
+    // An option that the section doesn't set stays as the area has it.
     const auto take = [&](bool RDSectionOptionsInstance::*option, ConditionId condition) {
         if (!(rest.*option) && !rest.getConditionFormula(condition)) return;
         options().*option = std::exchange(rest.*option, false);

@@ -26,14 +26,14 @@ class RDArea : public RDNamedObjectWithProxy {
 
     const AreaCode& code() const noexcept { return code_; }
     RDAreaPair* areaPair() const noexcept { return pair_; }
-    // The area and its sections take over what the pair is.
+    // The area and its sections take over the pair's kind and group number.
     void setPlace(RDAreaPair& pair, bool isHeader);
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
     RDSectionOptions& options() noexcept { return *options_; }
     const RDSectionOptions& options() const noexcept { return *options_; }
     RDXmlTag& tag() noexcept { return tag_; }
-    // Sections and objects that take a usual name then stand in formatted output.
+    // Whether sections and objects stand in formatted output once their tags get default names.
     bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
 
     // The section at position i has the index i.
@@ -48,7 +48,7 @@ class RDArea : public RDNamedObjectWithProxy {
     void collectFields(FieldCollector& collector, bool includeSections) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
-    // Whether some object passes `fieldTestB`.
+    // Whether some object shows a field with variables that last while printing (`fieldTestB`).
     bool anyObjectAnswers() const;
     bool isInColumnLayout() const;
 
@@ -77,7 +77,7 @@ class RDArea : public RDNamedObjectWithProxy {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
-    // One of the sections that may be printed at all.
+    // Whether any section may be printed at all.
     bool hasVisibleSection() const;
     LONG highestSection() const;
     bool isAsHighAsHighestSection() const noexcept {

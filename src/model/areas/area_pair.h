@@ -40,7 +40,7 @@ class RDAreaPair : public ReportAreaPair {
     virtual bool isHierarchical() const { return false; }
     virtual void collectFields(FieldCollector& collector, bool includeSections,
                                bool withNameFormula = true) const;
-    // What decides the options of its areas and sections, which are asked even where these are hidden.
+    // The fields that decide the options of its areas and sections, even of hidden ones.
     void collectConditionFields(FieldCollector& collector) const;
 
     bool isHiddenOrSuppressed() const;
@@ -62,7 +62,7 @@ class RDAreaPair : public ReportAreaPair {
 protected:
     // The tag of the kind's record; that of its end is the next one.
     virtual WORD recordTag() const = 0;
-    // What the kind adds to the record before the tag, and behind the areas.
+    // What the kind adds: `ownFields` to its record, before the XML tag; `saveRest` behind the areas.
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
@@ -128,7 +128,7 @@ class RDGroupAreaPair : public RDAreaPair {
 
     RDGroupOptions& groupOptions() noexcept { return groupOptions_; }
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
-    // The dependants hear of it (hint 12).
+    // The dependants hear of it (`hint::groupOptionsChanged`).
     void setGroupOptions(const RDGroupOptions& options);
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);
@@ -139,11 +139,12 @@ class RDGroupAreaPair : public RDAreaPair {
     CString getDisplayName() const override;
     CString getLongName() const override;
     CString getShortName() const;
-    // The name with the group's field and direction.
+    // The name with the group's field and direction. `plain` leaves out how dates or truth values are
+    // grouped.
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;
-    // The formula that orders the group, where the group has a special order or hasn't, as asked.
+    // Adds the order formula of a group with a special order or, without `special`, of a group with none.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
     // Those that belong to the group, or those that its sections show.
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields, bool fromSections) const;

@@ -46,7 +46,7 @@ class RDConnection : public CZObject {
     RDGuideline* guideline() const noexcept { return guideline_; }
     HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
     VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
-    // The guideline deletes the connection; one that has none loses its object.
+    // The guideline deletes the connection. A connection without a guideline only lets go of its object.
     void disconnect();
 
     void fields(RecordFields& record);
@@ -59,7 +59,7 @@ private:
     RDGuideline* guideline_ = nullptr;
     HorizontalAnchor horizontalAnchor_ = HorizontalAnchor::centre;
     VerticalAnchor verticalAnchor_ = VerticalAnchor::middle;
-    LONG offsets_[2] = {};  // kept with the report
+    LONG offsets_[2] = {};  // saved, but not used
 };
 
 class RDGuidelineConnection : public RDConnection {
@@ -135,12 +135,13 @@ class RDHorizontalGuideline : public RDGuideline {
     LONG getDefaultDescent() const;
     LONG getLineHeight() const;
 
-    // The distance from the guideline above, or the top of the section; and what it should be.
+    // The distance from the guideline above, or from the section's top; `getLineSpacing`: what objects need.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Everything below moves along. An object whose baseline just changed stands where its old one was.
+    // Everything below moves along. `movedBaseline` is where `movedObject` had its baseline before a change.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
-    // Without numbers, as far as the objects on this guideline and on the one above need. True when it moved.
+    // Spacing becomes `above` plus `below`, each by default what the objects on this guideline or on the one
+    // above need. True when it moved.
     bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},
                                 const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Puts a text or field with its baseline on the guideline; true when it is attached now.

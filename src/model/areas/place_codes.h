@@ -37,7 +37,7 @@ struct SectionCode : AreaCode {
     friend bool operator==(const SectionCode&, const SectionCode&) = default;
 };
 
-// Where an object lies: its section in report order, its index there, and for elements of grids the way on.
+// Where an object lies: its section in report order, its index there, and `sub` for the elements of grids.
 struct ObjectPosition {
     static constexpr WORD none = 0xFFFF;
 

@@ -26,7 +26,7 @@ public:
 
     // By position; of equal ones the first in the list. None where there is none.
     Guideline* getFirst() const;
-    // Those at the very edge don't count.
+    // Guidelines at position 0 don't count.
     Guideline* getLast() const;
     Guideline* findPrevious(LONG position) const;
     Guideline* findNext(LONG position) const;
@@ -52,7 +52,7 @@ class RDHorizontalRulerDefinition : public RulerOf<RDHorizontalRulerDefinition, 
     RDReportDefinition* getReportDefinition() const override { return report_; }
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    static constexpr WORD recordTag = 264;  // that of the end is the next one
+    static constexpr WORD recordTag = 264;  // the next number marks its end
 
 private:
     RDReportDefinition* report_;

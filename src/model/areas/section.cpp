@@ -39,7 +39,7 @@ RDSection::RDSection(RDArea* area, const SectionCode& code)
                                                   area && area->options().restrictFlag)) {
     const bool isPageOrReport = code.kind == AreaPairKind::page || code.kind == AreaPairKind::report;
     height_ = isPageOrReport ? newPageOrReportHeight : newGroupOrDetailHeight;
-    // Hosts find the section by its name from now on.
+    // `getName` gives the section a name, by which hosts find it from now on.
     if (area) getName();
 }
 
@@ -48,7 +48,7 @@ RDSection::~RDSection() {
     while (!endingDrawingObjects_.empty()) endingDrawingObjects_.back()->setEndSection(nullptr);
     ruler_.reset();
     objectsByLeft_.clear();
-    // Each leaves the list before it goes.
+    // An object leaves the list before it is deleted.
     while (!objects_.empty()) {
         const std::unique_ptr<RDReportObject> last = std::move(objects_.back());
         objects_.pop_back();

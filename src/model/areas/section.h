@@ -24,7 +24,7 @@ class RDSection : public RDNamedObjectWithProxy {
 
     const SectionCode& code() const noexcept { return code_; }
     RDArea* area() const noexcept { return area_.get(); }
-    // The section takes over what the area is.
+    // The section takes over the area's kind, side and group number.
     void setPlace(RDArea& area, WORD index);
     RDAreaPair* getAreaPair() const;
     RDReportDefinition* getReportDefinition() const;
@@ -46,7 +46,7 @@ class RDSection : public RDNamedObjectWithProxy {
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const;
     // By their left edge; equal ones in the order in which they came.
     RDReportObject* getObjectByLeft(WORD rank) const;
-    // For objects, whose left edge has moved.
+    // An object calls this once its left edge has moved.
     void repositionObject(RDReportObject& object);
     // Lines and boxes that begin in another section and end here.
     void addEndingDrawingObject(RDDrawingObject& object);
@@ -133,15 +133,15 @@ private:
     void fields(RecordFields& record, bool& hasRuler, WORD& objectCount);
     CString describe(LONG SectionKind::*message, const CString* suffix,
                      std::optional<RDGroupAreaPair::GroupDescription> form) const;
-    // Of an object, as far as the section must hold it.
+    // How far down the section must reach to hold the object.
     LONG bottomOf(const RDReportObject& object) const;
     LONG contentBottom() const;
     RDVerticalRulerDefinition& makeRuler();
-    // The next line of text below the position; none when the ruler is full.
+    // A guideline for the next line of text below `y`; none when the ruler is full.
     RDHorizontalGuideline* addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous);
-    // Lines of text in the room between two guidelines.
+    // Adds a guideline for each line of text that fits between the two.
     void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
-    // One guideline for the texts that stand side by side; the lowest one is returned.
+    // One guideline for each row of texts that stand side by side; answers the lowest.
     const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);
     void resizeAllGuidelines();
     void moveDown(RDReportObject& object, LONG distance);
@@ -162,7 +162,7 @@ private:
     bool tagOutputSetting_ = false;
 };
 
-// The seven kinds differ by their names in files alone; everything else follows from the code.
+// The seven kinds differ by their names in files alone; everything else follows from their `SectionCode`.
 template <AreaPairKind areaKind, bool isHeader>
 class RDSectionKind : public RDSection {
     VARNOCK_RUNTIME_CLASS(RDSectionKind)

@@ -8,9 +8,9 @@ namespace varnock {
 struct SectionKind {
     AreaPairKind area;
     bool isHeader;
-    WORD recordTag;  // that of the end is the next one
+    WORD recordTag;  // the next number marks its end
     const char16_t* namePrefix;
-    LONG longName;  // messages
+    LONG longName;  // numbers of messages
     LONG shortName;
     std::unique_ptr<RDSection> (*make)(RDArea* area, WORD index, WORD groupNumber);
 };

@@ -23,7 +23,7 @@ LONG baselineOf(const RDReportObject& object) {
     return topOf(object) + baselineOffset(object);
 }
 
-// Whether the object moves by its baseline. With `attachedOnly`, no others move at all.
+// Whether the object's baseline, not its top, decides if it moves. With `attachedOnly`, others stay.
 bool standsOnLine(const RDReportObject& object, bool attachedOnly) {
     return hasBaseline(object) && (!attachedOnly || object.getBaselineGuideline());
 }
@@ -81,7 +81,7 @@ void RDSection::addEndingDrawingObject(RDDrawingObject& object) {
 }
 
 void RDSection::removeEndingDrawingObject(RDDrawingObject& object) {
-    // Objects mostly go in the opposite order of their coming.
+    // Searched from the end: objects mostly go in the opposite order of their coming.
     const auto found = std::find(endingDrawingObjects_.rbegin(), endingDrawingObjects_.rend(), &object);
     if (found != endingDrawingObjects_.rend()) endingDrawingObjects_.erase(std::next(found).base());
 }
@@ -219,7 +219,7 @@ bool RDSection::fillGuidelinesBelow(LONG y, bool resize) {
     return true;
 }
 
-// What resizing each guideline from the top down comes to, but every object moves only once.
+// As `resizeToRequiredHeight` for each guideline from the top down, but every object moves only once.
 void RDSection::resizeAllGuidelines() {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler_->guidelines()) lines.push_back(guideline.get());
@@ -237,14 +237,14 @@ void RDSection::resizeAllGuidelines() {
         const LONG from = (*line)->position();
         const auto next =
             std::find_if(line, lines.end(), [from](const auto* one) { return one->position() != from; });
-        // Those at the same place stay together.
+        // Guidelines at the same place stay together.
         LONG above = 0;
         LONG below = 0;
         for (const auto* one : std::ranges::subrange(line, next)) {
             above = std::max(above, one->getExtentAbove());
             below = std::max(below, one->getExtentBelow());
         }
-        // Beyond any paper there is no room left, but their order stays.
+        // At `longestLength` there is no room left, but the guidelines stay in order.
         const std::int64_t wanted = std::min<std::int64_t>(position + above + extentBelow, longestLength);
         position = std::max(wanted, position + 1);
         moves.push_back({from, static_cast<LONG>(position - from)});
@@ -283,7 +283,7 @@ const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
         const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
         const auto line = next;
         while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
-        // The lowest one comes first.
+        // From the lowest text up: `texts` is in the order of `middle`.
         std::sort(line, next, std::greater<>());
         for (PlacedText* text : std::ranges::subrange(line, next)) {
             text->object->disconnectGuidelines(true);

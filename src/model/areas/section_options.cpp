@@ -9,10 +9,10 @@ VARNOCK_STORED_CLASS_RECORD(RDSectionOptions, RDSectionOptionsInstance)
 
 namespace {
 
-constexpr WORD withGuidelineSetting = 0x0501;  // in archives
+constexpr WORD withGuidelineSetting = 0x0501;  // version of archives
 constexpr LONG colourBits = 0x00FFFFFF;
 
-// Other bits have no meaning, and make no colour.
+// Bits outside `colourBits` have no meaning.
 void dropUnknownBits(LONG& colour) {
     if (colour != RDSectionOptionsInstance::noBackColor) colour &= colourBits;
 }
@@ -186,7 +186,7 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
 }
 
 HRESULT parseConditionFormulaType(TextView name, QVSectionAreaFormatConditionFormulaType& type) {
-    // In the order of their numbers.
+    // In the order of `QVSectionAreaFormatConditionFormulaType`.
     static constexpr TextView names[] = {
         u"Suppress",        u"PrintAtBottomOfPage",  u"NewPageAfter",    u"NewPageBefore", u"KeepTogether",
         u"SuppressIfBlank", u"ResetPageNumberAfter", u"UnderlaySection", u"BackColor",     u"ShowArea"};

@@ -52,7 +52,7 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // end one.
     RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
 
-    // Options may come from an area or section elsewhere in the report.
+    // For options that were copied from another area or section.
     void setPlace(AreaPairKind kind, bool header, bool section) noexcept {
         areaKind = kind;
         isHeader = header;
@@ -65,7 +65,7 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     bool isHeader = false;
     bool isSection = false;
     bool visible = true;
-    bool showArea = true;  // in drill-down views
+    bool showArea = true;  // false: only in drill-down views
     bool newPageBefore = false;
     bool newPageAfter = false;
     bool keepTogether = false;
@@ -82,16 +82,16 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // The formatter takes the objects from left to right instead of in the order in which they are drawn,
     // and each keeps its distance to the one before it.
     bool followsPreviousObject = false;
-    // Nearly nothing can be set for the area or section itself, or for the area around the section. Not
-    // stored.
+    // With `restrictFlag`, only `visible` and `showArea` can be set; with `areaRestrictFlag`, which says that
+    // the area around the section has it, nothing can. Not stored.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
     // Of an area: how far its sections are moved to the right, in twips.
     LONG horizontalOffset = 0;
-    // Kept with the report.
+    // Saved, but not used.
     bool settingB = false;
     bool settingC = false;
-    // What the formulas made of the design.
+    // Which options the formulas have changed, as the bits above.
     DWORD overriddenMask = 0;
 
     void fields(RecordFields& record);
@@ -106,7 +106,8 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDSectionOptions() = default;
     RDSectionOptions(AreaPairKind areaKind, bool isHeader, bool isSection, bool areaRestrictFlag);
 
-    // Only those with a number of section options; the other two have operations of their own.
+    // Only for the ids from `sectionVisibility` to `sectionBackgroundColour`; the other two formulas have
+    // operations of their own.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
     void setHorizontalOffsetFormula(RDFormulaFieldDefinition* formula) {
@@ -119,7 +120,7 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
         conditions_.set(ConditionId::cssClassText, formula);
     }
     RDFormulaFieldDefinition* cssClassFormula() const { return conditions_.get(ConditionId::cssClassText); }
-    // Whether a formula with code decides the option.
+    // Whether a compiled formula decides the option.
     bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
 
 protected:

@@ -65,7 +65,7 @@ ErrorNumber RDSection::load(TslvStream& stream, const SectionKind& kind) {
         record.record({.tag = kind.recordTag, .width = LengthWidth::four}, [&](RecordFields& outer) {
             outer.record(sectionRecord, [&](RecordFields& inner) { fields(inner, hasRuler, count); });
         });
-        // The place follows from where the section stands.
+        // Read but not used: the section has its place from where it stands.
         SectionCode stored;
         record.record(sectionCodeRecord, stored);
         if (!record.error()) {

@@ -33,7 +33,7 @@ class RDBlobFieldObject : public RDGraphicObject {
     // Of the stream that holds the picture in the report file.
     DWORD blobNumber() const noexcept { return blobNumber_; }
 
-    // Goes with its field, and when the field holds something else.
+    // Deletes the object when its field goes or gets another type.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void releaseResources() override;
 

@@ -78,7 +78,7 @@ private:
     RDSection* section_;
 };
 
-// Something in the heading of a grid's section, which knows its grid.
+// A label in the heading of a grid's section. The grid places it.
 class RDGridSectionHeadingContainerRef : public RDGridObjectContainerRef {
     VARNOCK_RUNTIME_CLASS(RDGridSectionHeadingContainerRef)
 

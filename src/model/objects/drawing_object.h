@@ -37,7 +37,7 @@ class RDDrawingObject : public RDReportObject {
     bool fieldTestA() const override { return false; }
     CString getToolTipText() const override;
 
-    // One without an end section ends in its own.
+    // A line or box without an end section then ends in its own section.
     ErrorNumber settle() override;
     ErrorNumber finishReading() override;
     ErrorNumber save(TslvStream& stream) const override;
@@ -61,7 +61,7 @@ protected:
     bool flag_;
 
 private:
-    // Sections grow to hold what a host moves; a file's are as high as they are.
+    // Cuts shapes from files to their sections, which grow only when a host moves a shape.
     void clampToSections();
     void fields(RecordFields& record);
 

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Other fields than the object's own, each once.
+// Visits the fields that the rules test, without the object's own, each once.
 template <class Visit>
 void RDFieldObject::forEachTestedField(Visit&& visit) {
     std::vector<RDFieldDefinition*> met{nullptr, field_.get()};

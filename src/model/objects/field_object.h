@@ -34,7 +34,7 @@ class RDFieldObject : public RDReportObject {
 
     const ReportObjectKind& kind() const override;
     RDFieldDefinition* getFieldDefinition() const override { return field_.get(); }
-    // Rules that don't fit the new field go. Answers how the formulas of all formats compile for it.
+    // Highlighting rules that don't fit the new field go. Answers how the formulas of all formats compile.
     ErrorNumber setField(RDFieldDefinition* field);
     void setContainerOwner(RDSection* section) override;
 
@@ -93,7 +93,7 @@ protected:
 
     // The number of characters that a new object has room for.
     virtual DWORD longestSample() const { return 40; }
-    // Takes the object, which ends here, out of the report.
+    // Takes the object out of the report, which deletes it.
     virtual void deleteWithField();
     void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);
     ErrorNumber saveAllFormats(TslvStream& stream) const;
@@ -111,7 +111,7 @@ private:
     void applySystemDefaults();
     void applyGroupNameDefaults();
     void changed(ReportChange change);
-    // Rules that a change takes the sense from go; true when the others must be compiled again.
+    // Removes rules that have lost their sense by a change; true when the others must be compiled again.
     bool adaptHighlighting(CZObject* sender, DWORD hint);
     void attachToRules();
     void detachFromRules();

@@ -16,8 +16,7 @@ namespace {
 constexpr WORD endOfFieldObject = 160;
 constexpr RecordKind pageRecord{.tag = 26, .version = formatPageVersion};
 
-// Older programs know nothing of percent signs behind running totals: their format is stored as it was
-// without, and gets them back.
+// Older programs know no percent signs behind running totals, so the format lacks these while it is saved.
 class PlainNumbersWhileSaving {
 public:
     explicit PlainNumbersWhileSaving(RDFieldFormat* format)
@@ -63,7 +62,7 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
         ruleCount = static_cast<WORD>(highlighting_.size());
         if (ruleCount != highlighting_.size()) return record.fail(setError(errors::notSupported));
     }
-    // The oldest programs read rules about numbers alone.
+    // The oldest programs read only rules about numbers.
     auto numericRules = static_cast<WORD>(
         std::ranges::count_if(highlighting_, [](const auto& rule) { return rule->hasNumericValues(); }));
     record.int16(numericRules);

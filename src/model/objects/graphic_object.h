@@ -15,9 +15,9 @@ class RDGraphicObject : public RDReportObject {
     explicit RDGraphicObject(RDSection* section);
 
     const PictureCrop& crop() const noexcept { return crop_; }
-    // The object takes the size that follows.
+    // The object takes the size that the crop and scale lead to.
     void setCropAndScale(const PictureCrop& crop);
-    // The whole picture goes on filling the object.
+    // The scale follows, so that the part shown fills the object.
     void setSize(const SIZE& size) override;
     void releaseTemporaryState() override;
     // For pictures that don't know their size.
@@ -46,7 +46,7 @@ private:
 
     // The stored one, while the section is formatted and a host stretches the picture.
     std::optional<PictureCrop> cropBeforeFormat_;
-    // Kept with the object.
+    // Saved, but not used.
     LONG graphicReserved_ = 0;
 };
 

@@ -36,7 +36,7 @@ void RDObjectLinkFormulas::makeFormula(Link& link) const {
                                                       object_->getFieldDefinition(), object_)) {
         return link.formula.set(nullptr);
     }
-    // A formula goes with its last use.
+    // Holds the formula until the link does: a formula goes with its last use.
     const FieldReference used(made);
     link.formula.set(compile(*made, link.text) ? made : nullptr);
 }

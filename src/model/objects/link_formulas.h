@@ -17,7 +17,7 @@ public:
     // Without an object, as for those of the report, the texts stay texts.
     explicit RDObjectLinkFormulas(RDReportObject* object = nullptr) : object_(object) {}
 
-    // That of the formula, if there is one, as it follows the names of fields.
+    // The formula's text, if there is a formula: it changes with the names of fields.
     const CString& text(std::size_t index) const noexcept {
         return formula(index) ? formula(index)->text() : links_[index].text;
     }

@@ -10,7 +10,7 @@ namespace varnock {
 
 HRESULT RDReportObject::exportToExchange(IOutsideReportObject* target) {
     if (!target) return E_INVALIDARG;
-    // Its place is that in the component's own layout. Components may refuse a number and keep theirs.
+    // The place is a matter of the component's own layout. Components may refuse a number and keep theirs.
     target->put_Left(0);
     target->put_Top(0);
     target->put_Width(size_.cx);
@@ -91,7 +91,7 @@ ErrorNumber RDReportObject::writeExchangeDescription(CString& text) {
 }
 
 HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
-    // The component may trust its own texts, but this one may come from anywhere.
+    // The component may trust what it wrote itself, but `text` may come from anywhere.
     CString reason;
     if (!parseXml(text, reason)) return E_INVALIDARG;
     CountedPtr<IOutsideSerializer> serializer;

@@ -25,7 +25,7 @@ RECT soundInsets(const RECT& stored) {
             boundedLength(stored.bottom)};
 }
 
-// The kinds belong to several folders, so they are made by name.
+// The classes belong to several folders, so their objects are made by name.
 struct StoredKind {
     ReportObjectRecord record;
     const char* className;
@@ -62,7 +62,7 @@ ErrorNumber findStoredClass(TslvStream& stream, const CRuntimeClass*& found) {
         if (ErrorNumber error = isFieldHeadingNext(stream, isHeading)) return error;
     }
     found = CRuntimeClass::find(isHeading ? "RDFieldHeadingObject" : kind->className);
-    // Not every program has all kinds.
+    // A program may be linked without some of the classes.
     return found ? errors::none : setError(errors::notSupported);
 }
 
@@ -120,7 +120,7 @@ ErrorNumber RDReportObject::readObject(TslvStream& stream, RDSection& section,
         std::unique_ptr<CObject> made(kind->create());
         if (!objectCast<RDReportObject>(made.get())) return setError(errors::notSupported);
         std::unique_ptr<RDReportObject> read(static_cast<RDReportObject*>(made.release()));
-        // Names are registered with the section's document.
+        // While it is read, the object registers its name with the section's document.
         read->container_ = std::make_unique<RDSectionContainerRef>(&section);
         if (ErrorNumber error = read->loadBody(stream, section)) return error;
         convertHyperlinkType(*read);
@@ -205,7 +205,7 @@ ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer
 // --- The oldest form
 
 ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
-    // Objects are placed by others, but not in a ring.
+    // An object may be placed by another, and this by a third, but never in a ring.
     constexpr int mostAnchors = 4;
     ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();

@@ -8,7 +8,7 @@ namespace varnock {
 CString RDReportObject::makeDescriptiveName() const {
     const RDReportDefinition& report = *getReportDefinition();
     if (const RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr) {
-        // Nothing may be left of a field's name.
+        // Empty when the field's name has no character that a tag may have.
         const CString name = report.names().makeUnique(field->getName(), true);
         if (!name.empty()) return name;
     }

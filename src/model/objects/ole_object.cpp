@@ -87,7 +87,7 @@ void RDOleObject::refitToItem() {
     rect.bottom = rect.top + size.cy;
     const LONG bottom = getBorderFormat().getAdornedRect(rect).bottom;
     if (bottom > section->getHeight()) report->setSectionHeight(*section, bottom, false);
-    // The new size is the picture's own, not one that the picture is stretched to.
+    // `setObjectRect` takes a new size for a stretched picture, and alters `crop_`.
     const PictureCrop crop = crop_;
     report->setObjectRect(*this, rect, 1).ignore();
     crop_ = crop;

@@ -62,7 +62,7 @@ private:
 
     std::unique_ptr<RDOleItem> item_;
     ItemPicture temporaryPicture_;
-    // Kept with the object.
+    // Saved, but not used.
     LONG oleReserved_ = 0;
 };
 

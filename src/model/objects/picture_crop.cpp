@@ -24,7 +24,7 @@ LONG reduce(LONG length, LONG scale) {
     return toLong(std::int64_t{length} * PictureCrop::naturalScale / scale);
 }
 
-// The end is taken back first, then the start. A margin on one side leaves no more to cut on the other.
+// `end` may cut what `start` leaves. An empty margin at one side doesn't allow more cutting at the other.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});
@@ -81,7 +81,7 @@ void PictureCrop::fields(RecordFields& outer) {
         bottom = cuts.bottom;
         record.int32(horizontalScale);
         record.int32(verticalScale);
-        // Packed numbers lose their sign.
+        // A packed rectangle loses the sign of its numbers.
         record.whileBytesRemain();
         record.int32(left);
         record.int32(top);

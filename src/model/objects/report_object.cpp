@@ -203,7 +203,8 @@ RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
         case FormatRecordKind::string:
             return field ? &field->string() : nullptr;
         case FormatRecordKind::number:
-            // Numbers and amounts have a part each; only the one for the field's own values is ever asked.
+            // Plain numbers and amounts of money have a format each; only that of the field's own type is
+            // asked.
             if (!field) return nullptr;
             return isCurrencyField() ? &field->currency() : &field->number();
         case FormatRecordKind::boolean:

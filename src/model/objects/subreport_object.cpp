@@ -41,7 +41,7 @@ bool hasText(const RDFormulaFieldDefinition* formula) {
 
 }  // namespace
 
-// The formulas that belong to the object itself. They decide no option of a record.
+// The formulas that belong to the object itself, not to an option of one of its formats.
 const FormatDescription& RDSubreportObject::conditionDescription() {
     static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
                                                {.condition = ConditionId::subreportTabText}};
@@ -171,7 +171,7 @@ bool RDSubreportObject::fieldTestB() const {
            });
 }
 
-// Then it looks different from place to place, whatever its links say.
+// If so, the subreport may look different from place to place, whatever its links say.
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();
     const RDSection* section = getSection();
@@ -272,7 +272,7 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// The report, with its fonts and its list of subreports, isn't there while the object is read.
+// An archive is read before the report is there, with its fonts and its list of subreports.
 ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());

@@ -1,4 +1,4 @@
-// What doesn't fit its object is cut off, and a figure without its first or last digit is another figure.
+// How wide values are in an object's font: a number that is cut off would read as another number.
 #pragma once
 
 #include "fields/value_types.h"
