@@ -52,7 +52,7 @@ class COleDocument : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(COleDocument)
 
     COleDocument();
-    // Views and items outlive it as orphans; items that only the document knew go with it.
+    // Views and items may outlive the document, except items that it has read itself.
     ~COleDocument() override;
     COleDocument(const COleDocument&) = delete;
     COleDocument& operator=(const COleDocument&) = delete;

@@ -124,7 +124,7 @@ void COleClientItem::loadItem() {
 
 void COleClientItem::reopenStorage() {
     if (!stored_) return;
-    // A save that left the item out ended its place; a picture gets a new one when it is saved again.
+    // A save that left the item out has removed its storage; a picture gets a new one when it is saved again.
     CountedPtr<IStorage> opened;
     const HRESULT result = documentStorage().OpenStorage(storageName(), ownStorage, opened.out());
     stored_ = result != STG_E_FILENOTFOUND;

@@ -58,7 +58,7 @@ class COleClientItem : public CObject {
     static constexpr LONG firstVerb = 0;
     // Ends the object and keeps its changes; false, with the object as it was, when they can't be kept.
     bool close();
-    // Changes that the document's file lacks. Still pictures have none of their own.
+    // Whether the document's file lacks changes. Still pictures have none of their own.
     bool isModified() const;
     // OLE_E_NOTRUNNING when there is nobody to ask.
     HRESULT isUpToDate() const;
@@ -92,7 +92,7 @@ class COleClientItem : public CObject {
     // The place in the document, then what loadItem or saveItem moves.
     void Serialize(CArchive& archive) override;
 
-    // What the object tells; then derived items hear of it.
+    // The object calls this when it changes; `OnChange` then tells derived items.
     void objectChanged(ItemChange change, DWORD detail);
     virtual void OnChange(ItemChange change, DWORD detail);
     // True when the item has dealt with a failure that its user would be told of.
@@ -123,7 +123,7 @@ private:
     void writeMarks(IStorage& target) const;
 
     COleDocument* document_ = nullptr;
-    CountedPtr<IStorage> storage_;  // none for a picture that was never saved, and while the document lets go
+    CountedPtr<IStorage> storage_;  // none for a picture that was never saved, and after `handsOffStorage`
     CountedPtr<IStorage> writtenStorage_;  // of a save that isn't committed yet
     std::unique_ptr<RunningObject> running_;
     ItemKind kind_ = ItemKind::none;

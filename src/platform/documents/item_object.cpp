@@ -71,7 +71,7 @@ bool COleClientItem::create(const ItemCreation& wanted) {
             return answer(exception.status);
         }
     }
-    // A source that was bound in spite of its class is taken as it is.
+    // A source that `bindLinkSource` has run is taken, even one of another class.
     const bool isBound = running_ && kind_ == ItemKind::link && link_.moniker.displayName == wanted.path;
     if (!isBound) {
         createStatic({.aspect = aspect_});
@@ -132,7 +132,7 @@ bool COleClientItem::close() {
             return answer(exception.status);
         }
         commitItem(true);
-        changed_ = true;  // for the document's file
+        changed_ = true;  // the document's file still lacks the changes
     }
     running_.reset();
     return answer(S_OK);
@@ -201,7 +201,7 @@ bool COleClientItem::bindLinkSource() {
 }
 
 void COleClientItem::objectChanged(ItemChange change, DWORD detail) {
-    if (!running_) return;  // it is only being connected
+    if (!running_) return;  // the object is only being connected
     if (change == ItemChange::closed) {
         close();
         running_.reset();

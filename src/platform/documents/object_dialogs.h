@@ -21,7 +21,7 @@ private:
     const COleDocument& document_;
 };
 
-// What a user makes of an object.
+// What a user converts an object to.
 struct ItemConversion {
     bool toPicture = false;
     CLSID classId{};  // unless it becomes a picture

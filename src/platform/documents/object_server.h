@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// The operation needs an object with a program; the source of a link names nothing that can be opened.
+// OLE_E_STATIC: the operation needs an object with a program. MK_E_NOOBJECT: a link's source names nothing
+// that can be opened.
 inline constexpr HRESULT OLE_E_STATIC = makeResult(0x8004000B);
 inline constexpr HRESULT MK_E_NOOBJECT = makeResult(0x800401E5);
 

@@ -48,11 +48,11 @@ void CairoTarget::setColour(COLORREF colour) {
     cairo_set_source_rgb(context_, redOf(colour) / 255.0, greenOf(colour) / 255.0, blueOf(colour) / 255.0);
 }
 
-// The drawing library counts 256ths of a pixel in 32 bits, also between two points. Beyond that it writes
-// anywhere.
+// Cairo counts 256ths of a pixel in 32 bits, also between two points. Beyond that it writes outside its
+// memory.
 void CairoTarget::addPath(const Path& path, PathPoint shift) {
     constexpr double farthest = 1 << 22;
-    // What is no number ends there, too.
+    // What is no number becomes `farthest`, too.
     const auto bounded = [&](double place) { return std::max(-farthest, std::min(farthest, place)); };
     const auto placeOf = [&](PathPoint point) {
         return PathPoint{bounded(point.x + shift.x), bounded(point.y + shift.y)};

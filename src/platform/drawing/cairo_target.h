@@ -1,4 +1,4 @@
-// Drawing on bitmaps through the 2D library.
+// Drawing on bitmaps through cairo.
 #pragma once
 
 #include "platform/drawing/draw_target.h"

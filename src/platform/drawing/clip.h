@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// A drawn point lies in all parts; without any, everything is drawn.
+// Only what lies in the region and in all shapes is drawn; without any, everything is.
 struct Clip {
     struct Shape {
         Path path;

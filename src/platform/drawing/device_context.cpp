@@ -113,7 +113,8 @@ POINT DeviceContext::setViewportOrigin(POINT origin) {
 }
 
 void DeviceContext::setWorldTransform(const Transform& world) {
-    // A drawing that is squeezed into a line, or blown up beyond all measure, has no way back.
+    // Ignores a transform that squeezes drawings into a line or blows them up beyond all measure: it has no
+    // inverse.
     for (const double part : {world.xx, world.xy, world.yx, world.yy, world.dx, world.dy}) {
         if (!(std::abs(part) < 1e9)) return;
     }

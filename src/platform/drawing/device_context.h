@@ -82,7 +82,7 @@ public:
     // --- From logical to device units.
     void setMapping(MappingMode mode);
     MappingMode mapping() const noexcept { return state_.mapping; }
-    // Extents and origins; the former value is answered. Extents change only in the two free modes.
+    // Each answers the former value. Extents change only in the modes `isotropic` and `anisotropic`.
     SIZE setWindowExtent(SIZE extent);
     SIZE setViewportExtent(SIZE extent);
     POINT setWindowOrigin(POINT origin);
@@ -143,7 +143,7 @@ public:
     void lineTo(POINT point);
     void polyline(std::span<const POINT> points);
     void polygon(std::span<const POINT> points);
-    // As many points in each part as its count says.
+    // `counts` says how many points each polygon has.
     void polyPolygon(std::span<const POINT> points, std::span<const DWORD> counts);
     void polyBezier(std::span<const POINT> points);
     // These begin at the current position and move it.
@@ -169,7 +169,7 @@ public:
     void endPath();
     void abortPath();
     void closeFigure();
-    // They use up the path.
+    // `drawPath` and `clipToPath` use up the path.
     void drawPath(bool fill, bool stroke);
     void clipToPath();
 
@@ -260,7 +260,7 @@ private:
     State state_;
     std::vector<State> saved_;
     Transform toDevice_;
-    double baselineAngle_ = 0;  // of unturned text, in tenths of a degree
+    double baselineAngle_ = 0;  // of text whose font isn't turned, in tenths of a degree
     bool clipChanged_ = true;
     bool collecting_ = false;
     Path path_;

@@ -14,7 +14,7 @@ enum Closing { open, chordLine, pieSlice };
 
 }  // namespace
 
-// What is drawn now, or collected while a path is open.
+// Between `beginPath` and `endPath`, the path is only collected.
 void DeviceContext::draw(const Path& path, bool fill, bool stroke) {
     if (collecting_) {
         path_.append(path);

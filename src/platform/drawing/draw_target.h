@@ -22,8 +22,8 @@ public:
     // The run starts on its baseline.
     virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run,
                             COLORREF colour) = 0;
-    // Upright text, on its baseline from the anchor on or as far as it. False, with nothing drawn, when the
-    // target wants its glyphs.
+    // Upright text, whose baseline starts or ends at the anchor. False, with nothing drawn, when the target
+    // wants glyphs instead.
     virtual bool drawPlainText(const ScaledFont&, PathPoint /*anchor*/, bool /*endsAtAnchor*/, TextView,
                                COLORREF) {
         return false;
@@ -32,7 +32,7 @@ public:
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;
 
-    // Only documents for a screen can lead anywhere.
+    // Only documents for a screen have links.
     virtual void addLink(const RECT& /*area*/, TextView /*address*/) {}
 
     // Only pixels can be inverted, and inverted back.

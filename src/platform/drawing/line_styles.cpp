@@ -42,7 +42,7 @@ void setDashes(StrokeStyle& style, const Pen& pen, const Path& path, double scre
         style.dashes[i] =
             pen.width > screenPixel ? pattern.thick[i] * pen.width : pattern.thin[i] * screenPixel;
     }
-    // A line that runs far beyond every page would keep somebody cutting it for ever.
+    // A line that runs far beyond every page is drawn solid: cutting it into dashes would take for ever.
     constexpr double mostDashes = 100'000;
     const double period = std::accumulate(style.dashes.begin(), style.dashes.end(), 0.0);
     if (period > 0 && lengthOf(path) / period <= mostDashes) style.dashCount = pattern.count;
@@ -56,7 +56,7 @@ StrokeStyle strokeStyleOf(const Pen& pen, const Path& path, double screenPixel) 
     setDashes(style, pen, path, screenPixel);
     const double middle = pen.width % 2 ? 0.5 : 0;
     if (pen.width == 1 && isUprightLine(path)) {
-        // One row or column of device units, without the last one.
+        // The line covers one row or column of device units, without its last unit.
         const bool level = path.points()[0].y == path.points()[1].y;
         style.shift = {level ? 0 : middle, level ? middle : 0};
         return style;

@@ -93,7 +93,7 @@ MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent) {
         extent = {pixels.cx * perInch / screen, pixels.cy * perInch / screen};
         if (extent.cx <= 0 || extent.cy <= 0) return {};
     }
-    // Fine enough that nothing shows of the whole units in which drawings are recorded.
+    // Drawings are recorded in whole units: these are so fine that rounding doesn't show.
     constexpr LONG dots = 1440;
     constexpr SIZE paper{20 * dots, 15 * dots};
     const DeviceContextPtr fine(new DeviceContext({{dots, dots}, paper, paper, {}, 32, 1}, nullptr));
@@ -102,7 +102,7 @@ MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent) {
     const RECT target{
         0, 0, static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{extent.cx} * dots / perInch, 1, most)),
         static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{extent.cy} * dots / perInch, 1, most))};
-    // A picture that breaks off is worth as much as was there.
+    // If the picture breaks off, what came before is kept.
     original->play(recorder.context(), target);
     return recorder.close();
 }

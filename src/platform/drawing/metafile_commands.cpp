@@ -13,7 +13,8 @@ RECT CommandReader::boxAt(POINT corner, SIZE size) {
 }
 
 std::optional<StoredCommand> takeCommand(std::span<const BYTE>& rest, Metafile::Form form) {
-    // A length in words and a number of 16 bits, or a number and a length in bytes.
+    // The Windows form begins with a length in words and a 16-bit number, the other with a number and a
+    // length in bytes.
     const bool isWindows = form == Metafile::Form::windows;
     const std::size_t head = isWindows ? 6 : 8;
     if (rest.size() < head) return {};

@@ -103,7 +103,7 @@ public:
             return static_cast<T>(loadLittle<std::make_unsigned_t<T>>(bytes_.data() + at));
         }
     }
-    // The older form has 16 bits where the newer one has 32.
+    // The Windows form has 16 bits where the enhanced one has 32.
     DWORD number() { return isWindows() ? next<WORD>() : next<DWORD>(); }
     LONG coordinate() { return isWindows() ? next<std::int16_t>() : next<LONG>(); }
     POINT point() {
@@ -124,7 +124,8 @@ public:
         const POINT corner = point();
         return boxAt(corner, size());
     }
-    // The newer form stores the last row and column that belong to a figure, the older one those behind it.
+    // The enhanced form stores the last row and column that belong to a figure, the Windows form those behind
+    // it.
     RECT figure() {
         RECT result = rectangle();
         if (!isWindows()) {

@@ -254,7 +254,7 @@ private:
         const DWORD count = r.next<DWORD>();
         r.next<DWORD>();
         const RECT bounds = r.rectangle();
-        constexpr DWORD most = 4096;  // beyond that their box must do
+        constexpr DWORD most = 4096;  // more rectangles are replaced by their box
         std::vector<RECT> parts;
         r.moveTo(16 + std::size_t{headSize});
         if (count <= most) {

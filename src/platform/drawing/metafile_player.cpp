@@ -126,7 +126,7 @@ void MetafilePlayer::drawArc(CommandReader& r, void (DeviceContext::*draw)(const
     (context_.*draw)(box, start, r.point());
 }
 
-// Pictures save and restore among themselves only.
+// A picture restores only states that it has saved itself.
 void MetafilePlayer::save() {
     if (depth_ == deepest) return;
     context_.save();

@@ -37,7 +37,7 @@ protected:
     static Pen makePen(DWORD style, LONG width, COLORREF colour);
     static Pen readPen(CommandReader& fields);
     static Brush readBrush(CommandReader& fields);
-    // Up to the name, which each form has in characters of its own.
+    // All but the font's name, which each form stores in characters of its own.
     static LOGFONTW readFont(CommandReader& fields);
 
     void setText(const CString& text, POINT start, DWORD options, const RECT& box,

@@ -21,7 +21,7 @@ struct MetafileRecording {
     bool closed = false;
     RECT frame;
     DeviceInfo device;
-    // What was drawn on, in device units.
+    // The edges of what was drawn, in device units.
     double left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
 
     void put(DWORD value) {
@@ -38,7 +38,7 @@ struct MetafileRecording {
         bytes.resize((bytes.size() + 3) / 4 * 4);
     }
 
-    // Writes a command whose fields the function puts.
+    // Writes a command; `fields` puts its fields.
     template <class Fields>
     void command(EnhancedCommand number, Fields&& fields) {
         if (closed || overflown) return;

@@ -31,8 +31,8 @@ enum class WindowsCommand : WORD {
 };
 
 constexpr WORD setWindowExtent = 0x020C;
-// The others, with the commands that came after them. Their fields stand in the file from the last to the
-// first, and the high byte of the number tells how many words they take.
+// All other commands, with those of the enhanced form that do the same. Their fields stand in the file from
+// the last to the first, and the high byte of the number tells how many words they take.
 struct SharedCommand {
     WORD number;
     EnhancedCommand command;
@@ -110,7 +110,7 @@ private:
             case createFont:
                 createNamedFont(r);
                 break;
-            // They are not drawn with, but they take a number.
+            // Patterns are drawn grey. Palettes and regions only take a number.
             case createPatternBrush:
             case createDibBrush:
                 keep(Brush::solid(0x808080));
@@ -206,7 +206,7 @@ private:
     }
 
     void readBlt(bool stretched, CommandReader& r) {
-        // Without a bitmap there is a spare word between the two places.
+        // Without a bitmap, a spare word stands between the target and the source.
         const std::size_t words = stretched ? 10 : 8;
         const bool hasBitmap = r.left() > (words + 1) * 2;
         CommandReader fields = r.reversed(words + !hasBitmap);

@@ -24,7 +24,7 @@ bool isKnownHeader(std::size_t size) {
            size == 124;
 }
 
-// A part of a pixel, stretched to eight bits.
+// One colour of a pixel, stretched to eight bits.
 class ChannelReader {
 public:
     explicit ChannelReader(DWORD mask)

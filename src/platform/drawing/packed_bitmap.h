@@ -31,7 +31,7 @@ enum class BitmapCompression : DWORD { none = 0, rle8 = 1, rle4 = 2, bitFields =
 // Where the parts of a packed bitmap lie; every part is inside the bytes that were looked at.
 struct PackedBitmapLayout {
     LONG width = 0;
-    LONG height = 0;  // rows, above 0
+    LONG height = 0;  // always positive
     bool topDown = false;
     int bitCount = 0;
     BitmapCompression compression = BitmapCompression::none;

@@ -1,4 +1,4 @@
-// Lines and curves with fractions of device units, and the mapping that leads there.
+// Lines and curves in fractions of device units, and the transforms that lead to these.
 #pragma once
 
 #include <vector>
@@ -29,8 +29,8 @@ struct Transform {
     Transform inverse() const;
     double widthScale() const;   // how long a horizontal unit becomes
     double heightScale() const;  // and a vertical one
-    // From places on a line of text, along it and down from it, to where the line stands when it starts at
-    // the origin and rises by so many tenths of a degree.
+    // From places in a line of text, along it and down from it, to the device, where the line starts at the
+    // origin and rises by so many tenths of a degree.
     static Transform alongLine(PathPoint origin, double tenthsOfDegree);
 
     friend bool operator==(const Transform&, const Transform&) = default;

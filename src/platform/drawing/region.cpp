@@ -14,7 +14,7 @@ struct RegionCloser {
 };
 using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 
-// The library's regions hold coordinates of this size.
+// Cairo's regions hold coordinates up to this one.
 constexpr LONG furthestEdge = 1 << 29;
 
 RegionHandle toHandle(const std::vector<RECT>& rectangles) {
