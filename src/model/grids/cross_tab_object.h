@@ -54,11 +54,11 @@ class RDCrossTabObject : public RDGridObject {
     void setColumnGrandTotalColor(COLORREF colour) { getEntry(GridAxis::rows, 0)->setBackColor(colour); }
 
     // --- Summaries.
-    // The place that the settings name is replaced by this cross-tab.
+    // Whatever place the settings name, the summary belongs to this cross-tab.
     ErrorNumber addSummary(SummarySettings settings);
     FieldArrangement getSummaryOrientation() const;
     ErrorNumber setSummaryOrientation(FieldArrangement orientation);
-    // They stand before the rows when the summaries are below one another, else above the columns.
+    // The labels stand before the rows when the summaries are below one another, else above the columns.
     ErrorNumber setShowSummaryLabels(bool show);
     bool hasSummaryLabels(GridAxis axis) const override;
 
@@ -82,7 +82,7 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
-    // The look of what is new, or has become a total or ceased to be one (cross_tab_look.cpp).
+    // Dress elements that are new, or that become totals or cease to be totals (cross_tab_look.cpp).
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);
     static void dressLine(RDGridGroup& line);

@@ -28,7 +28,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     PerAxis<RDGridObjectDefinition::Groups> groups;
     std::vector<std::unique_ptr<RDGridCell>> cells;
     fields.version();
-    // The report gives it a new number when all has been read.
+    // Skips the grid's number: the report gives a new one when all has been read.
     fields.side(sideArchiveWithId, [](ArchiveFields& more) {
         BYTE id = 0;
         more.int8(id);
@@ -43,7 +43,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     for (const GridAxis axis : gridAxes) fields.objects(groups[axis]);
     if (fields.error()) return fields.error();
 
-    // Here the groups say which cells are theirs.
+    // In archives, the groups say which cells are theirs.
     constexpr WORD nowhere = 0xFFFF;
     std::unordered_map<const RDGridCell*, PerAxis<WORD>> places;
     for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};

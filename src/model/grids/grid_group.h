@@ -65,7 +65,7 @@ class RDGridGroup : public CZObjectWithDependencies {
     POINT position() const noexcept { return position_; }
     // Of its line of cells.
     SIZE lineSize() const noexcept { return lineSize_; }
-    // Those of its first cell, or of the next group that has one; their sum stands on each side of a header.
+    // Those of its first cell, or of the next group that has one; `getInsets`: both together, around headers.
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;
@@ -83,7 +83,7 @@ class RDGridGroup : public CZObjectWithDependencies {
 protected:
     // Lets the condition take its place in the report.
     virtual void attach() {}
-    // Before the condition ends, whose fields they show.
+    // To be called before the condition ends, whose fields the objects show.
     void deleteObjects() noexcept;
     // `has`: the header and the total header.
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);

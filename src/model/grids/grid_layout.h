@@ -10,7 +10,7 @@ class GridLayout {
 public:
     explicit GridLayout(RDGridObject& grid) : grid_(grid), style_(grid.style_) {}
 
-    // Nothing for a grid without rows or without columns.
+    // Does nothing for a grid without rows or without columns.
     void layOut();
     bool resize(RDReportObject& element, const SIZE& size);
 

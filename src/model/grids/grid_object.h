@@ -91,7 +91,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void setCellMargins(SIZE margins);
 
     // --- Measures.
-    // Of the columns or rows that hold headers: without labels of summaries, and with them.
+    // How many columns hold row headers, or rows column headers; first without the labels of summaries.
     virtual WORD getVisibleLabelCount(GridAxis) const { return 0; }
     virtual bool hasSummaryLabels(GridAxis) const { return false; }
     WORD getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const;
@@ -163,7 +163,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // After loading, and before saved data is read.
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
-    // OLAP grids: members of the cube that conditions name, and the cube itself.
+    // For OLAP grids, whose conditions name parameters and whose dimensions are those of a cube.
     virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
@@ -200,7 +200,7 @@ protected:
         WORD cells = 0;
     };
 
-    // Until the grid ends, or does so again. `withNewId`: under a number that no other grid has.
+    // Until the grid ends or registers again. `withNewId`: under a number that no other grid has.
     ErrorNumber registerWithReport(bool withNewId);
     // For the destructors of the kinds: dependants are told while the object is still whole.
     void leaveReport() noexcept;
@@ -212,7 +212,7 @@ protected:
     ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
                          std::vector<RDGridObjectDefinition::StoredCell> cells,
                          const CRuntimeClass& groupClass);
-    // The layout has measured headers and cells.
+    // Takes over the size of headers and cells from the layout.
     virtual void takeBodySize(const SIZE& size) { setSize(size); }
 
     RDGridObjectDefinition definition_{*this};

@@ -54,7 +54,7 @@ public:
     // A key is looked up on the level of its column, else on the outermost one that has it; each further key
     // leads on from there. One key may have several members, as texts count as equal by the report's rules.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
-    // Whether the member is one of these or stands below one. They are in rising order.
+    // Whether the member is one of `members`, which are in rising order, or stands below one.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
     // The member itself on its own level; none for a level below it.
     std::optional<OlapMemberIndex> findAncestor(OlapMemberIndex index, LONG level) const;

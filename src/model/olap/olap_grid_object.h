@@ -86,7 +86,7 @@ class RDOlapGridObject final : public RDGridObject {
     ErrorNumber readCubeDefinition() override;
     // How the grid would show the member; none while the cube isn't open, and when it has no such member.
     std::optional<CString> findMemberText(const CString& dimension, const CString& member) const;
-    // Groups of the report over levels of the cube get the members of older files (specified_groups.cpp).
+    // Groups of the report by levels of a cube get the members of older files (specified_groups.cpp).
     ErrorNumber initGroups() override;
 
     // --- Measures and elements. The heading and its labels count among the elements.
@@ -132,7 +132,7 @@ private:
     QualifyDimConditions conditions_;
     bool showCaptions_ = true;
     std::optional<OlapView> view_{std::in_place};
-    // Those of the views that a foreign one is derived from, and its own.
+    // The texts of another program's view, behind those of the views that it is derived from.
     std::vector<CString> foreignViewTexts_;
     SIZE bodySize_{};
     // None only while the oldest files are read.

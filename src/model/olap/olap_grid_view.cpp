@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // Grids that were saved until now have their totals last.
+    // Discards the saved values of the grid, which have their totals last.
     setView(view);
     return errors::none;
 }

@@ -163,8 +163,7 @@ void RDOlapValueGridDefinition::fields(RecordFields& record) {
         inner.whileBytesRemain();
         inner.int16(hasGrid);
         if (inner.loading() && hasGrid) storedGridId_ = gridId;
-        // While the grid's selections wait, the next reader counts the levels from the grid's first ones
-        // again.
+        // While the grid's selections wait for the cube, files count levels from the grid's first one.
         OlapChartSettings stored = settings;
         for (std::size_t axis = 0; grid_ && grid_->hasPendingSelections() && axis < stored.axes.size();
              ++axis) {

@@ -58,9 +58,9 @@ class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
     std::optional<OlapAxisDimension> findAxisDimension(std::size_t axis) const;
     bool showsOneDimensionTwice() const;
 
-    // From a view of the grid, that of the chart: its groups on the columns and its series on the rows.
+    // Makes the chart's view of the grid's: with its groups on the columns and its series on the rows.
     ErrorNumber arrangeView(OlapView& view) const;
-    // The paths of older files become the cube's names.
+    // Conditions that name members by the paths of older files get the cube's names for them.
     ErrorNumber resolveConditionMembers(const OlapConnection& cube);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

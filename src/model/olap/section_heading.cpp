@@ -191,7 +191,7 @@ void RDOlapGridSectionHeadingObject::placeLabels() {
 void RDOlapGridSectionHeadingObject::resizeObject(RDReportObject& object, SIZE growth) {
     const auto grow = [this](LONG width) { setWrapWidth(keptLength(GridLength{getWidth()} + width)); };
     if (&object == this) return grow(growth.cx);
-    // Around an only label the heading fits closely.
+    // The heading grows and shrinks with an only label.
     const bool isOnlyOne = elements_.size() == 1;
     if (isOnlyOne && growth.cx > 0) grow(growth.cx);
     const LONG widest = std::max<LONG>(getWidth() - 2 * margins.cx - borderWidthOf(object), 0);

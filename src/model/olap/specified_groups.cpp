@@ -1,5 +1,5 @@
-// Older reports have a group for each level of a dimension whose members get a grid each. The groups are
-// specified ones, one for each chosen member.
+// Older reports may group by a level of a cube, so that each of its members gets a grid. These are specified
+// groups, one for each chosen member.
 #include "foundation/text/quoted_text.h"
 #include "model/areas/area_pair.h"
 #include "model/olap/member_names.h"
@@ -56,8 +56,8 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// Each group is there a second time afterwards, with the name that the open cube has for its member. The
-// first grid that is prepared does it for all.
+// Adds each specified group a second time, with the name that the open cube has for its member. The first
+// grid that is prepared does so for all grids.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {
