@@ -39,7 +39,7 @@ class SelectionSource {
 public:
     // Those of its report's parameters.
     virtual std::vector<const DSPromptingVarValue*> getParameterValues() const = 0;
-    // With its cursor installed, so that the values of parameters are folded into the code.
+    // With the source's cursor, so that the values of parameters are folded into the code.
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
     // What confines a drill-down to its group; nothing for other sources.
     virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;

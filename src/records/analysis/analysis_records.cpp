@@ -35,7 +35,7 @@ constexpr BYTE hasRecordSelectionItem = 1;
 constexpr BYTE hasGroupSelectionItem = 2;
 constexpr ErrorNumber loadedSummariesFailed{29709};
 
-// Moves the state either way.
+// Saves the state, or loads it.
 class StateFields {
 public:
     StateFields(RecordFields& record, AnalysisState& state)
@@ -102,7 +102,7 @@ private:
                 inner.whileBytesRemain();
                 inner.int16(sizes.sqlExpressions);
                 inner.int16(objectCount_);
-                // Whether the database sorts and selects is asked anew for each query.
+                // Each query finds out anew whether the database sorts and selects.
                 inner.spare16();
                 inner.spare16();
             });
@@ -119,7 +119,7 @@ private:
         list(stateTags::summaries, own);
     }
 
-    // These items say no more than that the selections are those of the file.
+    // Their contents aren't used: `takeStoredLayout` takes the selections from the report.
     void selections() {
         for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
             if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);
@@ -193,7 +193,7 @@ ErrorNumber takeStoredLayout(AnalysisState& state) {
     state.layout = std::move(layout);
     if (!areKeysInLayout(state.sortKeys, *state.layout)) state.sortKeys = DSKeyList(seen.textOrder);
 
-    // What the state doesn't hold is as the report has it, which was loaded with it.
+    // What the state doesn't hold is taken from the report that was loaded with it.
     seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
     seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
     takeRunningTotals(state);

@@ -70,7 +70,7 @@ private:
     }
 
     ErrorNumber checkSettings() {
-        // Any selection, formula, order or total may differ when nulls do.
+        // Any selection, formula, order or total may differ when nulls are converted in another way.
         if (const NullConversion nulls = context_.getNullConversion();
             std::exchange(seen_.nulls, nulls) != nulls) {
             for (const DataChange change :
@@ -191,7 +191,7 @@ private:
             if (item.hasOtherNames(options, changed_)) changes_.set(DataChange::groupNameFormula);
         }
         if (changes_.has(DataChange::grouping)) checkDiscardedRecords();
-        // Also without a change: a group may have been replaced by one like it.
+        // Renewed even without a change: a group may have been replaced by one like it.
         AnalysisGroupItems items;
         for (const RDGroupAreaPair* group : groups) items.emplace_back(group->groupOptions());
         seen_.groupItems.swap(items);
@@ -284,7 +284,7 @@ private:
         return errors::none;
     }
 
-    // The records will be read anew.
+    // Records that are read anew have wide texts.
     void dropOlderLayout() {
         state_.previousState.reset();
         state_.widening.reset();

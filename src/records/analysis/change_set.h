@@ -32,7 +32,7 @@ enum class DataChange {
     viewTimeSelection,
     groupNameFormula,
     analysisObject,
-    // They are counted along with the totals.
+    // Which alerts fire is found out along with the totals.
     alerts
 };
 

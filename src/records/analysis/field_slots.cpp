@@ -124,7 +124,7 @@ private:
             contents_.levelStarts.push_back(printTimeCount_);
             if (level > 0) addPrintTime(groups[level - 1]->groupOptions().groupNameField());
             for (const auto& item : seen_.summaryItems) {
-                // Those of cross-tabs count with the whole report's.
+                // Summaries of cross-tabs count with those of the whole report.
                 const auto lastLevel = static_cast<LONG>(groups.size());
                 if (item.field && std::clamp(levelOfSummary(item), 0, lastLevel) == static_cast<LONG>(level))
                     addPrintTime(item.field.get());

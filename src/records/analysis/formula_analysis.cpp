@@ -124,7 +124,8 @@ private:
         seen_.customFunctionItems.swap(items);
     }
 
-    // Their slots stay empty, unless others have seen what they did.
+    // Formulas that aren't evaluated at that time any more. Their slots stay empty, unless one had side
+    // effects.
     void dropIdleItems(EvaluationTime time) {
         const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
         std::erase_if(seen_.formulasAt(time), [&](const AnalysisFormulaFieldItem& item) {
@@ -272,13 +273,13 @@ void findDeferredFormulas(AnalysisState& state) {
     const FieldCollector firstPass = collectFirstPassFields(state);
     FieldCollector needed(FieldCollector::Choice::all, true);
     for (RDFieldDefinition* field : firstPass.fields()) {
-        // Groups are named, and running totals kept, by whoever needs that.
+        // Names of groups and conditions of running totals are computed when somebody needs them.
         const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
         if (!formula || formula->formulaKind() == FormulaKind::ordinary || !canBeDeferred(*formula))
             needed.add(*field);
     }
     for (RDFormulaFieldDefinition* formula : formulas) {
-        // The values of the previous and the next record must be in those records.
+        // What a formula reads of the previous or next record must be stored in that record.
         const bool staysWhileReading =
             formula->isEvaluatedWhileReading() && hasValueSlot(*formula) && !canBeDeferred(*formula);
         if (!staysWhileReading && !formula->facts().usesPreviousOrNext) continue;

@@ -110,7 +110,7 @@ private:
     void collectLevelFields() {
         levelFields_.resize(details_ + 1u);
         for (const auto& pair : report_.areaPairs()) {
-            // What summaries sum up is the database's to read.
+            // Without what summaries sum up, which the database reads.
             FieldCollector used(FieldCollector::Choice::all, true, false);
             pair->collectFields(used, true);
             if (pair->areaPairKind() == AreaPairKind::page) {
@@ -150,7 +150,8 @@ private:
         }
     }
 
-    // They may break pages. What printing itself counts needs no records for that.
+    // Conditions may break pages, so what they read counts. Special fields and formulas need no records for
+    // that.
     LevelFields collectConditionValues() const {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         for (const auto& pair : report_.areaPairs()) pair->collectConditionFields(used);

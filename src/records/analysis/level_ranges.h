@@ -11,8 +11,8 @@ namespace varnock {
 class RDReportDefinition;
 enum class QVSummaryType : LONG;
 
-// The levels up to `last` that the range before it doesn't have are served by records of that level. All
-// ranges are read from level 0 on.
+// Records of level `last` serve the levels up to it that the range before doesn't have. All ranges are read
+// from level 0 on.
 struct LevelRange {
     WORD first = 0;
     WORD last = 0;

@@ -57,7 +57,7 @@ void readArchiveSection(ArchiveFields& archive, ArchiveSection section, Analysis
             }
             return;
         case ArchiveSection::selections:
-            // They say no more than that the selections are those of the file.
+            // Passed over: `takeStoredLayout` takes the selections from the report.
             for (AnalysisFormulaFieldItem& unused : FormulaItems(2)) {
                 archivedItem(archive, archivedKind::formula, archivedFormulaUnreadable,
                              [&](ArchiveFields& fields) { readItem(fields, unused); });

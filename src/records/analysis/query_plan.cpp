@@ -43,7 +43,7 @@ bool limitsRecords(const RDReportDefinition& report) {
            (limits && (limits->getReadLimit() != 0 || limits->getRecordLimit() != 0));
 }
 
-// Such formulas may carry values from one record to the next.
+// Formulas with variables, among others, may carry values from one record to the next.
 bool formulasSeeArrivalOrder(const AnalysisState& state) {
     const auto seesOrder = [](const RDFormulaFieldDefinitionBase* formula) {
         return formula && !formula->isConstantFormula();
@@ -71,11 +71,11 @@ std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState
 
     std::vector<ServerSortKey> found;
     for (const DSKeyEntry& key : keys) {
-        // The database sorts its own values, and nulls as nulls.
+        // The database sorts only its own values, and doesn't replace nulls.
         if (key.area != RecordArea::database || !key.field || key.nullValue ||
             key.condition != exactCondition(key.type))
             return std::nullopt;
-        // It may know times that the report doesn't, and these would come before all later keys.
+        // The database would also sort by times that the report leaves out, before all later keys.
         const bool hidesTimes =
             key.type == ValueType::date && report.databaseSettings.convertDateTimeType == dateTimesAsDates;
         if (hidesTimes && &key != &keys.back()) return std::nullopt;

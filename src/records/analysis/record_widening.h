@@ -1,4 +1,4 @@
-// The records of older files have a byte for each character of their texts.
+// Moves the records of older files, whose texts have a byte for each character, into the present layout.
 #pragma once
 
 #include "rows/layout/record_layout.h"
@@ -8,7 +8,7 @@ namespace varnock {
 class DSConstantRecordBuffer;
 class DSRecordValueBuffer;
 
-// Knows where such records have their values, and moves them, field by field, to where they belong now.
+// Knows where older records have their values.
 class ReportRecordLayout {
 public:
     explicit ReportRecordLayout(RecordLayoutPtr narrowLayout) : narrow_(std::move(narrowLayout)) {}
