@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* accessList = "system.posix_acl_access";
 
-// A file without the attribute, and a file system without any.
+// True for a file without the attribute, and for a file system without any.
 bool meansNone(int error) {
     return error == ENODATA || error == ENOTSUP;
 }
@@ -63,7 +63,7 @@ std::optional<FileRights> FileRights::of(const std::string& path) {
 int FileRights::giveTo(int descriptor) const {
     struct stat status;
     if (::fstat(descriptor, &status) != 0) return errno;
-    // The new file may have inherited a list from its folder.
+    // The new file may have inherited an access list from its folder.
     if (::fremovexattr(descriptor, accessList) != 0 && !meansNone(errno)) return errno;
     unsigned mode = mode_;
     bool keepsList = true;

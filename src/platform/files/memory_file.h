@@ -26,7 +26,7 @@ protected:
     explicit MemoryFile(bool canGrow) : canGrow_(canGrow) {}
     // The content at its new length, the added bytes zero; throws CMemoryException or std::bad_alloc.
     virtual std::span<BYTE> resized(std::uint32_t length) = 0;
-    // From the beginning of other content.
+    // Goes on at the beginning of other content.
     void restart(std::span<BYTE> content, bool canGrow) noexcept;
 
 private:

@@ -10,7 +10,7 @@ namespace varnock {
 // UTF-8 with "/" between the parts; "\" is accepted as a separator too. "\\server\share\file" is the file
 // where the share is mounted here.
 std::string nativePath(TextView path);
-// The system's text for a path that the operating system gave; bytes that are no UTF-8 are replaced.
+// The text of a path that the operating system gave; bytes that are no UTF-8 are replaced.
 CString textFromNative(std::string_view path);
 // A relative path with the folder in front in which it begins now; any other stays as it is.
 CString wholePath(TextView path);

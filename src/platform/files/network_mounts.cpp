@@ -38,7 +38,7 @@ std::string shareOf(const std::string& type, std::string source, const std::stri
         return {};
     }
     while (source.ends_with('/')) source.pop_back();
-    // A mounted part of a share; some sources name that part already.
+    // `root` is the mounted part of the share; some sources name it already.
     return source.ends_with(root) || root == "/" ? source : source + root;
 }
 
@@ -82,7 +82,7 @@ std::string NetworkMounts::networkName(const std::string& path) const {
 }
 
 std::string NetworkMounts::mountedPath(const std::string& name) const {
-    // Most names of computers and shares have no case, but some have.
+    // In most names of computers and shares case doesn't matter, but in some it does.
     for (const bool matchCase : {true, false}) {
         for (const Mount& mount : mounts_) {
             if (!mount.share.empty() && liesIn(name, mount.share, matchCase)) {

@@ -44,7 +44,7 @@ OwnShares OwnShares::present() {
     std::error_code error;
     std::filesystem::directory_iterator file("/var/lib/samba/usershares", error);
     for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
-        // Anything else could keep its reader waiting.
+        // Reading anything but a regular file could wait for ever.
         std::error_code unreadable;
         if (!std::filesystem::is_regular_file(file->symlink_status(unreadable))) continue;
         std::ifstream own(file->path());

@@ -11,7 +11,7 @@ class OwnShares {
 public:
     // Settings in the form of smb.conf; one share for each section with a folder.
     OwnShares(std::istream& settings, std::string computer);
-    // Those that users can read.
+    // From the settings of this computer's file server.
     static OwnShares present();
 
     // The share's name and the way from there on, such as "docs/a.rpt"; empty for a file that nobody else

@@ -51,8 +51,8 @@ bool isOrdinary(const std::string& path) {
     return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
-// The descriptor of this process that a name such as /dev/stdout stands for, or -1. What is behind it needn't
-// allow to be opened, may hold bytes that must stay, and gets more after these.
+// The descriptor of this process that a name such as /dev/stdout stands for, or -1. It is written to
+// directly: what is behind it may not let itself be opened, and may hold bytes that must stay.
 int ownDescriptorAt(const std::string& path) {
     namespace fs = std::filesystem;
     std::error_code error;
@@ -98,7 +98,7 @@ int writeAll(int to, const void* bytes, std::size_t count) {
     return 0;
 }
 
-// From the beginning of the one to the present position of the other.
+// From the beginning of `from` to the present position of `to`.
 int copyBytes(int from, int to) {
     std::vector<char> buffer(1 << 20);
     for (off_t offset = 0;;) {
@@ -110,7 +110,7 @@ int copyBytes(int from, int to) {
     }
 }
 
-// A reader that has gone is an error here, and no signal that ends the host.
+// Writing to a pipe without a reader gives an error, and no signal that ends the host.
 class BrokenPipesAreErrors {
 public:
     BrokenPipesAreErrors() noexcept {
@@ -235,7 +235,7 @@ int ReplacementFile::aimAt(const std::string& target) {
         return (::fcntl(stream_, F_GETFL) & O_ACCMODE) == O_RDONLY ? EACCES : 0;
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
-    // Another process's stream has no name of its own.
+    // A link to another process's pipe leads to no path, so it is kept.
     target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
     olderRights_ = FileRights::of(target_);
     return 0;
@@ -247,7 +247,7 @@ int ReplacementFile::create(const std::string& target) {
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
-    // What replaces a file gets its permissions at the end; until then it is nobody else's business.
+    // A file that replaces another gets its permissions at the end; until then nobody else may open it.
     const int failure = createIn(folderOf(target_), exists ? 0600 : 0666);
     isBeside_ = !failure;
     return failure && exists ? createUnnamed() : failure;

@@ -17,12 +17,12 @@ public:
     ReplacementFile() = default;
     ReplacementFile(ReplacementFile&& other) noexcept { *this = std::move(other); }
     ReplacementFile& operator=(ReplacementFile&& other) noexcept;
-    // A file that took no name is gone.
+    // A file that hasn't taken the target's place is removed.
     ~ReplacementFile();
 
     // An empty file for reading and writing, where possible in the target's folder, which may be on another
-    // disk than the temporary folder. The target is a native path, and a link to it stays one. What stands
-    // there must be writable: replacing it would ask only the folder. 0 or an errno value.
+    // disk than the temporary folder. The target is a native path, and a link to it stays one. An older file
+    // there must be writable, though replacing it takes only the folder's permission. 0 or an errno value.
     int create(const std::string& target);
     // A finished file in the target's folder, which gives up its name.
     int adopt(std::string name, const std::string& target);
@@ -37,15 +37,15 @@ public:
     // All of the bytes, at the file's position; 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // What must be on the disk before this returns. Outputs can be made again, as long as no older file was
-    // lost.
+    // What no crash may cost once the file is in place. Outputs can be made again, as long as no older file
+    // was lost.
     enum class Safety { ofOlderFile, ofContent };
     // Puts the file in the target's place, with the target's permissions, owner and extended
     // attributes. `former` is the target as the caller has opened it for writing; when somebody has removed
     // it since, its rights still count. 0 or an errno value, the target being untouched then, unless it is a
     // device or a pipe.
     int replaceTarget(Safety safety = Safety::ofOlderFile, int former = -1);
-    // After that: false when the target is still the old file, with new bytes.
+    // After `replaceTarget`: false when the target is still the old file, with new bytes.
     bool isInPlace() const noexcept { return isInPlace_; }
 
 private:

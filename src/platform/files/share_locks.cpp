@@ -45,7 +45,7 @@ bool hold(int descriptor, const ShareMode& mode) {
         {mode.deniesWriting, denyingWrites, writing},
     };
     for (const auto& rule : rules) {
-        // A file system without locks leaves every opener alone.
+        // On a file system without locks nobody is refused.
         if (rule.wanted && setLock(descriptor, rule.own, 1, F_RDLCK) != 0) return true;
     }
     for (const auto& rule : rules) {
@@ -78,8 +78,8 @@ ShareMode ShareMode::fromOpenMode(DWORD mode) noexcept {
 }
 
 int holdShareMode(int descriptor, const ShareMode& mode) {
-    // Two that come at the same moment may each see the other and both give way; a second try at another
-    // moment lets one of them in.
+    // Two openers that come at the same moment may each see the other and both give way; a second try at
+    // another moment lets one of them in.
     for (int attempt = 0;; ++attempt) {
         if (hold(descriptor, mode)) return 0;
         if (attempt == 2) return EAGAIN;

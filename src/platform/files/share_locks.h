@@ -31,7 +31,7 @@ OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode,
 // Waits up to a second for others who forbid it, since those who write one file take turns.
 OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode);
 
-// The same for a descriptor that is open already: 0 or EAGAIN.
+// Holds the share mode on a descriptor that is open already: 0 or EAGAIN.
 int holdShareMode(int descriptor, const ShareMode& mode);
 void dropShareMode(int descriptor) noexcept;
 

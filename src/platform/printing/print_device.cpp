@@ -46,7 +46,7 @@ std::optional<PrintDevice> fromSetting(TextView name, TextView wantedPort) {
     return device;
 }
 
-// Of paper that the printer turns a quarter to the left.
+// The border when the printer turns the paper a quarter to the left.
 RECT turned(const RECT& border) {
     return {border.bottom, border.left, border.top, border.right};
 }

@@ -44,7 +44,8 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
         // A file that is made anew replaces whatever has its name by then.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
-        // Whoever has opened the new file may forbid that it is replaced, as another who saves it does.
+        // Whoever has opened the file that is there now may forbid replacing it, and another storage that
+        // saves it does.
         if (!held_ || !held_->isAt(path_)) {
             const OpenedFile opened = openInTurn(path_, O_RDWR | O_NONBLOCK, share_);
             if (opened.error != 0 && opened.error != ENOENT) return storageResultFromErrno(opened.error);

@@ -19,7 +19,7 @@ class HeldFile final : public Counted<HeldFile> {
 public:
     HeldFile(std::string path, CountedPtr<DiskBytes> bytes)
         : path_(std::move(path)), bytes_(std::move(bytes)) {}
-    // A forked child shares the locks.
+    // A forked child shares the locks, and leaves them to its parent.
     ~HeldFile() {
         if (!isInherited()) dropShareMode(descriptor());
     }

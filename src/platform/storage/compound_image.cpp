@@ -121,8 +121,8 @@ HRESULT CompoundImage::readDirectory(std::vector<DirectoryEntry>& entries) {
 }
 
 std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
-    // Writers of small-sector files leave anything in the upper half. Callers may make room for what they are
-    // told, so that no stream of a damaged file is larger than the file.
+    // Files of version 3 may hold anything in the upper half. Callers may make room for the answer, so in a
+    // damaged file it is no more than the file's own size.
     return std::min(fileSize_, header_.majorVersion == 3 ? entry.size[0] : joined(entry.size));
 }
 

@@ -10,7 +10,7 @@ public:
     explicit CompoundWriter(Workspace& file) : file_(file) {}
     CompoundWriter(const CompoundWriter&) = delete;
     CompoundWriter& operator=(const CompoundWriter&) = delete;
-    // Gives back the room that it took in the workspace; a sealed one keeps everything.
+    // Gives back the room that it took in the workspace, unless that is sealed.
     ~CompoundWriter();
 
     HRESULT write(const Element& root);

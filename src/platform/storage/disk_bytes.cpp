@@ -80,7 +80,7 @@ HRESULT DiskBytes::WriteAt(std::uint64_t offset, const void* buffer, ULONG count
         }
     }
     if (done) *done = sum;
-    // The disk begins with a long file while it is written, so that a commit has less to wait for.
+    // A long file goes to the disk while it is still written, so that a commit has less to wait for.
     constexpr std::uint64_t stride = 8 << 20;
     if (const std::uint64_t end = (offset + sum) / stride * stride; end > offset) {
         ::sync_file_range(descriptor_, end - stride, stride, SYNC_FILE_RANGE_WRITE);

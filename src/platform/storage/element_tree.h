@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// A bond between an open storage or stream and what it stands on: once it has ended, the object is of no use.
+// Ties an open storage or stream to the storage above it. Once a bond has ended, all that hangs on it answers
+// STG_E_REVERTED.
 class Bond final : public Counted<Bond> {
 public:
     explicit Bond(CountedPtr<Bond> above) : above_(std::move(above)) {}

@@ -84,7 +84,7 @@ public:
         if (written) *written = 0;
         if (!target) return STG_E_INVALIDPOINTER;
         return guardedStorage([&] {
-            // Taken beforehand: a copy onto the stream's own end would never come to one.
+            // The size is taken beforehand: a stream that is copied onto its own end would grow for ever.
             const std::uint64_t size = at_.element->content->size();
             std::uint64_t left = std::min(count, size - std::min(size, position_));
             std::vector<BYTE> buffer(std::min<std::uint64_t>(left, 1 << 18));

@@ -83,7 +83,8 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
         return found.result;
     }
     if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
-    // Another name of the own file can be replaced, but writing into it would change the own one.
+    // `path` may be another name of the caller's own file. That name can be replaced, but writing into it
+    // would change the own file.
     if (isOwn && held->path() != path) held.reset();
     auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease,
                                                !isOwn && form == RootFile::Form::none);
