@@ -36,7 +36,7 @@ public:
         if (!error_) error_ = error;
     }
 
-    // The version word that each class of a hierarchy has; others than the given ones are refused.
+    // The version word that each class of a hierarchy has; it must lie between the given ones.
     WORD version(WORD newest = firstVersion, WORD oldest = firstVersion) {
         WORD stored = 0;
         int16(stored);
@@ -68,7 +68,7 @@ public:
     void string(CString& text) {
         read([&] { text = archive_.readString(); });
     }
-    // Behind a flag that says when it is missing; the member then keeps its text.
+    // A text behind a flag that says when it is missing: the member then keeps its own.
     void optionalString(CString& text) {
         bool missing = true;
         int16(missing);
@@ -122,8 +122,8 @@ public:
         });
     }
 
-    // For parts of a whole that refer to each other all over the file, so that one may be read inside another
-    // that owns it. The members get them when all have been read, and the action follows; see
+    // For objects that refer to each other all over the file, so that one may be read inside another that it
+    // should own. When all have been read, the members take theirs, and then the actions run; see
     // CArchive::whenRead.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
@@ -150,7 +150,7 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // For the reader of the outermost object, which needs its parts before its own end.
+    // Runs now what waits for the end: the reader of the outermost object needs its parts before.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }

@@ -32,7 +32,7 @@ inline ErrorNumber archiveReadLongSafe(CArchive& archive, LONG& value) {
 inline ErrorNumber archiveReadInt64Safe(CArchive& archive, std::int64_t& value) {
     return archiveRead(archive, value);
 }
-// 16 bits each.
+// These two read 16 bits.
 ErrorNumber archiveReadBoolSafe(CArchive& archive, bool& value);
 ErrorNumber archiveReadShortAsLong(CArchive& archive, LONG& value);
 ErrorNumber archiveReadDWordPair(CArchive& archive, DWORD& first, DWORD& second);
@@ -61,7 +61,8 @@ ErrorNumber archiveWriteRectSafe(CArchive& archive, const RECT& rectangle);
 ErrorNumber archiveWriteStringSafe(CArchive& archive, TextView text);
 ErrorNumber archiveWriteObjectSafe(CArchive& archive, const CObject* object);
 
-// The next object, which must be a T, as the caller's; an object that has another owner raises badIndex.
+// The next object, which must be a T and becomes the caller's; an object that has another owner raises
+// badIndex.
 template <class T>
 T* takeArchiveObject(CArchive& archive, ObjectOwner owner) {
     CObject* object = archive.ReadObject(&T::runtimeClass);

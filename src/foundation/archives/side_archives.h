@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Names joined the reports after the archive had its layout.
+// The names of the report's objects, which the archive itself has no place for.
 inline constexpr WORD objectNamesArchive = 0x0101;
 
 // The document that a report's archive belongs to.

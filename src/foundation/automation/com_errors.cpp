@@ -8,8 +8,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG applicationNameText = 57344;
-// The repository of custom functions is the component whose failures come here; two of them have numbers of
-// their own.
+// The failures that come here are those of the repository of custom functions; two have numbers of their own.
 constexpr ErrorNumber repositoryFailed{31937};
 constexpr ErrorNumber repositoryFailed403F3{31938};
 constexpr ErrorNumber repositoryFailed403F0{31939};

@@ -12,7 +12,7 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    // Without a document nothing is written, as threads share the application object, which has none.
+    // An object without a document isn't changed: threads share the application object, which has none.
     OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
     if (!document) return;
     heldDocument_ = document;
@@ -25,7 +25,7 @@ void CZCOMObject::giveBackOwnerReference() {
 
 void CZCOMObject::onFinalRelease() {
     if (!deleteOnFinalRelease()) {
-        // This object's owner may go with the document, and this object with it.
+        // This may end the document, and with it this object's owner and the object itself.
         giveBackOwnerReference();
         return;
     }

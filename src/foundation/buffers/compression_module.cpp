@@ -55,7 +55,7 @@ bool loadCompressionLibrary() {
         const CString path = findCompressionModule();
         if (path.empty()) return false;
         auto module = std::make_unique<CZImplodeDLL>(path);
-        // One that is of no use stays, so that it isn't tried again.
+        // A module that can't be used is kept, so that it isn't tried again.
         if (module->load() == errors::tooManyOpenFiles) return false;
         state.module = std::move(module);
     }

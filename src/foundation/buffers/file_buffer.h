@@ -32,7 +32,7 @@ public:
 
     ErrorNumber setFile(CZFileBase* file);
     ErrorNumber allocate(std::uint32_t capacity);
-    // Writing something leaves the position at the end of what was buffered.
+    // If there was something to write, the position is then at the end of the buffered bytes.
     ErrorNumber flush();
     // Makes the buffer hold the bytes from the offset on, as many as fit.
     ErrorNumber fillAt(std::uint32_t offset);

@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// Stored options stand in the order of this table's rows, the latest of a row first.
+// Options are stored as a hash table with this many rows would list them, the latest of a row first.
 constexpr int storedRows = 17;
 
 int storedRow(WORD key) {

@@ -5,7 +5,7 @@
 namespace varnock {
 
 LONG itemWidth(TextView text, const DeviceFontPtr& font) {
-    // Of the thread's own, since making one for each item is slow.
+    // One for each thread, since making one for each item is slow.
     thread_local const DeviceContextPtr screen = createScreenContext();
     screen->select(font ? font : stockFont(StockFont::userInterface));
     return screen->textExtent(text).cx + screen->textMetrics().averageWidth;

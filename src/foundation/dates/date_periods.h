@@ -5,12 +5,12 @@
 
 namespace varnock {
 
-// Numbers as reports store them: precisions of dates, of times, and of both in one list.
+// Numbered as reports store them: the periods of dates, and those of times. Some lists have both.
 enum class DatePeriod : LONG { day, week, twoWeeks, halfMonth, month, quarter, halfYear, year };
 enum class TimePeriod : LONG { second, minute, hour, halfDay };
 
-// The periods of dates are 0 to 7 in the common list, those of times 8 to 11. A number of the other kind or
-// none stands for the day or the second.
+// In the list of both, 0 to 7 are the periods of dates and 8 to 11 those of times. Any other number stands
+// for the day or the second.
 constexpr DatePeriod datePrecisionFromCode(LONG code) noexcept {
     return code >= 1 && code <= 7 ? static_cast<DatePeriod>(code) : DatePeriod::day;
 }

@@ -1,4 +1,4 @@
-// Ranges of days that are named by their place to a given day.
+// Ranges of days around a given day, such as "month to date".
 #pragma once
 
 #include "foundation/dates/day_numbers.h"

@@ -18,7 +18,7 @@ constexpr std::int64_t lastDayBeforeChrist = 1721423;
 constexpr std::int64_t marchBased = 1720994;
 constexpr LONG oleDayZero = 2415019;
 
-// Years of 365.25 days and months of 30.6001, in whole numbers: a listing writes a date in each row.
+// Years of 365.25 days and months of 30.6001, in fast whole numbers: a listing writes a date in each row.
 constexpr std::int64_t daysOfYears(std::int64_t years) {
     return 1461 * years / 4;
 }

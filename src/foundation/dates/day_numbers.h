@@ -74,7 +74,7 @@ void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
 
 // Moves whole days from the time into the day.
 void normalizeDateTime(LONG& day, LONG& time) noexcept;
-// Brings the time into one day; answers the whole days that its size had.
+// Brings the time into one day; answers the whole days in its magnitude.
 LONG normalizeSeconds(LONG& time) noexcept;
 
 // The date value that modules and old hosts exchange. It counts a 29 February 1900, so that days before

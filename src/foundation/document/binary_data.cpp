@@ -51,10 +51,10 @@ void CZDoc::wrapBinaryDataNumber() noexcept {
 DWORD CZDoc::takeBinaryDataNumber() {
     wrapBinaryDataNumber();
     if (!rootStorage()) return nextBinaryDataNumber_++;
-    // After a return to 1, streams of the former round may still be there.
+    // When the numbers have started again from 1, old streams may still have some.
     std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
-    // So may those of the file that a save replaces: they took their numbers after its counter was written,
-    // and are given up by their numbers when the save is kept.
+    // So may streams of the file that a save replaces: their owners delete them by number once the save is
+    // kept.
     if (homeStorage() && homeStorage() != rootStorage()) taken.merge(numbersIn(*homeStorage()));
     for (std::size_t tries = 0; taken.contains(nextBinaryDataNumber_) && tries < taken.size(); ++tries) {
         ++nextBinaryDataNumber_;

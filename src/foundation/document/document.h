@@ -35,7 +35,7 @@ constexpr bool isReadOnlyAccess(AccessMode mode) {
     return mode != AccessMode::shared && mode != AccessMode::edit;
 }
 
-// Takes a document's troubles to somebody.
+// Tells somebody of a document's warnings and errors.
 class DocumentErrorSink {
 public:
     // May add flags that tell the document how to go on.
@@ -122,7 +122,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // --- Changes.
     // Marks the parent too. Notes the day and time unless the old ones are to be kept.
     virtual void setModified(bool modified, bool keepStamp);
-    // Only that it and the documents around it are to be saved: nothing that was made of them is out of date.
+    // Marks the document and those around it as unsaved, but nothing that was made of them as out of date.
     void noteUnsavedChange() noexcept;
     LONG modificationDay() const noexcept { return modificationDay_; }
     LONG modificationTime() const noexcept { return modificationTime_; }
@@ -219,13 +219,13 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     void trimOwnedObjects();
 
 protected:
-    // The oldest files: for loadContents.
+    // For `loadContents`, when the file is one of the oldest.
     void loadArchiveContents();
     // For a subdocument that was read from a file of its own: it is saved into its parent's and goes on
     // there.
     ErrorNumber moveIntoParent();
 
-    // Kept for the report document.
+    // What an archive held and no object took (CArchive::takeOrphans).
     std::vector<std::unique_ptr<CObject>> ownedObjects_;
     LONG ownedObjectsMark_ = -1;
 
@@ -269,7 +269,7 @@ private:
     std::unique_ptr<CZSummaryInfo> summary_;
     std::optional<CountedPtr<IStorage>> storageBeforeSave_;
     std::vector<std::function<void()>> adoptions_;
-    // Of the document's file, which somebody may remove before it is saved again.
+    // The access rights of the document's file, which somebody may remove before the next save.
     CZFileAccessCheck fileAccess_;
     DocumentErrorSink* errorSink_ = nullptr;
 

@@ -133,7 +133,7 @@ ErrorNumber CZDoc::saveToGivenStorage(IStorage* storage, bool sameAsLoad) {
         saveToStorage(0);
     });
     leaveSavedStorage(false);
-    // Whether the document goes on with another storage, `saveCompleted` tells.
+    // Only `saveCompleted` tells whether the document goes on with another storage.
     if (error || sameAsLoad) settleAdoptions(!error);
     if (!error && sameAsLoad) setModified(false, false);
     return error;

@@ -76,7 +76,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             setModified(false, false);
         } catch (...) {
             deleteContents();
-            // A storage that was given stays: its contents may be of another form, for another reader.
+            // A storage that a container gave stays: another reader may know the form of its contents.
             if (!path.empty()) {
                 setRootStorage(nullptr);
                 // A later save must not replace the file that couldn't be read.

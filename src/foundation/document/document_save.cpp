@@ -111,7 +111,7 @@ void CZDoc::writeFile(TextView path, bool isKept, DWORD flags) {
     }
     endSave(isKept);
     if (!isKept) return;
-    // Whatever was bound to the old storage comes to the new one. That stays open meanwhile, so that nobody
+    // Whatever was bound to the old storage comes to the new one, which stays open meanwhile, so that nobody
     // else takes the file.
     const CountedPtr<IStorage> saved = rootStorage();
     closeStorage();

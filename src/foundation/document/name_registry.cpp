@@ -31,7 +31,7 @@ void NameRegistry::remove(TextView name, const CZNamedObjectWithProxy& object) {
     if (found == objects_.end() || found->second != &object) return;
     const CString key = found->first;
     objects_.erase(found);
-    // Digits at the end of the prefix itself give one name several readings.
+    // Prefixes may end in digits, too: "Text12" is the 12th "Text" and the 2nd "Text1".
     constexpr LONG mostDigits = 9;
     DWORD number = 0;
     DWORD place = 1;

@@ -35,8 +35,8 @@ class CZOleItem : public COleClientItem {
     bool createRebinding(const ItemCreation& wanted);
     bool updateLinkRebinding();
 
-    // Stretched over a rectangle in the context's logical units. Drawing that asks for itself again succeeds
-    // without doing anything.
+    // Stretched over a rectangle in the context's logical units. While the item is being drawn, further calls
+    // succeed without doing anything.
     bool drawStretched(DeviceContext& context, const RECT& target);
 
 private:

@@ -42,7 +42,7 @@ void pad(std::vector<BYTE>& bytes) {
     bytes.resize((bytes.size() + wordSize - 1) / wordSize * wordSize);
 }
 
-// The size of a type's values: fixed, or a 32-bit count of units and these.
+// How long a type's values are: a fixed size, or a 32-bit count and so many units.
 struct ValueForm {
     PropertyType type;
     BYTE fixedSize;

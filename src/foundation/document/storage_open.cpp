@@ -39,7 +39,7 @@ HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out) {
         if (file.read(content.data(), length) == length) bytes = createMemoryLockBytes(std::move(content));
     });
     if (failure || !bytes) return STG_E_INSUFFICIENTMEMORY;
-    // Transacted, or its end would write the changed copy back into the memory, for nobody.
+    // Transacted, else its end would write the changes back into `bytes`, which nobody reads any more.
     return StgOpenStorageOnILockBytes(bytes.get(), stgm::transacted | stgm::readWrite | stgm::shareExclusive,
                                       out);
 }

@@ -10,7 +10,8 @@ namespace varnock {
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
 // Only for reading, and only files of up to 1 MiB.
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
-// For a new state of the file, in which `own` may be open (`StgCreateDocfile`). Two that save it take turns.
+// For a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`). Two that save it
+// take turns.
 HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out);
 // Opens a copy that nobody else sees, and that goes with the storage.
 HRESULT openTemporaryCopy(TextView path, IStorage** out);

@@ -82,7 +82,7 @@ ErrorNumber CZDoc::saveSubdocuments(DWORD flags) {
 
 ErrorNumber CZDoc::loadSubdocument(IStorage& parentStorage, bool discardSavedData) {
     return guarded([&] {
-        // The report's stamp was read already.
+        // Keeps the day and time of the last change, which were read already.
         setModified(true, true);
         try {
             if (!rootStorage()) openOwnStorage(parentStorage);
@@ -151,7 +151,7 @@ void CZDoc::reopenStorage() {
             CountedPtr<IStorage> opened;
             const DWORD mode = stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
             if (failed(openStorageWithRetry(path(), mode, opened.out()))) {
-                // Somebody who lets nobody write was quicker; the document needs its storage all the same.
+                // A program that lets nobody else write was quicker: the document goes on as a read-only one.
                 const DWORD reading = stgm::transacted | stgm::read | stgm::shareDenyNone;
                 COleException::throwIfFailed(StgOpenStorage(path(), reading, opened.out()));
                 accessMode_ = AccessMode::readOnly;

@@ -19,7 +19,7 @@ inline constexpr DWORD all = face | size | italic | underline | strikeout | weig
 struct FontDescription {
     DWORD mask = 0;  // the groups that are set
     CString faceName;
-    DWORD pitchAndFamily = 0;  // of the low byte: the family above, the pitch below
+    DWORD pitchAndFamily = 0;  // low byte: family in the upper half, pitch in the lower
     DWORD faceValue = 0;       // goes with the face; only the font cache knows its meaning
     DWORD size = 0;            // twips
     DWORD effects = 0;         // the bits of italic, underline and strikeout

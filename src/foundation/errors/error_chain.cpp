@@ -56,7 +56,7 @@ CZErrorInfo::CZErrorInfo(ErrorNumber code, CZErrorInfoPtr cause, CString detail)
     : code_(code), cause_(std::move(cause)), detail_(std::move(detail)) {}
 
 CZErrorInfo::~CZErrorInfo() {
-    // A chain that nobody else holds goes record by record, since it may be long.
+    // A chain that nobody else holds is freed record by record, since recursion could exhaust the stack.
     CZErrorInfoPtr next = std::move(cause_);
     while (next && next->count_ == 1) next = std::move(next->cause_);
 }

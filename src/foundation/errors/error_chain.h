@@ -76,7 +76,7 @@ CZErrorInfoPtr getCurrentError();
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error);
 void clearCurrentError();
 CZErrorInfoPtr ensureCurrentError(ErrorNumber code);
-// The main report: records the error on top of its cause (0: none) and answers its code.
+// Records the error on top of its cause (0: none) and answers its code.
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause = 0, const CString& detail = {});
 ErrorNumber setErrorWithCause(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail = {});
 CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail);

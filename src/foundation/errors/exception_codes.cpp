@@ -85,7 +85,7 @@ void throwError(const CZErrorInfoPtr& error) {
     if (error->hasCode(errors::memoryFull)) throw CMemoryException();
     if (error->hasCode(errors::resourcesExhausted)) throw CResourceException();
     if (error->hasCode(errors::notImplemented)) throw CNotSupportedException();
-    // A text of its own would be lost in the class library's exceptions.
+    // The class library's exceptions would lose a detail text.
     if (!error->detail().empty() && !objectCast<CZOleErrorInfo>(error.get())) throw CZReturnException(error);
     const ErrorNumber code = error->code();
     if (archiveCauses.holds(code)) {

@@ -24,7 +24,7 @@ void executeRequest(DllRequest& request) {
     setAppThreadContext(request.context);
     request.perform();
     setAppThreadContext(interrupted.get());
-    // The request stands on the stack of the caller, who goes on at once.
+    // The caller goes on at once, and the request on its stack ends: only a copy of `done` is safe.
     const std::shared_ptr<CEvent> done = request.done;
     done->set();
 }
@@ -63,7 +63,7 @@ public:
             if (receiver_) receiver_->post(quitMessage);
             receiver_ = nullptr;
         }
-        // A module may be what ends the last use of the library.
+        // The library's last use may end in a module's call, on this very thread.
         if (isServerThread) {
             thread_.detach();
         } else {

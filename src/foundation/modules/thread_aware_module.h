@@ -37,7 +37,7 @@ private:
     void bindPerThreadEntryPoints();
     void endPerThreadUse();
 
-    // The module can be called on any thread that it has prepared; those are in the set.
+    // The module can be called on any thread that it has prepared; these are in `threads_`.
     std::atomic<bool> isPerThread_{false};
     CZLockedSet<DWORD> threads_;
     InitPerThread* initPerThread_ = nullptr;

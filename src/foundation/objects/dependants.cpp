@@ -97,7 +97,7 @@ bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
 }
 
 #pragma GCC diagnostic push
-// The walk takes its address back when it ends.
+// `walk` takes its address out of this object again when it ends.
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 void CZObjectWithDependencies::notifyDependants(DWORD hint1, WordParam hint2) {
     Walk walk(*this);

@@ -14,7 +14,7 @@ class CZStatusSink : public CZObject {
         if (--count_ == 0) delete this;
     }
 
-    // `scale` is what the operation's starter gave it along; `message` is the number of a text, or 0.
+    // `scale` comes from whoever started the operation; `message` is the number of a text, or 0.
     virtual void reportScaledProgress(DWORD /*done*/, DWORD /*expected*/, DWORD /*scale*/, WORD /*message*/) {
     }
 

@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// A narrow stored number keeps its sign in a wider signed member; booleans are what is not 0.
+// A narrow stored number keeps its sign in a wider signed member; any number but 0 makes a boolean true.
 template <class T, class Stored>
 constexpr T fromStored(Stored stored) noexcept {
     if constexpr (std::is_same_v<T, bool>) {

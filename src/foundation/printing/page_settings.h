@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// A copy of those settings that are there and marked as present; the others are as new.
+// A copy of the settings that are there and marked as present; the others get their defaults.
 DEVMODEW presentSettings(const DEVMODEW& settings);
 
 ErrorNumber savePageSettings(TslvStream& stream, const DEVMODEW& settings);

@@ -31,7 +31,7 @@ struct PrinterNames {
     CString port;
 };
 
-// The user's setting names all three, separated by commas.
+// The user's setting has the device, driver and port, separated by commas.
 std::optional<PrinterNames> defaultNames() {
     const CString setting = getProfileStringLocked(u"windows", u"device");
     if (setting.empty()) {
@@ -76,7 +76,7 @@ ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printe
 }
 
 std::unique_ptr<Printer> namedPrinter(PrinterNames names) {
-    // It may have got another driver or port since the report was saved.
+    // The printer may have got another driver or port since the report was saved.
     if (const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port)) {
         names.driver = installed->driver;
         names.port = installed->port;

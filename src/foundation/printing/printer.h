@@ -34,7 +34,7 @@ class Printer : public CZObject {
     virtual bool getMargins(RECT& margins);
 
     virtual void getNames(CString& device, CString& driver, CString& port) const = 0;
-    // The stand-in has upright letter paper until it is given settings.
+    // An UnPrinter has upright letter paper until it is given settings.
     void getNamesAndSettings(CString& device, CString& driver, CString& port,
                              std::optional<DEVMODEW>& settings) const;
     bool isBlackIceDriver() const;
@@ -47,7 +47,7 @@ class Printer : public CZObject {
     // A printer that makes copies itself also collates them.
     WORD getMaxCopies() const;
     bool canCollate() const { return getMaxCopies() > 1; }
-    // A context whose jobs the printer makes so many copies of; none as above.
+    // A context whose jobs the printer makes so many copies of; none when it can't.
     DeviceContextPtr createPrintContext(WORD copies, bool collate) const;
 
     // Any kind of printer, as `save` wrote it.
@@ -102,7 +102,7 @@ class UnPrinter : public Printer {
     ErrorNumber save(TslvStream& stream) const override;
 };
 
-// Never none: without a printer they answer the stand-in.
+// Never none: without a printer they answer an UnPrinter.
 std::unique_ptr<Printer> createDefaultPrinter();
 std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings);
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings);

@@ -171,7 +171,7 @@ ErrorNumber openFile(ChunkFilePtr& out, Place&&... place) {
     return error;
 }
 
-// Copies what fits, and answers whether the next chunk was the right one.
+// Copies what fits; invalidRecord when the next chunk has another tag or length.
 ErrorNumber readNextInto(CZChunkFile& file, WORD tag, void* destination, WORD shortest, WORD longest,
                          WORD capacity, WORD& length) {
     WORD found;

@@ -18,7 +18,7 @@ public:
     static constexpr WORD largestChunk = 65520;
 
     virtual ErrorNumber close() { return errors::none; }
-    // A chunk without data leaves none.
+    // `data` is empty for a chunk without data.
     virtual ErrorNumber readChunkToBuffer(WORD& tag, WORD& length, CountedBuffer& data);
     virtual ErrorNumber readChunk(WORD& tag, WORD& length, Data& data);
     // Fewer bytes than asked are endOfFile.
@@ -48,7 +48,7 @@ using ChunkFilePtr = std::unique_ptr<CZChunkFile>;
 ErrorNumber openChunkFile(IStorage& storage, TextView streamName, ChunkFilePtr& out);
 // A file by itself.
 ErrorNumber createChunkFile(TextView fileName, DWORD openMode, ChunkFilePtr& out);
-// Chunks that were the data of another one; can't be written.
+// Reads chunks that were the data of another chunk; writing fails.
 ErrorNumber makeMemoryChunkReader(CountedBuffer buffer, ChunkFilePtr& out);
 
 // The next chunk into fixed memory. It must have the tag and at least `size` bytes, which are copied.

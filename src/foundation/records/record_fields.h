@@ -140,7 +140,7 @@ public:
     void list32(std::vector<T>& elements, Element&& element) {
         list<DWORD>(elements, element);
     }
-    // For counts that stand elsewhere: only loading needs it.
+    // For a count that stands elsewhere; only loading needs `count`.
     template <class T, class Element>
     void elements(std::vector<T>& elements, DWORD count, Element&& element);
 

@@ -79,7 +79,7 @@ ErrorNumber TslvStream::leaveHeader() {
 
 bool TslvStream::atRecordEnd() const noexcept {
     if (reading_.empty()) return false;
-    // Behind the end that a short length field tells, its record may go on, since the field may have wrapped.
+    // A record may go on behind the end that a short length field tells, since the field may have wrapped.
     return reading_.back().width == LengthWidth::four ? getPosition() >= recordEnd_
                                                       : getPosition() == recordEnd_;
 }
@@ -118,7 +118,7 @@ ErrorNumber TslvStream::findRecord(WORD tag, bool& found, WORD stopTag) {
     const ErrorNumber error = passRecords(tag, stopTag, foundTag, version);
     found = !error && foundTag == tag;
     if (!error) leaveRecord();
-    // The end of the data is an answer too.
+    // At the end of the data, the record just isn't found.
     if (error == errors::endOfFile) {
         setCurrentError(before).ignore();
     } else if (error && error != errors::recordNotFound) {
@@ -232,7 +232,7 @@ ErrorNumber TslvStream::readString(CString& text, bool* missing) {
     bool none;
     if (ErrorNumber error = readEncodedString(none)) return error;
     if (missing) *missing = none;
-    if (narrow_.empty()) {  // as most are: the names of conditions that aren't set
+    if (narrow_.empty()) {  // most strings are: the names of conditions that aren't set
         text.clear();
         return errors::none;
     }

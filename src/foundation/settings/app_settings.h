@@ -15,7 +15,7 @@ DWORD readAppRegistryDword(TextView subKey, TextView name, DWORD defaultValue);
 
 CString getAppProfileString(TextView section, TextView entry, const CString& defaultText);
 LONG getAppProfileInt(TextView section, TextView entry, LONG defaultValue);
-// No entry removes the section, no text the entry.
+// Without an entry the section is removed, without a text the entry.
 bool writeAppProfileString(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
 // Settings that belong to no application, such as the printers ("devices").
 CString getProfileStringLocked(TextView section, TextView key, TextView defaultText = {});

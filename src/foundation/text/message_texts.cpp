@@ -82,8 +82,8 @@ public:
 private:
     static constexpr std::size_t maxArguments = 10;
 
-    // A text in place of a number, or the reverse, is shown as it is: an error record has only its detail
-    // text for whatever the message asks for.
+    // A text where the message asks for a number, or the reverse, is shown as it is: an error record has only
+    // its detail text to insert.
     void insert(const MessageArgument& argument, char16_t letter) {
         if (argument.kind_ == MessageArgument::Kind::text) return appendShortened(argument.text_);
         const bool asCharacter =

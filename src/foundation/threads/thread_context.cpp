@@ -6,7 +6,7 @@ namespace {
 
 std::atomic<bool> perThreadMode{false};
 
-// Without destructors, for threads that still run or end while the process does.
+// A plain pointer, since threads may still run or end while the process ends.
 thread_local CZThreadContext* threadContext = nullptr;
 
 struct ThreadEnd {

@@ -16,8 +16,8 @@ public:
     CZThreadContext(const CZThreadContext&) = delete;
     CZThreadContext& operator=(const CZThreadContext&) = delete;
 
-    // While a module works for the thread elsewhere, it records its errors here, and the thread itself may be
-    // busy with a call-back.
+    // A copy, since two threads may use this at once: a module that works for the thread elsewhere records
+    // its errors here.
     CZErrorInfoPtr lastError() const;
     // The former one comes back.
     void exchangeLastError(CZErrorInfoPtr& error);
