@@ -29,7 +29,7 @@ public:
 
     ErrorNumber walk(DWORD firstIndex, DWORD count, std::span<RDFormulaFieldDefinition* const> formulas,
                      const Visit& visit) override {
-        // The formulas are evaluated again when the records are printed.
+        // Restored at the end, since the formulas are evaluated again when the records are printed.
         CountedPtr<FLFormulaVariableSet> variables;
         ErrorNumber error =
             origin_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables);

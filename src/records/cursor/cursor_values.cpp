@@ -61,7 +61,7 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
             if (record->skipped) record->clearLevelValues(1);
             setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 2, *record);
         }
-        // A formula that is evaluated on demand must see that record as the current one.
+        // Without this cursor, a formula that is evaluated on demand sees `record` as the current one.
         return record->getValue(*kept, value, nullptr);
     }
 
@@ -150,7 +150,7 @@ ErrorNumber RecordCursor::setPageNumber(DWORD page) {
 ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
     DSRecordValueCache* record = currentRecord();
     if (!source_ || !record || &record->layout() != &source_->recordHolder().layout()) return errors::none;
-    // Until the count is known, this page is the last one that is.
+    // Until the count is known, this page counts as the last one.
     setSpecialVariableValue(QVSpecialVarType::totalPageCount, count.value_or(page), *record);
     const FieldPlace* place = source_->recordHolder().plan().specialPlace(QVSpecialVarType::pageNofM);
     if (!place) return errors::none;

@@ -172,14 +172,14 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     const bool skips = number > current->recordNumber + 1;
 
     const Record following = &renew(RecordPlace::next);
-    // The group selection asks for totals, which mostly are those of the current record.
+    // The group selection asks for totals, which mostly are the same as on the current record.
     if (!skips && !source_->recordHolder().plan().groupSelection.empty())
         following->copyFrom(*current, false);
     if (ErrorNumber error =
             source_->fetchRecord({.record = number, .applyGroupSelection = true}, *following, sink)) {
         return error;
     }
-    // Reading lets the host's messages through.
+    // Reading lets the host's messages through, which may end the source.
     if (!source_) return errors::notSupported;
     following->skipped = skips;
     markEndOfCurrent();

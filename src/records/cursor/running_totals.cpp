@@ -13,7 +13,7 @@ namespace {
 ErrorNumber testConditionFormula(RDFormulaFieldDefinition& formula, RecordCursor& cursor, bool& holds) {
     DSRecordValueCache& record = *cursor.currentRecord();
     const FieldPlace* place = record.layout().find(formula);
-    // No section evaluates it.
+    // No section evaluates the condition of a running total.
     if (place && place->area == RecordArea::printTime) {
         if (ErrorNumber error = record.evaluateFormula(*place, &cursor)) return error;
     }

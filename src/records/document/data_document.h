@@ -32,7 +32,7 @@ class DataDocument : public RDReportDocument {
     // Whether a run can do without the database; unless `thisDocumentOnly`, those of the subreports too.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
-    // Where the data is saved with the report, its file lacks something now; the report itself is as it was.
+    // Where data is saved with the report, its file is out of date now. The report itself hasn't changed.
     void noteNewData() noexcept;
 
     // --- The parameter handles of the whole report, whichever document is asked.
@@ -61,7 +61,7 @@ protected:
     // calls `deleteContents`, so that its overrides still hear of it.
     void reportEnding() override;
 
-    // A save writes the data as it is. Whoever wants it complete first: `prepareDataForParameters`.
+    // A save writes the data as it is; `prepareDataForParameters` completes it before.
     bool keepsSavedData() const override;
     ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) override;
     ErrorNumber storeSavedData(TslvStream& stream, DWORD number) override;

@@ -35,7 +35,7 @@ void DataDocument::closeStorage() {
 // --- Saving
 
 ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
-    // The sources must be what their analysis says of them.
+    // The analysis is saved along with the sources, which must match it.
     if (ErrorNumber error = manager_->checkForSavedDataChanges(false)) return error;
     if (ErrorNumber error = manager_->store(number, stream.creatorFlags())) return error;
     if (ErrorNumber error = storeReportParameters(stream.creatorFlags())) return error;
@@ -43,7 +43,7 @@ ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
 }
 
 ErrorNumber DataDocument::leaveOutSavedData() {
-    // The report goes on with a file that hasn't the data.
+    // The report goes on with the new file, which lacks the data.
     if (isRemember() || isSameAsLoad()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }

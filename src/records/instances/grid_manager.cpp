@@ -117,7 +117,7 @@ void DSGridManager::addGrid(ValueGridPtr grid, DWORD holder) {
     if (watched_.insert(&object).second) object.addDependant(this);
     const Place place = placeOf(object, grid->key);
     grids_[place] = {std::move(grid), holder};
-    // A cube may be out of reach the next time.
+    // Not spare: values of printing come only once, and a cube may be out of reach the next time.
     if (object.needsValuesOfPrinting() || object.isOlapBased()) return;
     spare_.push_back(place);
     if (spare_.size() <= mostSpareGrids) return;

@@ -46,9 +46,9 @@ public:
     void restampDataSource(const DSDataSourceBase& source);
     void clear();
 
-    // The marks go into the document's stream, the grids into one of their own.
+    // The grids have a stream of their own, whose number goes into the document's stream.
     ErrorNumber store(TslvStream& stream);
-    // Without the marks there is nothing to load. After an error there are no grids.
+    // Without that number there is nothing to load. After an error there are no grids.
     ErrorNumber load(TslvStream& stream);
 
 private:

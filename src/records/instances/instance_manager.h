@@ -23,7 +23,7 @@ public:
 
     // An object's instances also end with the object.
     void removeInstancesOf(const RDReportObject& object);
-    // `keepOwnState`: but for those that have one.
+    // `keepOwnState`: except for instances that have a state of their own.
     void releaseCachesOf(const RDReportObject& object, bool keepOwnState);
     // To the filled instances of anything but a chart.
     void applyStyleTo(const RDReportObject& object, const CZObject& style);
@@ -35,7 +35,7 @@ public:
     void restampDataSource(const DSDataSourceBase& source);
     void clear();
 
-    // The marks go into the document's stream, the instances into one of their own.
+    // The document's stream only tells whether there are instances, which have a stream of their own.
     ErrorNumber store(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
 
@@ -65,7 +65,7 @@ private:
     std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
     // The objects whose end it hears of.
     std::unordered_set<const CZObject*> watched_;
-    // Its pictures are made after it is handed out.
+    // Measured again when the next one is handed out, since its pictures are made in between.
     Entry* lastHandedOut_ = nullptr;
     std::size_t memoryUse_ = 0;
 };

@@ -10,8 +10,8 @@ namespace varnock {
 class DSStatusSink;
 class DSValueGrid;
 
-// Each slice is computed from the grid's own view, so an instance has only what another program has left
-// there.
+// Each slice is computed from the grid's own view, so an instance only keeps what another program has stored
+// in it.
 class DSOlapGridInstance final : public DSGridInstance {
     VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
 

@@ -187,7 +187,7 @@ void AnalysisSelectionItem::take(RDFormulaFieldDefinitionBase* formula, bool ign
 
 bool AnalysisSelectionItem::compare(RDFormulaFieldDefinitionBase* formula, bool ignoresCase) {
     const std::vector<RDFormulaFieldDefinitionBase*> now = formulasOfSelection(formula);
-    // One that was seen before it was compiled couldn't tell what it uses.
+    // A selection that was seen before it was compiled didn't tell which formulas it uses.
     const bool wasCompiled = formulas_.empty() || formulas_.front().hasCode();
     const auto isSame = [](const AnalysisFormulaFieldItem& item, const RDFormulaFieldDefinitionBase* used) {
         return item.formula() == used && !item.isChanged();

@@ -53,7 +53,8 @@ private:
     DWORD length_ = 0;
 };
 
-// A database field or an SQL expression. It stays with the report for as long as records hold its values.
+// A database field or an SQL expression. The field stays with the report for as long as records hold its
+// values.
 struct AnalysisDatabaseFieldItem : AnalysisFieldItem {
     explicit AnalysisDatabaseFieldItem(RDFieldDefinition* of = nullptr);
 
@@ -111,7 +112,7 @@ struct SummaryOperationItem {
     DWORD hierarchicalType = 0;
     bool isPercentage = false;
     WORD percentageOfLevel = 0;
-    // Files don't hold it: there it is that of the summary itself.
+    // Files don't hold it: loading takes that of the summary itself.
     DWORD crossTabPercentageKind = 0;
 
     // Of a summary or running total.

@@ -22,7 +22,7 @@ public:
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
     // The group, none if it has gone, may now have records that its specified order has dropped.
     bool wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const;
-    // Other groups stay by their totals.
+    // Totals choose or order the groups in another way.
     bool hasOtherLimit(const RDGroupOptions& now) const;
     bool hasOtherNames(const RDGroupOptions& now, const ChangedFields& changed) const;
     // Another definition, limit or names.

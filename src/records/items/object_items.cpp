@@ -31,7 +31,7 @@ constexpr WORD sortIndexes = 319;
 constexpr WORD sortEnd = 320;
 }  // namespace objectTags
 
-// Stored beside the kind, by that.
+// What files hold beside each kind of values.
 constexpr WORD gridNodeCodes[] = {4, 3, 5, 6};
 
 RDAreaPair* areaPairOfChart(const RDAnalysisObject& object) {
@@ -162,7 +162,7 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
     analysisMark(record, objectTags::detailEnd);
 }
 
-// As the definition has them: the indexes, then a sort field without a field for each.
+// As in the definition's record: the indexes, then for each a sort field that names no field.
 void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report) {
     record.record({.tag = objectTags::sortIndexes, .width = LengthWidth::four}, [&](RecordFields& inner) {
         inner.list16(keys, [&](SortKeys::value_type& key) { inner.int16(key.first); });
