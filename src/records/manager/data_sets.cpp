@@ -32,7 +32,8 @@ ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full)
     return error ? setError(sourceErrors::compiling, error) : errors::none;
 }
 
-// Each of the two is compiled with the other beside it, since their fields must go together.
+// An alert's condition and message are each compiled with the other beside it, since their fields must go
+// together.
 ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFieldDefinition* other,
                                 bool full) {
     if (!formula) return errors::none;

@@ -20,7 +20,7 @@ namespace {
 
 // To the document's views.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// Not one of the model's, but a container may announce it.
+// `ReportChange` doesn't have it, but a container may announce it.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace

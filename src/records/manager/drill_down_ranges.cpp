@@ -29,7 +29,7 @@ std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType 
     }
 
     if (type == ValueType::time) {
-        // Reports name the periods of times alone from 0, or in the common list.
+        // For times alone, reports count the periods from 0, or from 8 as in the list for dates and times.
         getTimeRangeBounds(moment[0], timePrecisionFromCode(condition < 8 ? condition + 8 : condition),
                            low[0], high[0]);
         includesHigh = high[0] + 1 == secondsOfOneDay;

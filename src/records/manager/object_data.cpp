@@ -41,7 +41,7 @@ DSGridManager& DataSourceManager::getGridManager() {
 
 ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportObject& object) {
     if (auto* analysis = objectCast<RDAnalysisObject>(&object)) {
-        // Values of printing come with the pages.
+        // Objects that need values of printing get theirs with the pages.
         BoundInstance bound;
         return analysis->needsValuesOfPrinting() ? errors::none : bindInstance(cursor, *analysis, bound);
     }

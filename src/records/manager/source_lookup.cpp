@@ -18,7 +18,7 @@ namespace varnock {
 
 namespace {
 
-// It names records in place of a group, and has no place in a tree.
+// A drill-down to records in place of a group has no place in a tree.
 bool isStandalone(const DSDataSourceParameters& parameters) {
     return parameters.drillDown() && parameters.groupPath().count() == 0;
 }
@@ -98,7 +98,7 @@ ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourcePar
         const CZErrorInfoPtr reason = ensureCurrentError(failed);
         const bool mayHelp = nodes_.empty() && !isVerified_ && report().databaseSettings.verifyOnEveryPrint &&
                              reason->hasCode(sourceErrors::compiling);
-        // A formula may name a column that the database has again, or newly.
+        // Verifying the database may find the column that a formula names.
         if (!mayHelp || verifyDatabase(parameters, nullptr)) return setCurrentError(reason);
         if (ErrorNumber again = updateLevelRanges()) {
             isVerified_ = false;

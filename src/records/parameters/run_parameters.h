@@ -58,7 +58,7 @@ public:
     // None once the document has ended.
     DataDocument* document() const noexcept;
     WORD serialNumber() const noexcept { return serialNumber_; }
-    // Compared and saved; its meaning is its users'.
+    // Files have it; here it is only compared and saved.
     bool option = false;
 
     const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }

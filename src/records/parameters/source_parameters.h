@@ -71,7 +71,7 @@ public:
     void addSelectedAlert(RDReportAlert& alert);
     void clearSelections() noexcept;
 
-    // What is ignored, `other` must not have.
+    // With `ignoreDrillDown`, `other` must have no drill-down; with `ignoreAlerts`, no alerts.
     bool isEqual(const DSDataSourceParameters& other, bool ignoreDrillDown, bool ignoreAlerts) const;
     bool isEqual(const CZObject& other) const override;
 

@@ -127,7 +127,7 @@ ErrorNumber DSDataSourceBase::closeIdleConnections(bool allDocuments) {
     if (!getDatabaseOptions().closeConnectionAfterFirstPass) return errors::none;
     const DataDocument& root = document_.rootData();
     std::vector<DataDocument*> documents = root.subreportDocuments();
-    // Subreports connect again for each of their instances.
+    // Subreports would have to connect again for each of their instances.
     if (!allDocuments && !documents.empty()) return errors::none;
     documents.push_back(&document_.rootData());
     for (const DataDocument* each : documents) {

@@ -142,7 +142,7 @@ public:
     // None, and no error, where there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Of a child of the record's group or, given its name, of one of that child's groups.
+    // Of a child of the record's group or, with `subgroupName`, of one of that child's groups.
     ErrorNumber getDrillDownParametersForChild(WORD level, DWORD record, DWORD childIndex,
                                                const CString* subgroupName,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);

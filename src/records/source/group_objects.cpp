@@ -63,7 +63,7 @@ private:
         return &(code.isHeader ? atStart_ : atEnd_)[level];
     }
 
-    // Only pages tell with which values such objects are shown.
+    // Only pages tell with which values objects that depend on them are shown.
     ErrorNumber formatViewToEnd() {
         source_.renewLinkedSources();
         source_.renewObjectInstances();

@@ -22,7 +22,7 @@ public:
         const bool isOrdered = records_.readerFlag;
         if (ErrorNumber error = records_.readRecord(data_, nullptr, got, isOrdered); error || !got)
             return error;
-        // They have no sequence numbers.
+        // Room for the sequence number, which these records lack.
         data_.resize(widening_.narrowLayout().databaseLength());
         widening_.convertRecord(data_, {}, record);
         return errors::none;

@@ -52,8 +52,7 @@ struct RecordPlan {
     std::vector<const FieldPlace*> discardingOrders;
     // The enabled ones, by their levels; those of the details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;
-    // What is evaluated for all records, since the selections depend on it, and only for those that they
-    // keep.
+    // Formulas for all records, since the selections depend on them, and those for selected records only.
     std::vector<const FieldPlace*> formulasToSelectBy;
     std::vector<const FieldPlace*> otherFormulas;
     // Formulas or selections carry values from one record to the next.

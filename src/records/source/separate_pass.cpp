@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// A source that selects by alerts shares the other's records, and has a filter and totals of its own.
+// A source that selects by alerts shares the records of `root_`, and has a filter and totals of its own.
 ErrorNumber DSDataSource::takeOverDataSource(DSStatusSink* sink) {
     DSDataSource& root = root_->recordHolder();
     if (ErrorNumber error = root.readAll(sink, {})) return error;
@@ -47,7 +47,7 @@ ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
             event.logBool(u"readFromDataView", separatePass_->readsFromView);
         }
         if (ErrorNumber error = readFromDataView(slice)) return setError(sourceErrors::separatePass, error);
-        // It has only paused.
+        // The pass has only paused.
         if (separatePass_ && !isStopped()) return errors::none;
     }
     if (isStopped() && valid_.savedRecords && !valid_.all()) {
@@ -121,7 +121,7 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
 
     const BatchPlace place = savedRecords_->locateRecord(counts_.position);
-    // Alerts select among the records that the other source shows.
+    // Alerts select among the records that `root_` shows.
     if (root_ && !root_->recordHolder().view_->isSelectedAt(place)) return errors::none;
     const bool isMarked = view_->isSelectedAt(place);
     bool keep = isMarked;

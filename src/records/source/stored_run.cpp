@@ -18,7 +18,7 @@ constexpr WORD currentTotallerType = 0x0900;
 ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     if (ErrorNumber error = completeSavedRecords()) return error;
     const bool hasRecords = valid_.view() && changesHandled_ && !root_;
-    // What is left out must not stay behind in the file that this one replaces.
+    // What isn't saved again must leave the file that this save replaces.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
     run.valid = {.savedRecords = hasRecords,
                  .formulas = hasRecords,
@@ -54,7 +54,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
         event.logUShort(u"TotallerStream type", run.totallerType);
     }
 
-    // The values have their true lengths, so the sizes that a reader adds up must be these.
+    // Packed values take only their true lengths, and the sizes that a reader adds up must match those.
     const RecordLayout& layout = *layout_;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
@@ -85,7 +85,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
 
 ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
     analysis_ = &analysis;
-    // It selects among the other's records again when it is next asked for.
+    // It selects among the records of `root_` again when it is next asked for.
     if (root_) return errors::none;
     takeLayout();
     formulasDirty_ = run.formulasDirty;

@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// What stands of the last run. Each of the others needs the saved records.
+// What is still valid of the last run. All else needs the saved records.
 struct RunValidity {
     bool savedRecords = false;
     bool formulas = false;  // the values of those that are evaluated while reading
@@ -32,7 +32,7 @@ struct StoredRun {
     CountedPtr<SRSavedRecords> records;
     CountedPtr<DSDataView> view;
     CountedPtr<FLFormulaVariableSet> finalVariables;
-    // Older files don't tell their variables apart.
+    // An old file's variables were left out: the formulas must run again.
     bool formulasDirty = false;
     // Texts of older files have a byte for each character.
     bool recordsUnicode = false;

@@ -16,8 +16,8 @@ namespace varnock {
 
 namespace {
 
-// A parameter that was made for a link needs one: no user is asked for it, and without a value the subreport
-// would find no records.
+// A parameter that was made for a link needs that link: no user is asked for it, and without a value the
+// subreport would find no records.
 ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
                                   const RDPromptingVarLinkObject* links) {
     for (const auto& value : parameters.values()) {

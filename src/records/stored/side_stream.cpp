@@ -48,7 +48,7 @@ ErrorNumber SideStream::replace(const Write& write, Place& written) {
     if (!file) return setError(errors::fileFailed);
     if (ErrorNumber error = file->seekToEnd(written.offset)) return error;
     if (ErrorNumber error = write(*file, written)) return error;
-    // The next save into the same storage must remove it.
+    // Attached once the save is kept, so that the next save removes it.
     adoption_.expect(document, [this, written] { attach(written); });
     return errors::none;
 }

@@ -33,7 +33,7 @@ constexpr RecordKind dataSetEnd{4, managerVersion, LengthWidth::none, managerEnd
 constexpr WORD noStoredIndex = 0xFFFF;
 constexpr WORD schemaWithEntries = 0x0501;
 
-// The others are made again from these at no cost.
+// Other sources are made again from primary ones at no cost.
 bool isPrimarySource(const DSDataSourceBase& source) {
     return !source.hasParameterSelection() && (!source.hasDrillDownParameters() || source.isDrillDownRoot());
 }

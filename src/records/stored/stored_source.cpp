@@ -14,7 +14,7 @@ namespace varnock {
 
 namespace {
 
-// Looking for a source's records ends with those of its manager.
+// The end mark of the manager's records: the search for a source's records stops there.
 constexpr WORD endOfAllSources = 2;
 constexpr RecordKind sourceHeaderRecord{54, 0x0701, LengthWidth::one, endOfAllSources};
 constexpr RecordKind sourceBaseRecord{66, 0x0701, LengthWidth::four, endOfAllSources};
@@ -94,7 +94,7 @@ void StoredBase::fields(RecordFields& record) {
     for (Alert& alert : alerts) record.int32(alert.count);
 }
 
-// Subreports are loaded before their main report.
+// Finds the linked sources, since subreports are loaded before their main report.
 void StoredBase::giveTo(DSDataSourceBase& source) const {
     const DataDocument& document = source.document();
     for (const Link& link : links) {
