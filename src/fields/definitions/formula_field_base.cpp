@@ -123,7 +123,7 @@ ErrorNumber RDFormulaFieldDefinitionBase::compile() {
         return errors::none;
     }
     if (ErrorNumber error = runCompiler()) return error;
-    // Formulas that use this one dropped their code when the text changed.
+    // Formulas that use this one dropped their code when the text changed, and compile again now.
     if (std::exchange(textIsNew_, false)) notifyDependants(hint::usedFormulaChanged);
     return errors::none;
 }

@@ -118,7 +118,7 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         summarizedField_.set(nullptr);
         secondaryField_.set(nullptr);
         computeValueType().ignore();
-        // The last act: who hears of it may give the summary back, which ends it.
+        // Comes last: a listener may release the summary, which ends it.
         notifyDependants(hint::deleted);
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
         const ValueType oldType = valueType();

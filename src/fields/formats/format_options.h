@@ -54,7 +54,7 @@ class RDFormatOptionsBase : public CZObject {
     bool isOptionDifferent(DWORD bit, const RDFormatOptionsBase& other) const;
     bool isOptionOverridden(DWORD bit, const RDFormatOptionsBase& other) const;
     virtual bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const;
-    // The record then no longer defines the option, and a formula goes.
+    // The record then no longer defines the option, and loses its formula.
     virtual bool clearOptionIfDifferent(DWORD bit, const RDFormatOptionsBase& other);
 
     // Records ignore formulas for what isn't theirs, and have none for it.

@@ -45,7 +45,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     WORD valueC = 0;
     WORD valueD = 0;
     LONG valueE = 0;
-    // What the formulas made of the object's own format.
+    // Which parts of the object's own format the formulas have changed.
     DWORD changes = 0;
 
     void fields(RecordFields& record);

@@ -17,7 +17,7 @@ class RDStringFieldFormatInstance : public FormatRecord<RDStringFieldFormatInsta
     LONG firstLineIndent = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
-    LONG lineSpacing = singleLineSpacing;  // 16.16 times the line's height, or exact
+    LONG lineSpacing = singleLineSpacing;  // factor of the line's height in 16.16, or exact twips
     LineSpacingType lineSpacingType = LineSpacingType::multiple;
     LONG characterSpacing = 0;
     WORD maximumLines = 0;

@@ -148,7 +148,7 @@ ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column,
     });
 }
 
-// What the database answered for a column becomes its field.
+// Makes a field of the column that the database has found, or an error of its answer.
 ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text,
                                        const DatabaseColumnPtr& column, RDFieldDefinition*& field) {
     if (!found) return createDatabaseField(column, true, field);

@@ -107,7 +107,7 @@ void RDFieldManager::renameColumnInFormulas(const CString& table, const CString&
             return test(static_cast<const RDDatabaseFieldDefinition&>(*field));
         });
     };
-    // Names of columns may differ in case alone.
+    // Another column of the table may have a name that differs in case alone.
     const auto isOther = [&](TextView written) {
         return written != oldName && isAnyColumn([&](const RDDatabaseFieldDefinition& column) {
                    return column.storedName() == written && column.tableName() == table;

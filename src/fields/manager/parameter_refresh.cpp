@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// To the document.
+// Hints for the document.
 constexpr DWORD parametersAdded = 1015;
 constexpr DWORD parameterRemoved = 1016;
 

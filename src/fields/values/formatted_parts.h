@@ -39,7 +39,7 @@ struct FormattedParts {
     bool trailingFixedSignInside = true;
     CString text;
 
-    // The text stays, for its memory.
+    // `text` stays: the next value is written into its memory.
     void clearSymbols() noexcept {
         leadingFixed.clear();
         leadingFloating.clear();
