@@ -16,7 +16,7 @@ private:
     VARIANT_BOOL value_;
 };
 
-// An object of that class, or of any other that has its interface.
+// An object of `Class`, or of any other that has its interface.
 template <class Class>
 class Given {
 public:
@@ -49,7 +49,7 @@ private:
 
 namespace varnock::calling {
 
-// A text on its way into a slot; one without data was left out.
+// A text on its way into a slot; without data, it counts as left out.
 class SentText {
 public:
     explicit SentText(std::string_view text);

@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // Is there whenever it fires; none when nobody listens any more.
+    // Not counted, since an object that fires exists. None when nobody listens any more.
     IUnknown* source_;
     const DISPID event_;
     const std::unique_ptr<EventHandler> handler_;

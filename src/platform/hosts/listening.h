@@ -10,7 +10,7 @@ namespace calling {
 class EventHandler {
 public:
     virtual ~EventHandler() = default;
-    // The first argument stands last.
+    // The other arguments stand before `first`, in reverse order.
     virtual void handle(const VARIANT* first) = 0;
 
 protected:

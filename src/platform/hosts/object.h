@@ -45,7 +45,7 @@ protected:
 private:
     void query(const IID& id, void* out) const;
 
-    // By the interface of the class that holds it.
+    // The interface that the derived class names as `Interface`.
     CountedPtr<IUnknown> object_;
 };
 

@@ -18,7 +18,7 @@ namespace {
 constexpr int firstEra = 232;  // Meiji; before it, eras didn't follow the reigns
 constexpr int adarOfLeapYears = 13;
 
-// Calendars that only count their years from another day.
+// Calendars that differ from the Gregorian one only in the number of the year.
 struct CountedCalendar {
     DWORD calendar;
     int yearsAdded;
@@ -95,7 +95,7 @@ bool isHebrewLeapYear(int year) {
 
 std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFields& written) {
     icu::Calendar* converter = converterFor(own);
-    // Some calendars count their way through any number of months.
+    // ICU would count its way through any number of months.
     const bool mayBeDay = written.month >= 1 && written.month <= 12 && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
     UErrorCode status = U_ZERO_ERROR;

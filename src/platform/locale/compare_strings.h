@@ -16,7 +16,7 @@ inline constexpr int stringIsGreater = 3;
 inline constexpr DWORD ignoreCase = 1;
 
 int compareStringLocale(DWORD flags, TextView a, TextView b);
-// Bytes that order under memcmp as the texts do under that. The last one is the only 0.
+// Bytes that order under memcmp as `compareStringLocale` orders the texts. The last one is the only 0.
 void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key);
 
 }  // namespace varnock

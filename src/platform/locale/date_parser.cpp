@@ -116,7 +116,7 @@ private:
         return word && (word->kind == WordKind::morning || word->kind == WordKind::afternoon);
     }
 
-    // The longest known word that stands there.
+    // The longest known word at `place`.
     const DateTexts::Word* findWord(std::size_t place) const {
         const TextView rest = text_.substr(std::min(place, text_.size()));
         const DateTexts::Word* best = nullptr;

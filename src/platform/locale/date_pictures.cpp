@@ -81,7 +81,7 @@ public:
         for (std::size_t at = 0; at < picture.size();) {
             const char16_t unit = picture[at];
             if (unit == u'\'') {
-                // Two quotes in a quoted text are one of its characters.
+                // Two quotes in a quoted text stand for one.
                 for (++at; at < picture.size(); ++at) {
                     if (picture[at] == u'\'' && picture.substr(at + 1, 1) != u"'") break;
                     if (picture[at] == u'\'') ++at;

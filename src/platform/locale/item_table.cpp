@@ -27,7 +27,8 @@ CString numeral(int value) {
     return CString(std::u16string(digits.begin(), digits.end()));
 }
 
-// Satellite modules carry these in their names. Elsewhere the three letters of the language serve.
+// Satellite modules carry the known abbreviations in their names. For other locales the three letters of the
+// language serve.
 CString abbreviationOf(const icu::Locale& locale) {
     struct Known {
         std::string_view language, country;
@@ -78,7 +79,7 @@ CString shapeOf(const icu::DecimalFormat& format, bool negative) {
     return shape;
 }
 
-// The number of the shape in the list, which is how patterns are named.
+// Locale items name a pattern by the place of its shape in a list.
 template <std::size_t count>
 CString numberOf(const CString& shape, const TextView (&shapes)[count], int otherwise) {
     const auto* found = std::ranges::find(shapes, shape.view());

@@ -42,10 +42,10 @@ inline constexpr DWORD withoutUserChanges = 0x80000000;
 // Empty for an unknown locale or item. The text stays for the life of the process.
 const CString& localeItem(LCID locale, DWORD item);
 
-// Of the locale in whose order the user's texts stand, such as "de-DE".
+// The tag of the locale that orders the user's texts, such as "de-DE".
 CString userTextOrderTag();
 
-// What the user changed in the own locale; the next call of setUserLocale forgets it.
+// Changes an item of the user's locale, until the next call of `setUserLocale`.
 void setUserLocaleItem(DWORD item, TextView text);
 
 }  // namespace varnock

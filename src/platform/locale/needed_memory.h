@@ -1,4 +1,4 @@
-// What a locale's texts need while they are read.
+// Tells when memory was short while a locale's texts were read.
 #pragma once
 
 #include <unicode/utypes.h>
@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// They are kept for the life of the process, so none are made while memory is short: the next caller tries
-// again.
+// A locale's texts are kept for the life of the process, so none are made while memory is short: the next
+// caller tries again.
 inline void requireMemory(UErrorCode status) {
     if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
 }

@@ -40,7 +40,7 @@ private:
         return isOneOf(name,
                        {"br", "hr", "img", "input", "meta", "link", "col", "area", "base", "wbr", "param"});
     }
-    // A new one ends the one before.
+    // A new element of this name ends the one before.
     static bool endsByItself(std::string_view name) {
         return isOneOf(name, {"p", "li", "dt", "dd", "tr", "td", "th", "thead", "tbody", "tfoot", "option"});
     }
@@ -50,7 +50,7 @@ private:
                         "strong", "a",   "tt",  "code", "sub",  "sup",  "abbr",   "cite", "del",   "ins",
                         "q",      "dfn", "kbd", "samp", "var",  "bdo",  "label",  "nobr", "blink"});
     }
-    // Between their tags, nothing else is one.
+    // Between their tags, other tags are plain text.
     static bool hasRawText(std::string_view name) {
         return isOneOf(name, {"script", "style", "textarea", "title", "xmp"});
     }
@@ -140,12 +140,12 @@ private:
     std::vector<std::string> blocks_;
     std::vector<std::string> styles_;
     std::size_t reopened_ = 0;
-    // What ends the text in which there are no tags.
+    // What ends the comment or the plain text in which `position_` stands; else empty.
     std::string rawEnd_;
 };
 
-// All that the parser takes while it reads one text. Its own way would end the process when there is no more,
-// and it forgets some attributes.
+// All memory that the parser takes for one text. By itself, the parser would end the process when there is no
+// more, and it never frees some attributes.
 class ParserMemory : TidyAllocator {
 public:
     ParserMemory() : TidyAllocator{&functions} {}
@@ -158,7 +158,7 @@ public:
     TidyAllocator* allocator() noexcept { return this; }
 
 private:
-    // Stands before each block, in a ring of all.
+    // Stands before each block, in a ring of all blocks.
     struct alignas(std::max_align_t) Link {
         Link* next;
         Link* previous;
@@ -220,7 +220,7 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
             made.name = fromUtf8(name ? name : "?");
             made.isSelfClosed = type == TidyNode_StartEnd;
             for (TidyAttr attribute = tidyAttrFirst(child); attribute; attribute = tidyAttrNext(attribute)) {
-                // Such as "<?...?>" and "<%...%>" inside a tag.
+                // Code such as "<?...?>" and "<%...%>" inside a tag has no name.
                 const char* attributeName = tidyAttrName(attribute);
                 if (!attributeName) continue;
                 const char* value = tidyAttrValue(attribute);
@@ -241,7 +241,7 @@ std::optional<HtmlNode> parseHtml(TextView text) {
     const std::string narrow = toUtf8(text.substr(0, text.find(u'\0')));
     if (!NestingCheck(narrow).isSound()) return std::nullopt;
     ParserMemory memory;
-    // It goes with the memory.
+    // Freed with `memory`.
     const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
     tidySetReportFilter(parser, dropReport);
     tidyOptSetBool(parser, TidyQuiet, yes);

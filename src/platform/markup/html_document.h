@@ -17,7 +17,7 @@ struct HtmlNode {
     bool isSelfClosed = false;  // <br/>
 
     bool isText() const noexcept { return name.empty(); }
-    // The first such element right inside, or none.
+    // The first element of this name right inside, or none.
     const HtmlNode* child(TextView childName) const noexcept {
         for (const HtmlNode& node : children) {
             if (node.name == childName) return &node;

@@ -64,7 +64,7 @@ CArchive::~CArchive() {
     try {
         flush();
     } catch (...) {
-        // `close` is there for those who want to know.
+        // Whoever wants to know of a failure calls `close`.
     }
 }
 
@@ -246,7 +246,7 @@ void CArchive::skipToFirstOf(const CRuntimeClass& wanted) {
         const auto found = std::search(begin, end, sought.begin(), sought.end());
         next_ = static_cast<std::uint32_t>(found - buffer_.begin());
         if (found != end) return;
-        // Its beginning may be the end of what was searched.
+        // The class may begin at the end of what was searched.
         const auto kept =
             std::min<std::ptrdiff_t>(end - begin, static_cast<std::ptrdiff_t>(sought.size()) - 1);
         std::copy(end - kept, end, buffer_.begin());

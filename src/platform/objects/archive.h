@@ -63,9 +63,9 @@ public:
     // now. False when the object has one already, or several counted uses where one owner was asked for.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
-    // When objects refer to each other, one may be read inside another that it should own. What must wait
-    // runs when all are there: first everybody takes what is theirs, then they go on. It is dropped when the
-    // object that is being read now is gone by then.
+    // When objects refer to each other, one may be read inside another that it should own. `action` therefore
+    // waits until all objects are there: first the actions of `take` run, in which objects take what they
+    // own, then those of `goOn`. An action is dropped when the object that is being read now is gone by then.
     enum class Step { take, goOn };
     void whenRead(Step step, std::function<void()> action);
     // At the end of the outermost object; its own reader may ask for it earlier.

@@ -197,7 +197,7 @@ std::u16string foldName(std::string_view name) {
 }
 
 std::u16string foldName(TextView name) {
-    // Folding makes a unit three at most.
+    // Folding makes at most three units of one.
     std::u16string folded(name.size() * 3, u'\0');
     UErrorCode status = U_ZERO_ERROR;
     const int32_t length = u_strFoldCase(folded.data(), static_cast<int32_t>(folded.size()), name.data(),

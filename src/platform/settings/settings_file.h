@@ -34,7 +34,7 @@ public:
     // No name removes the section with those below it ("section\\..."), no value the name. The file keeps its
     // other lines, its owner and its rights, and is never seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
-    // Without a file there is nothing to read; one that this user can't read may hold anything.
+    // False only for a file that this user can't read: it may hold anything.
     bool isReadable();
     // Those of the section's values, as they were written.
     std::vector<CString> names(TextView section);

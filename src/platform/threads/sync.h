@@ -55,14 +55,14 @@ public:
     bool wait(TimeLimit limit = {}) noexcept;
     // As `wait` without waiting.
     bool take() noexcept;
-    // In a forked child, which shares the descriptor with its parent until then.
+    // Gives a forked child a descriptor of its own: until then it shares that of its parent.
     void renew(bool signalled) noexcept;
     int descriptor() const noexcept { return descriptor_; }
 
 private:
     int descriptor_;
     Reset reset_;
-    // Orders memory between the threads; the descriptor alone promises nothing to the language.
+    // Orders memory between the threads, which the descriptor alone doesn't promise in C++.
     std::atomic<DWORD> signals_{0};
 };
 

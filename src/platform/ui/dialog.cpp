@@ -281,10 +281,10 @@ void Dialog::handle(const wire::Event& event) {
     const auto found = std::ranges::find(controls_, event.key, &Control::key_);
     if (found == controls_.end()) return;
     Control& control = **found;
-    // The user was quicker than the view, which must undo it.
+    // The user was quicker than the view, which must undo the change.
     if (!canBeUsed(control)) return control.valueChanged();
-    // The event has crossed a value that is on its way, and that wipes out in the view what the user did. An
-    // entry is lost on both sides, so that OK never takes what isn't in sight; a choice is sent back.
+    // The event has crossed a new value on its way to the view, which replaces there what the user did. A
+    // text or date is lost here, too, so that OK never takes what isn't in sight; a selection is sent back.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

@@ -74,11 +74,11 @@ public:
     virtual void onCancel() { endDialog(dialogId::cancel); }
 
 protected:
-    // Before it is shown, and only when it will be.
+    // Before the dialog is shown, and only when it will be.
     virtual void onInitDialog() {}
     // For events that name no control.
     virtual void onWindowEvent(const wire::Event&) {}
-    // The user has seen it, and it is closed now.
+    // After a dialog that the user has seen was closed.
     virtual void onClosed() {}
 
     // In pixels. The view chooses the position unless there is one, and keeps it on the screen.

@@ -127,7 +127,7 @@ void DialogLink::run() noexcept {
     try {
         serve();
     } catch (const std::bad_alloc&) {
-        // The dialogs learn below that their view is lost.
+        // `end` tells the dialogs that their view is lost.
     }
     end();
 }
@@ -198,7 +198,7 @@ void DialogLink::end() {
         answered_.notify_all();
     }
     ::close(socket_);
-    // A host may have reaped it already, and then its number may be another's.
+    // The host may have reaped the program already, and then its number may be another's.
     if (::waitpid(program_, nullptr, WNOHANG) != 0) return;
     ::kill(program_, SIGKILL);
     while (::waitpid(program_, nullptr, 0) < 0 && errno == EINTR) {

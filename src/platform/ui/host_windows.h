@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// The number is that of an X11 window. Whoever shows the dialogs knows them; without a view there are none.
+// `window` is the number of an X11 window, which the view looks for. False without a view.
 bool isHostWindow(Handle window);
 
 }  // namespace varnock

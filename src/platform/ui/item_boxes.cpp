@@ -91,7 +91,7 @@ void ItemBox::handle(const wire::Event& event) {
     const bool isDoubleClick = event.kind == wire::EventKind::doubleClicked;
     if (event.kind != wire::EventKind::selected && !isDoubleClick) return Control::handle(event);
     if (event.first < 0 || event.first >= count()) return;
-    // Only a combo box takes the selection back to its view: in a list, the user may have gone on meanwhile.
+    // Only a combo box sends the selection back to its view: in a list, the user may have gone on meanwhile.
     if (kind() == ControlKind::combo) select(event.first);
     selection_ = event.first;
     tell(isDoubleClick ? onDoubleClicked : onSelected);

@@ -34,7 +34,7 @@ public:
     void setItemIcon(LONG index, wire::Icon icon) { changeEntry(index, &Entry::icon, icon); }
 
     LONG selection() const noexcept { return selection_; }
-    // What is no item selects none.
+    // An index without an item selects none.
     virtual void select(LONG index);
 
     std::function<void()> onSelected;

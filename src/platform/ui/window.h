@@ -46,9 +46,9 @@ protected:
         member = value;
         changed();
     }
-    // The view must hear of it.
+    // Lets the view hear of a change.
     void changed();
-    // Of the outermost window: it, or one inside it, has changed.
+    // Called for the outermost window when it, or one inside it, has changed.
     virtual void onChange() {}
 
     CString text_;

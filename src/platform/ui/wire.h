@@ -100,7 +100,7 @@ struct ControlState {
     LONG selectionEnd = 0;
 };
 
-// In all but the first the view arranges the controls.
+// In all but `dialog` the view arranges the controls.
 enum class WindowKind : DWORD { dialog, message, openFile, saveFile, folder };
 
 struct FileChoice {

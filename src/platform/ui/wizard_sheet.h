@@ -5,7 +5,8 @@
 
 namespace varnock {
 
-// The parent of its controls. Its text is the sheet's caption while it is active, unless it is empty.
+// The parent of its controls. While the page is active, its text is the sheet's caption, unless the text is
+// empty.
 class WizardPage : public Window {
 public:
     WizardPage(TextView title, TextView subtitle) : headerTitle(title), headerSubtitle(subtitle) {
@@ -37,8 +38,8 @@ public:
     // The room for a page is in dialog units; the sheet grows for a page that needs more height.
     WizardSheet(SIZE pageSize, const ButtonTexts& texts);
 
-    // Those that the user can reach, in their order; they outlive their use. When the active one isn't among
-    // them, the one that now has its place is.
+    // The pages that the user can reach, in their order; they outlive their use. If the active one isn't
+    // among them, the one that now has its place becomes active.
     void setPages(std::vector<WizardPage*> pages);
     WizardPage* activePage() const noexcept { return active_; }
     void setActivePage(WizardPage& page);
@@ -56,7 +57,7 @@ private:
 
     std::vector<WizardPage*> pages_;
     WizardPage* active_ = nullptr;
-    // Pages hear nothing before.
+    // Pages hear nothing before `onInitDialog`.
     bool isStarted_ = false;
     RECT room_;
     Control* title_;
