@@ -54,7 +54,7 @@ class RDAnalysisObject : public RDGraphicObject {
     std::vector<RDFieldDefinition*> drawnSummaries() const;
     void collectFields(FieldCollector& collector) const override;
 
-    // --- Whose records: the report's or a group's. Any other place leaves it as it was.
+    // --- Whose records it shows: the report's or a group's. Other area pairs change nothing.
     RDAreaPair* sourceAreaPair() const noexcept { return sourceAreaPair_; }
     void setSourceAreaPair(RDAreaPair* pair);
     void setContainerOwner(RDSection* section) override;

@@ -29,7 +29,7 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     // The layout that was asked for; `getLayout` answers what the cross-tab has groups for.
     ValueGridLayout storedLayout;
     bool subdivide;
-    // As far as the cross-tab has the groups for them.
+    // Layout and series, as far as the cross-tab has groups for them.
     ValueGridLayout getLayout() const override;
     bool getSecondConditionFlag() const;
 

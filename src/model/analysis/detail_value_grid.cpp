@@ -75,7 +75,7 @@ void RDDetailValueGridDefinition::setGroupOptions(WORD index, const RDGroupOptio
 void RDDetailValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
     if (getConditionCount() >= mostConditions) return;
     conditions_.push_back(copyOfGroupSettings(options));
-    // One that was removed may have left the others their old numbers.
+    // A condition that was removed may have left the others their old numbers.
     for (WORD i = 0; i < getConditionCount(); ++i) attachCondition(i);
 }
 
@@ -118,7 +118,7 @@ void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     const FieldReference removed(getSummaryField(index));
     if (index < asTheyAre_.size()) asTheyAre_.erase(asTheyAre_.begin() + index);
     RDStandardValueGridDefinition::removeSummaryField(index);
-    // Groups can't be sorted by what isn't there.
+    // Sort fields go with their summary.
     for (SortFields& list : groupSortFields) {
         std::erase_if(list, [this](const auto& sort) {
             return !sort->getField() || findSummaryField(*sort->getField()) < 0;
@@ -220,7 +220,7 @@ ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     return addSummary(settings);
 }
 
-// The fields stand as indexes of the summaries, before sort fields without any.
+// First the indexes of the summaries, then sort fields without a field.
 void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortFields& list) {
     constexpr RecordKind indexRecord{.tag = 319, .width = LengthWidth::four, .stopTag = endOfDetailValueGrid};
     constexpr RecordKind endOfList{.tag = 320, .width = LengthWidth::one};
@@ -269,7 +269,7 @@ ErrorNumber RDDetailValueGridDefinition::finishReading() {
     return errors::none;
 }
 
-// Such a chart grouped and sorted as the report does by the same field.
+// The oldest charts group and sort as the report does by the same field.
 void RDDetailValueGridDefinition::takeArchivedCondition(RDFieldDefinition& field) {
     const std::vector<RDGroupAreaPair*> groups = report().groups();
     const auto model = std::ranges::find_if(groups, [&](const RDGroupAreaPair* group) {

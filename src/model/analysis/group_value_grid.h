@@ -40,7 +40,7 @@ private:
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
     // Of a record that was read, until the report has its groups.
     DWORD pendingGroupCount_ = 0;
-    // The level of the whole that a percentage began with, to which it returns where it can.
+    // The `percentageOfLevel` that the summary had at first, to which it returns where it can.
     std::optional<WORD> requestedLevel_;
     bool isFollowing_ = false;
 };

@@ -13,7 +13,7 @@ RDArea::RDArea(const AreaCode& code, RDAreaPair* pair)
     : code_(code),
       options_(std::make_unique<RDSectionOptions>(code.kind, code.isHeader, false, false)),
       pair_(pair) {
-    // `getName` gives the area a name, by which hosts find it from now on.
+    // Gives the area a name, by which hosts find it.
     if (pair) getName();
 }
 

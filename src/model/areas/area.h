@@ -48,7 +48,7 @@ class RDArea : public RDNamedObjectWithProxy {
     void collectFields(FieldCollector& collector, bool includeSections) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
-    // Whether some object shows a field with variables that last while printing (`fieldTestB`).
+    // Whether some object passes `fieldTestB`: its variables last while printing.
     bool anyObjectAnswers() const;
     bool isInColumnLayout() const;
 

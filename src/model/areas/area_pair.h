@@ -62,7 +62,7 @@ class RDAreaPair : public ReportAreaPair {
 protected:
     // The tag of the kind's record; that of its end is the next one.
     virtual WORD recordTag() const = 0;
-    // What the kind adds: `ownFields` to its record, before the XML tag; `saveRest` behind the areas.
+    // `ownFields` stand in the record, before the XML tag; `saveRest` behind the areas.
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
@@ -139,8 +139,7 @@ class RDGroupAreaPair : public RDAreaPair {
     CString getDisplayName() const override;
     CString getLongName() const override;
     CString getShortName() const;
-    // The name with the group's field and direction. `plain` leaves out how dates or truth values are
-    // grouped.
+    // The name with the group's field and direction; `plain` leaves out "monthly" and the like.
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;

@@ -121,7 +121,7 @@ ErrorNumber RDAreaPair::load(TslvStream& stream) {
             inner.whileBytesRemain();
             inner.object(tag_);
         });
-        // The kind is known from the record's tag, whatever the code in the file says.
+        // The record's tag has told the kind.
         const AreaPairKind kind = code_.kind;
         record.record(areaKindCodeRecord, code_);
         code_.kind = kind;

@@ -21,7 +21,7 @@ void RDGroupAreaPair::describeGroup(CString& text, GroupDescription form) const 
     const CString before = std::exchange(text, CString());
     if (letter.empty() || name.empty()) return;
 
-    // A group of dates or truth values also tells how it takes them together, as "monthly" does.
+    // Groups of dates and truth values tell how these are taken together.
     CString condition;
     if (field && form != GroupDescription::plain) {
         const ValueType type = field->valueType();

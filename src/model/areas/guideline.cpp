@@ -52,7 +52,7 @@ void RDGuideline::connect(RDReportObject& object, HorizontalAnchor horizontal, V
 }
 
 void RDGuideline::disconnect(RDConnection& connection) {
-    // Searched from the end: objects mostly go in the opposite order of their coming.
+    // Searched from the end: the newest connections mostly go first.
     const auto found = std::find_if(connections_.rbegin(), connections_.rend(),
                                     [&](const auto& one) { return one.get() == &connection; });
     if (found != connections_.rend()) connections_.erase(std::next(found).base());

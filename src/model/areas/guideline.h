@@ -46,7 +46,7 @@ class RDConnection : public CZObject {
     RDGuideline* guideline() const noexcept { return guideline_; }
     HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
     VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
-    // The guideline deletes the connection. A connection without a guideline only lets go of its object.
+    // The guideline deletes the connection, which without one only loses its object.
     void disconnect();
 
     void fields(RecordFields& record);
@@ -140,8 +140,8 @@ class RDHorizontalGuideline : public RDGuideline {
     LONG getLineSpacing() const;
     // Everything below moves along. `movedBaseline` is where `movedObject` had its baseline before a change.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
-    // Spacing becomes `above` plus `below`, each by default what the objects on this guideline or on the one
-    // above need. True when it moved.
+    // Spacing becomes `above` plus `below`: by default, what the objects on both guidelines need. True when
+    // moved.
     bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},
                                 const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Puts a text or field with its baseline on the guideline; true when it is attached now.

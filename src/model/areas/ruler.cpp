@@ -16,7 +16,7 @@ namespace {
 
 constexpr RecordKind countRecord{.tag = 263, .width = LengthWidth::one};
 
-// Of the guidelines that qualify, the first by `before`; of equal ones the first in the list.
+// The first by `before` of those that qualify; among equal ones, the first listed.
 template <class Guideline, class Qualifies, class Before>
 Guideline* findByPosition(const std::vector<std::unique_ptr<Guideline>>& guidelines, Qualifies&& qualifies,
                           Before&& before) {
@@ -41,7 +41,7 @@ Guideline* RulerOf<Self, Guideline>::createGuideline(LONG index) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::deleteGuideline(Guideline& guideline) {
-    // Searched from the end, where those who delete many guidelines begin.
+    // Callers that delete many begin with the last.
     const auto found = std::find_if(guidelines_.rbegin(), guidelines_.rend(),
                                     [&](const auto& one) { return one.get() == &guideline; });
     if (found != guidelines_.rend()) guidelines_.erase(std::next(found).base());
@@ -107,7 +107,7 @@ ErrorNumber RulerOf<Self, Guideline>::load(TslvStream& stream) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::guidelineArchiveFields(ArchiveFields& archive) {
-    archive.version();  // of `RDRulerDefinition`
+    archive.version();  // of the base class
     archive.version();
     archive.objectsLater(guidelines_);
     archive.whenRead([this] {

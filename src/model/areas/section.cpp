@@ -39,7 +39,7 @@ RDSection::RDSection(RDArea* area, const SectionCode& code)
                                                   area && area->options().restrictFlag)) {
     const bool isPageOrReport = code.kind == AreaPairKind::page || code.kind == AreaPairKind::report;
     height_ = isPageOrReport ? newPageOrReportHeight : newGroupOrDetailHeight;
-    // `getName` gives the section a name, by which hosts find it from now on.
+    // Gives the section a name, by which hosts find it.
     if (area) getName();
 }
 

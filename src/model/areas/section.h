@@ -24,7 +24,7 @@ class RDSection : public RDNamedObjectWithProxy {
 
     const SectionCode& code() const noexcept { return code_; }
     RDArea* area() const noexcept { return area_.get(); }
-    // The section takes over the area's kind, side and group number.
+    // Takes over the area's kind, side and group number.
     void setPlace(RDArea& area, WORD index);
     RDAreaPair* getAreaPair() const;
     RDReportDefinition* getReportDefinition() const;
@@ -46,7 +46,7 @@ class RDSection : public RDNamedObjectWithProxy {
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const;
     // By their left edge; equal ones in the order in which they came.
     RDReportObject* getObjectByLeft(WORD rank) const;
-    // An object calls this once its left edge has moved.
+    // Called by objects whose left edge has moved.
     void repositionObject(RDReportObject& object);
     // Lines and boxes that begin in another section and end here.
     void addEndingDrawingObject(RDDrawingObject& object);
@@ -137,9 +137,9 @@ private:
     LONG bottomOf(const RDReportObject& object) const;
     LONG contentBottom() const;
     RDVerticalRulerDefinition& makeRuler();
-    // A guideline for the next line of text below `y`; none when the ruler is full.
+    // For the next line of text below `y`; none when the ruler is full.
     RDHorizontalGuideline* addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous);
-    // Adds a guideline for each line of text that fits between the two.
+    // Adds a guideline for each line of text that fits between two.
     void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
     // One guideline for each row of texts that stand side by side; answers the lowest.
     const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);

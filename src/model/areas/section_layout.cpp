@@ -81,7 +81,7 @@ void RDSection::addEndingDrawingObject(RDDrawingObject& object) {
 }
 
 void RDSection::removeEndingDrawingObject(RDDrawingObject& object) {
-    // Searched from the end: objects mostly go in the opposite order of their coming.
+    // Searched from the end: the newest objects mostly go first.
     const auto found = std::find(endingDrawingObjects_.rbegin(), endingDrawingObjects_.rend(), &object);
     if (found != endingDrawingObjects_.rend()) endingDrawingObjects_.erase(std::next(found).base());
 }
@@ -283,7 +283,7 @@ const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
         const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
         const auto line = next;
         while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
-        // From the lowest text up: `texts` is in the order of `middle`.
+        // These point into `texts`, so the lowest text comes first.
         std::sort(line, next, std::greater<>());
         for (PlacedText* text : std::ranges::subrange(line, next)) {
             text->object->disconnectGuidelines(true);

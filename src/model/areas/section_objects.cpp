@@ -78,7 +78,7 @@ RDReportObject* RDSection::getObjectByLeft(WORD rank) const {
 }
 
 void RDSection::repositionObject(RDReportObject& object) {
-    // The elements of grids aren't in the list.
+    // Elements of grids aren't in the list.
     if (objectsByLeft_.empty() || object.isInGrid()) return;
     if (std::erase(objectsByLeft_, &object) > 0) placeByLeft(object);
 }

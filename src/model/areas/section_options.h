@@ -82,8 +82,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // The formatter takes the objects from left to right instead of in the order in which they are drawn,
     // and each keeps its distance to the one before it.
     bool followsPreviousObject = false;
-    // With `restrictFlag`, only `visible` and `showArea` can be set; with `areaRestrictFlag`, which says that
-    // the area around the section has it, nothing can. Not stored.
+    // `restrictFlag`: only `visible` and `showArea` can be set. `areaRestrictFlag`, from the area around the
+    // section: nothing can. Not stored.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
     // Of an area: how far its sections are moved to the right, in twips.
@@ -91,7 +91,7 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // Saved, but not used.
     bool settingB = false;
     bool settingC = false;
-    // Which options the formulas have changed, as the bits above.
+    // Options that formulas have changed, as the bits above.
     DWORD overriddenMask = 0;
 
     void fields(RecordFields& record);

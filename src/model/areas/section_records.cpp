@@ -65,7 +65,7 @@ ErrorNumber RDSection::load(TslvStream& stream, const SectionKind& kind) {
         record.record({.tag = kind.recordTag, .width = LengthWidth::four}, [&](RecordFields& outer) {
             outer.record(sectionRecord, [&](RecordFields& inner) { fields(inner, hasRuler, count); });
         });
-        // Read but not used: the section has its place from where it stands.
+        // Not used: the section has its place already.
         SectionCode stored;
         record.record(sectionCodeRecord, stored);
         if (!record.error()) {

@@ -53,7 +53,7 @@ public:
     QVLineStyle topLineStyle = QVLineStyle::none;
     QVLineStyle bottomLineStyle = QVLineStyle::none;
     bool tightHorizontal = false;  // around the text instead of the object
-    bool tightVertical = false;    // only kept
+    bool tightVertical = false;    // saved, but not used
     bool dropShadow = false;
     COLORREF borderColor = 0;
     COLORREF backColor = noBackColor;
@@ -89,7 +89,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     RDAdornmentTypeInstance(const RDAdornmentTypeInstance& other);
     RDAdornmentTypeInstance& operator=(const RDAdornmentTypeInstance& other);
 
-    // What the formulas made of the object's own border.
+    // Options that formulas have changed, as the bits above.
     DWORD changedOptions = 0;
 
     void setAllLineStyles(QVLineStyle style);
@@ -118,7 +118,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
         SIZE shadowOffset;
     };
     DeviceRects computeDeviceRects(const RECT& object, const CZDrawContext& context) const;
-    // Other colours are drawn when both are given.
+    // In place of the border's own.
     struct Colours {
         COLORREF border;
         COLORREF back;
@@ -169,7 +169,7 @@ class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     HRESULT writeToComponent(IOutsideBorder* component) const;
 
 private:
-    // Of one object's highlighting rules: they are not stored, and copies of the border start without.
+    // The formulas of highlighting rules: not stored, and copies of the border start without.
     struct Highlighting {
         Highlighting() = default;
         Highlighting(const Highlighting&) {}

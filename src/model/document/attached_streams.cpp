@@ -92,7 +92,7 @@ ErrorNumber RDReportDocument::storeAttachedStreams(const std::vector<AttachedStr
     for (const AttachedStream& stream : stored) {
         const auto target = openBinaryData(stream.number, newElement, stream.name);
         if (!target) return ensureCurrentError(errors::fileFailed)->code();
-        // Others may be reading it.
+        // Others who read the stream keep their position.
         const std::uint32_t position = stream.file->getPosition();
         if (ErrorNumber error = copyWhole(*stream.file, *target)) return error;
         if (ErrorNumber error = stream.file->seekTo(position)) return error;

@@ -201,7 +201,7 @@ ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, b
     setSaveDataWithReport(saveData || saveSummaries);
     setSaveSummariesWithReport(saveSummaries);
     if (isSubreport()) {
-        // They don't hold subreports of their own.
+        // Subreports don't hold subreports of their own.
         definition_->deleteAllSubreports();
     } else {
         definition_->subreports().resolveLinks();
@@ -252,7 +252,7 @@ void RDReportDocument::saveToStorage(DWORD flags) {
 
 ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
     DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)" : u"Storing document (main doc)");
-    // The document's record names those that follow.
+    // The document's record names the subdocuments that follow.
     dropUnusedSubdocuments();
     if (summaryInfo() && optionWord() == 0) summaryInfo()->setThumbnail({});
     StoredParts parts;

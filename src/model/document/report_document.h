@@ -40,7 +40,7 @@ class RDReportDocument : public CZDoc {
     ~RDReportDocument() override;
 
     RDReportDefinition* reportDefinition() const noexcept { return definition_.get(); }
-    // What went before ends, with the surroundings of its formulas.
+    // The former report ends, with the surroundings of its formulas.
     void setReportDefinition(std::unique_ptr<RDReportDefinition> definition);
     // An empty report in the place of the present one.
     ErrorNumber createReportDefinition();
@@ -77,7 +77,7 @@ class RDReportDocument : public CZDoc {
     // --- Streams that others attach to the report. The document keeps them through every save.
     // Made by the factory of the root document, which all subreports share.
     TempStreamFactory& getTempStreamFactory();
-    // The stream is the factory's. Those with ".data" in their names are saved with the data only.
+    // The factory keeps the stream. Streams with ".data" in their names are saved only with the data.
     void addAttachedStream(CZFileBase& stream, const CString& name);
 
     // Between these two, no section takes part in formatting.
@@ -86,7 +86,7 @@ class RDReportDocument : public CZDoc {
     // A job prints, exports or formats pages: hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
     // While it lasts, nobody may delete parts of the report: hosts that hear of its steps may look at them,
-    // but change nothing. What ends the whole is announced behind it.
+    // but change nothing. The end of the whole is announced after it.
     class Operation {
     public:
         explicit Operation(const RDReportDocument& document) noexcept : root_(document.rootReport()) {

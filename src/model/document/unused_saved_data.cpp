@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// The archive then names one element for each data source.
+// With this schema, archives name one element for each data source.
 constexpr WORD withoutStreams = 0x0500;
 
 // What a save of the last run's data puts beside the contents; "DataSource" has a number behind it.

@@ -36,7 +36,7 @@ bool RDCrossTabGroup::hasTotal() const {
 
 void RDCrossTabGroup::attach() {
     RDFieldDefinition* field = getConditionField();
-    // Registers anew with the field, so that the group hears of its end before the options do.
+    // Set anew, so that the group hears of the field's end before its options do.
     watchedField_.set(nullptr);
     watchedField_.set(field);
     if (!field || index() == 0) return;

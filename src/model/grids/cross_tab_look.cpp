@@ -29,7 +29,7 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
 
 // About the width of the texts of a field; 0 for other values.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
-    // Few values are as long as a long text field allows.
+    // Few values fill a long text field.
     constexpr DWORD mostCharacters = 30;
     if (field.valueType() != ValueType::string) return 0;
     const DWORD characters = field.valueLength() / sizeof(char16_t);
@@ -57,7 +57,7 @@ LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& fiel
     return std::max(values, widthOfWords(caption));
 }
 
-// A column of numbers is wide enough for a date above it, but not for a date with its time.
+// Columns have room for a date, but not for one with a time.
 LONG widthOfColumnLabels(const RDFieldObject& header, const RDFieldDefinition& field, LONG period) {
     constexpr LONG firstPeriodOfTime = 8;
     return field.valueType() == ValueType::dateTime && period >= firstPeriodOfTime

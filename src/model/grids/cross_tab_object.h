@@ -82,7 +82,7 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
-    // Dress elements that are new, or that become totals or cease to be totals (cross_tab_look.cpp).
+    // Give elements their look when they are new, or become or cease to be totals (cross_tab_look.cpp).
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);
     static void dressLine(RDGridGroup& line);

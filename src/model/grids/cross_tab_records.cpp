@@ -20,7 +20,7 @@ void RDCrossTabObject::fields(RecordFields& record, StoredCounts& counts) {
     record.int32(style_.totalHeaderWidth.rows);
     record.whileBytesRemain();
     record.int32(style_.totalHeaderWidth.columns);
-    // Also here, for files whose set of lines ends before these.
+    // Again, as some files' set of lines ends before these.
     for (WORD line = grid_line::firstOfGrandTotals; line < grid_line::count; ++line) {
         bool shown = style_.lines.isShown(line);
         record.int16(shown);
@@ -59,7 +59,7 @@ ErrorNumber RDCrossTabObject::loadBody(TslvStream& stream, RDSection& section) {
     ownFormat().keepTogether = false;
     ownFormat().setConditionFormula(nullptr, ConditionId::keepObjectTogether);
     if (ErrorNumber error = loadParts(stream, counts)) return error;
-    // No two may share a number: summaries and group names find their cross-tab by it.
+    // Numbers are unique: summaries and group names find their cross-tab by them.
     if (getReportDefinition()->grids().findCrossTab(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();

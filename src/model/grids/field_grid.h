@@ -57,7 +57,7 @@ class RDFieldGrid : public CZObject {
     SIZE getSize();
     // The entry's column and row become as large as the rectangle.
     bool resizeEntry(const RDReportObject& entry, const RECT& rect, std::size_t& row, std::size_t& column);
-    // `height`, or more where a line of text in another entry of the row is higher.
+    // `height`, or that of a higher line in another entry of the row.
     LONG getMaxLineHeight(const RDReportObject& excluded, LONG height, std::size_t row) const;
     // Places the entries from the corner of the cell's area on.
     void setLeft(LONG x);

@@ -28,7 +28,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     PerAxis<RDGridObjectDefinition::Groups> groups;
     std::vector<std::unique_ptr<RDGridCell>> cells;
     fields.version();
-    // Skips the grid's number: the report gives a new one when all has been read.
+    // Skips the number: the report gives the grid a new one later.
     fields.side(sideArchiveWithId, [](ArchiveFields& more) {
         BYTE id = 0;
         more.int8(id);

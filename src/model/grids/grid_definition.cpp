@@ -69,7 +69,7 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
             RDFieldDefinition* summary = model->getObjectAt(i)->getFieldDefinition();
             if (!summary) return setError(errors::notSupported);
             if (ErrorNumber error = cell->addSummaryObject(owner_, *summary)) return error;
-            // The cell becomes as thick as the line that it joins, which may have been resized.
+            // As thick as its neighbours, which may have been resized.
             if (crossing->cells_.empty()) continue;
             const SIZE neighbour = crossing->cells_.front()->getObjectAt(i)->getSize();
             cell->setThickness(crossing->axis(), i, thicknessOf(crossing->axis(), neighbour));
@@ -137,7 +137,7 @@ void RDGridObjectDefinition::pivot() {
 ErrorNumber RDGridObjectDefinition::addSummaryToCells(RDFieldDefinition& field) {
     const WORD index = owner_.getSummaryFieldCount();
     if (cells_.empty() || index == 0xFFFF) return setError(errors::notSupported);
-    // Keeps the summary after an error: it ends with its last claim.
+    // Held here, as a summary ends with its last claim.
     const FieldReference kept(&field, FieldClaim::hold);
     for (const auto& cell : cells_) {
         if (ErrorNumber error = cell->addSummaryObject(owner_, field)) {

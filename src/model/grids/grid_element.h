@@ -21,7 +21,7 @@ public:
         if (!grid_ || grid_->isSizingElements() || this->isInFormatEvent()) return setSizeInCell(size);
         if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
     }
-    // For the grid, which has decided on the size.
+    // For the grid, which has chosen the size.
     void setSizeInCell(const SIZE& size) { Shown::setSize(size); }
 
 protected:
@@ -38,7 +38,7 @@ protected:
         if (!section) return setError(errors::notSupported);
         auto made = std::make_unique<Cell>();
         made->grid_ = &grid;
-        // The cell's links become formulas of the report, which it finds through the section.
+        // The formulas of links find the report through the section.
         made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
         if (ErrorNumber error = load(*made, *section)) return error;
         made->clearName();

@@ -83,7 +83,7 @@ class RDGridGroup : public CZObjectWithDependencies {
 protected:
     // Lets the condition take its place in the report.
     virtual void attach() {}
-    // To be called before the condition ends, whose fields the objects show.
+    // Before the condition ends, whose fields they show.
     void deleteObjects() noexcept;
     // `has`: the header and the total header.
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);

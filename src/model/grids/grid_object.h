@@ -163,7 +163,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // After loading, and before saved data is read.
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
-    // For OLAP grids, whose conditions name parameters and whose dimensions are those of a cube.
+    // OLAP grids: parameters that conditions name, and the cube itself.
     virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
@@ -212,7 +212,7 @@ protected:
     ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
                          std::vector<RDGridObjectDefinition::StoredCell> cells,
                          const CRuntimeClass& groupClass);
-    // Takes over the size of headers and cells from the layout.
+    // Takes the measured size of headers and cells.
     virtual void takeBodySize(const SIZE& size) { setSize(size); }
 
     RDGridObjectDefinition definition_{*this};

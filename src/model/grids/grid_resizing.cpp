@@ -65,7 +65,7 @@ void GridLayout::resizeTotalHeader(RDGridGroup& group, const SIZE& size) {
         style_.totalHeaderWidth.rows = size.cx;
         return fitCellsToHeight(group, size.cy);
     }
-    // The header of a total reaches over the headers of the groups inside its own, which share the change.
+    // A total's header reaches over the headers of the groups inside its own, which share the change.
     const auto& all = groups(axis);
     const LONG inner = static_cast<LONG>(all.size()) - group.index() - 1;
     if (all.size() == 1) setDepth(axis, *group.totalHeader_, depthOf(axis, size));

@@ -181,7 +181,7 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     updateOrderFormula();
 }
 
-// Groups that end with each "yes" say nothing about an order of yes and no.
+// Groups of truth values that end with each "yes" follow the order of the records.
 bool RDGroupOptions::needsRecordOrder() const {
     return conditionField_ && conditionField_->valueType() == ValueType::boolean && condition_ != 0;
 }

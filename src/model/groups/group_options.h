@@ -107,7 +107,7 @@ class RDGroupOptions : public CZObject {
 
     // --- Names in the formulas of the specified groups.
     void rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite);
-    // The groups were made for another field: their formulas get this one's name.
+    // Formulas made for another field get the condition field's name.
     void renameConditionFieldInSpecifiedGroups();
     // True for the records that are in one of the specified groups. The caller owns it; none after an error,
     // which the report's document has then.
@@ -161,7 +161,7 @@ private:
     FieldReference orderFormula_;
     FieldReference groupNameFormula_;
     bool useGroupNameFormula_ = false;
-    WORD extraSettings_[2] = {};  // kept with the report
+    WORD extraSettings_[2] = {};  // saved, but not used
     ReportInterface* report_ = nullptr;
     RDGroupAreaPair* ownerGroup_ = nullptr;
     FieldReference parentIdField_;

@@ -71,7 +71,7 @@ ErrorNumber RDSortField::load(TslvStream& stream, const RDFieldManagerBase& mana
 
 ErrorNumber RDSortField::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObjectWithProxy::loadArchive(archive));
-    fields.version();  // of the root
+    fields.version();  // of the base class
     fields.version();
     RDFieldDefinition* field = nullptr;
     fields.reference(field);

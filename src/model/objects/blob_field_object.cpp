@@ -106,7 +106,7 @@ ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
     if (!stream) return errors::none;
     CZGlobalMemoryFile image;
-    // A damaged picture is left out: the database has it as well.
+    // A damaged picture is left out: the database has it.
     if (CZImploder(stream.get(), &image).explode()) imageData_ = image.detach();
     return errors::none;
 }

@@ -37,7 +37,7 @@ class RDDrawingObject : public RDReportObject {
     bool fieldTestA() const override { return false; }
     CString getToolTipText() const override;
 
-    // A line or box without an end section then ends in its own section.
+    // A shape without an end section then ends in its own.
     ErrorNumber settle() override;
     ErrorNumber finishReading() override;
     ErrorNumber save(TslvStream& stream) const override;

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Visits the fields that the rules test, without the object's own, each once.
+// The tested fields, each once, without the object's own.
 template <class Visit>
 void RDFieldObject::forEachTestedField(Visit&& visit) {
     std::vector<RDFieldDefinition*> met{nullptr, field_.get()};

@@ -15,9 +15,9 @@ class RDGraphicObject : public RDReportObject {
     explicit RDGraphicObject(RDSection* section);
 
     const PictureCrop& crop() const noexcept { return crop_; }
-    // The object takes the size that the crop and scale lead to.
+    // The object takes the size that results.
     void setCropAndScale(const PictureCrop& crop);
-    // The scale follows, so that the part shown fills the object.
+    // The scale follows: the part shown fills the object.
     void setSize(const SIZE& size) override;
     void releaseTemporaryState() override;
     // For pictures that don't know their size.

@@ -36,7 +36,7 @@ void RDObjectLinkFormulas::makeFormula(Link& link) const {
                                                       object_->getFieldDefinition(), object_)) {
         return link.formula.set(nullptr);
     }
-    // Holds the formula until the link does: a formula goes with its last use.
+    // Held here, as a formula goes with its last use.
     const FieldReference used(made);
     link.formula.set(compile(*made, link.text) ? made : nullptr);
 }

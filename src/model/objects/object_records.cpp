@@ -62,7 +62,7 @@ ErrorNumber findStoredClass(TslvStream& stream, const CRuntimeClass*& found) {
         if (ErrorNumber error = isFieldHeadingNext(stream, isHeading)) return error;
     }
     found = CRuntimeClass::find(isHeading ? "RDFieldHeadingObject" : kind->className);
-    // A program may be linked without some of the classes.
+    // Not every program is linked with all classes.
     return found ? errors::none : setError(errors::notSupported);
 }
 
@@ -120,7 +120,7 @@ ErrorNumber RDReportObject::readObject(TslvStream& stream, RDSection& section,
         std::unique_ptr<CObject> made(kind->create());
         if (!objectCast<RDReportObject>(made.get())) return setError(errors::notSupported);
         std::unique_ptr<RDReportObject> read(static_cast<RDReportObject*>(made.release()));
-        // While it is read, the object registers its name with the section's document.
+        // Loading registers the name with the section's document.
         read->container_ = std::make_unique<RDSectionContainerRef>(&section);
         if (ErrorNumber error = read->loadBody(stream, section)) return error;
         convertHyperlinkType(*read);
@@ -205,7 +205,7 @@ ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer
 // --- The oldest form
 
 ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
-    // An object may be placed by another, and this by a third, but never in a ring.
+    // Objects may be placed by others, but not in a ring.
     constexpr int mostAnchors = 4;
     ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();

@@ -81,7 +81,7 @@ void PictureCrop::fields(RecordFields& outer) {
         bottom = cuts.bottom;
         record.int32(horizontalScale);
         record.int32(verticalScale);
-        // A packed rectangle loses the sign of its numbers.
+        // A packed rectangle loses signs.
         record.whileBytesRemain();
         record.int32(left);
         record.int32(top);

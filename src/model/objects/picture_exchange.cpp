@@ -135,7 +135,7 @@ HRESULT RDOleObject::importFromExchange(IOutsideReportObject* source, bool direc
     const RDReportDefinition* report = getReportDefinition();
     auto item = std::make_unique<RDOleItem>(report ? report->document() : nullptr);
     if (!item->createFromDib(std::move(bitmap))) return E_INVALIDARG;
-    // The old picture leaves the file only once the new one has been made.
+    // The old picture goes only when the new one stands.
     releaseResources();
     setItem(std::move(item));
     setSize(size);

@@ -171,7 +171,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     // Once the whole report has been read: finds what the file names by a number, and makes what it doesn't
     // hold. Rules for every object are up to `settle`, which follows.
     virtual ErrorNumber finishReading() { return errors::none; }
-    // The same for a report in an archive, the oldest form.
+    // The same for a report from an archive.
     virtual ErrorNumber finishReadingArchive() { return errors::none; }
     virtual void recompileLinkFormulas();
     // Frees what the object keeps in the report file, before it is deleted.
@@ -192,7 +192,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     RDXmlTag& tag() noexcept { return tag_; }
     const RDXmlTag& tag() const noexcept { return tag_; }
     void assignDefaultTagName();
-    // From the shown field or the kind, and unlike the names of all other objects.
+    // From the shown field or the kind; no other object has the same.
     CString makeDescriptiveName() const;
     // Whether field objects are named "Field" instead of after their fields. Settled at the first call.
     static bool useBase80Naming();
@@ -255,7 +255,7 @@ protected:
     }
 
 private:
-    // What setters of one coordinate start from: in format events the values in effect, else the stored ones.
+    // What setters of one coordinate start from: the stored values outside format events.
     POINT positionToChange() const;
     SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
     static void convertHyperlinkType(RDReportObject& object);

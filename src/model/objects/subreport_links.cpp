@@ -106,7 +106,7 @@ void RDPromptingVarLinkItem::fields(RecordFields& record, const RDFieldManager* 
         index = subreportField_->owner() ? subreportField_->owner()->getFieldIndex(*subreportField_.get())
                                          : noIndex;
     }
-    // A field that is no longer in its report can't be named by its index.
+    // A field that has left its report has no index.
     WORD isMissing = kind == FieldKind::none || index == noIndex;
     record.int16(isMissing);
     if (!isMissing) {

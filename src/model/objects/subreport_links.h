@@ -34,7 +34,6 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     // Complete, or waiting for its subreport.
     bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }
 
-    // By the number of the parameter.
     bool matchesParameterNumber(WORD number) const {
         return parameterField() && getParameterNumber() == number;
     }

@@ -41,7 +41,7 @@ bool hasText(const RDFormulaFieldDefinition* formula) {
 
 }  // namespace
 
-// The formulas that belong to the object itself, not to an option of one of its formats.
+// Formulas of the object itself, not of an option of its formats.
 const FormatDescription& RDSubreportObject::conditionDescription() {
     static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
                                                {.condition = ConditionId::subreportTabText}};
@@ -171,7 +171,7 @@ bool RDSubreportObject::fieldTestB() const {
            });
 }
 
-// If so, the subreport may look different from place to place, whatever its links say.
+// True when the subreport differs from place to place, whatever its links say.
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();
     const RDSection* section = getSection();

@@ -65,7 +65,7 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
 
     WidestValue widest(look, *context);
     const LONG day = makeDayNumber(2000, 12, 28);
-    // Times in the morning and in the afternoon have different markers, such as AM and PM.
+    // AM and PM may differ in width.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};
     switch (type) {
         case ValueType::int16s:

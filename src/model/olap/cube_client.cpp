@@ -80,7 +80,7 @@ std::vector<OlapMemberIndex> OlapDimension::findSlice(std::span<const OlapSliceK
     for (const OlapSliceKey& key : path) {
         const std::vector<OlapMemberIndex> above = std::exchange(slice, {});
         const std::vector<OlapMemberIndex> found = findKey(key, above, ignoresCase);
-        // Of both lists, the members stay that stand in the other one or below a member of it.
+        // A member stays if the other list has it or one above it.
         std::ranges::copy_if(found, std::back_inserter(slice),
                              [&](OlapMemberIndex index) { return isWithin(above, index); });
         std::ranges::copy_if(above, std::back_inserter(slice),

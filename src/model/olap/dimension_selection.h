@@ -13,7 +13,7 @@ namespace varnock {
 class OlapMemberSelection;
 class RecordFields;
 
-// The groups of a dimension share one, so nobody changes it.
+// Groups share a selection, so nobody changes it.
 class RDOlapDimensionSelection : public CZObject, public Counted<RDOlapDimensionSelection> {
     VARNOCK_RUNTIME_CLASS(RDOlapDimensionSelection)
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr RecordKind olapGridRecord{.tag = static_cast<WORD>(ReportObjectRecord::olapGrid3),
                                     .width = LengthWidth::four};
-// The tag that files get now, then those of older files.
+// The present tag, then those of older files.
 constexpr WORD endsOfOlapGrid[] = {354, 352, 188};
 constexpr WORD olapColumnTag = 208;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
@@ -68,7 +68,7 @@ void RDOlapGridObject::viewFields(RecordFields& record) {
     record.list16(texts, [&](CString& text) { record.string(text); });
     if (!record.loading() || record.error()) return;
     if (texts.empty()) return record.fail(errors::notSupported);
-    // The last view is whole: it has all that it took from those before.
+    // The last view has all that it took from those before.
     record.fail(OlapView::fromXml(texts.back(), view_));
     if (!view_) foreignViewTexts_ = std::move(texts);
 }
@@ -117,7 +117,7 @@ void RDOlapGridObject::cellFields(RecordFields& record, RDGridCell& cell, PerAxi
 
 ErrorNumber RDOlapGridObject::save(TslvStream& stream) const {
     auto& self = const_cast<RDOlapGridObject&>(*this);
-    // Selections that still wait for the cube are saved as they came.
+    // Selections that still wait for the cube are saved as they came: a save needs no cube.
     StoredParts parts;
     parts.conditionCount = static_cast<WORD>(conditions_.size());
     for (const GridAxis axis : gridAxes) {
@@ -170,7 +170,7 @@ ErrorNumber RDOlapGridObject::loadBody(TslvStream& stream, RDSection& section) {
     if (ErrorNumber error =
             loadMark(stream, std::ranges::count(endsOfOlapGrid, end) ? end : endsOfOlapGrid[0]))
         return error;
-    // No two may share a number: charts and saved data find their grid by it.
+    // Numbers are unique: charts and saved data find their grid by them.
     if (getReportDefinition()->grids().findOlapGrid(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();

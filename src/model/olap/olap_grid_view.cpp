@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // Discards the saved values of the grid, which have their totals last.
+    // Discards saved values, which have their totals last.
     setView(view);
     return errors::none;
 }

@@ -60,7 +60,7 @@ class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
 
     // Makes the chart's view of the grid's: with its groups on the columns and its series on the rows.
     ErrorNumber arrangeView(OlapView& view) const;
-    // Conditions that name members by the paths of older files get the cube's names for them.
+    // In conditions, the paths of older files become the cube's names.
     ErrorNumber resolveConditionMembers(const OlapConnection& cube);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

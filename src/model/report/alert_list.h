@@ -34,13 +34,13 @@ public:
     // The one whose condition or message the formula is.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // The index loses the alerts that were passed; none at the end.
+    // `index` is lowered by the alerts that were passed; none at the end.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 
     // The innermost groups' first, also in subreports.
     void sort();
-    // One of them has another level or formula: the order follows, and hosts hear of it.
+    // An alert has another level or formula: the order follows, and hosts hear of it.
     void alertChanged();
 
 private:

@@ -23,7 +23,7 @@ struct ReportDatabaseSettings {
     bool verifyStoredProceduresOnFirstRefresh = false;
     // Taken from an older description of the database.
     bool converted = false;
-    // Kept with the report.
+    // Saved, but not used.
     WORD reserved[4] = {0, 0, 1, 0};
 
     // What the user's database options say.

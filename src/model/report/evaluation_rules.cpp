@@ -33,7 +33,7 @@ class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}
 
-    // `user` tells whose fields the others are.
+    // `user`: the formula that uses `others`, if any.
     bool holds(const RDFieldDefinition& field, const FieldList& others, const void* user) {
         if (!asked_.emplace(&field, user).second || isKnownBefore(field)) return true;
         if (field.getKind() == FieldKind::specialVariable) return false;

@@ -17,7 +17,7 @@ public:
     void add(RDReportObject& object) { objects_.push_back(&object); }
     void remove(RDReportObject& object) { std::erase(objects_, &object); }
 
-    // These don't go into the file. No text for an unknown key.
+    // The texts don't go into the file. Empty for an unknown key.
     CString findText(const CString& key) const {
         const auto found = texts_.find(key);
         return found == texts_.end() ? CString() : found->second;

@@ -26,7 +26,7 @@ public:
     // None past the end.
     Key* at(WORD index) const { return index < keys_.size() ? keys_[index].get() : nullptr; }
     void add(std::unique_ptr<Key> key);
-    // At the end of the list, or in the place of another one. Refused, the field stays the caller's.
+    // At the end of the list, or in the place of another one. A refused key stays the caller's.
     bool set(WORD index, std::unique_ptr<Key>&& key);
     bool remove(WORD index);
     void replaceAll(List keys);

@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// Many changes, which end on every way out; the result of the end is for the document.
+// Many changes, which end with this object; an error of the end goes to the document.
 class StructureChange {
 public:
     explicit StructureChange(RDReportDefinition& report) : report_(report) {
@@ -82,7 +82,7 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     for (CZDoc* child : document_->subdocuments()) {
         RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
         if (!report) continue;
-        // What fails in a subreport is for its own run.
+        // A failure doesn't stop the main report; the subreport is verified again when it runs.
         if (report->resyncParameterSets(true, quiet, parameters, refresh, childReason))
             report->databaseNeedsVerify = true;
     }

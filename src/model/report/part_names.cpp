@@ -10,7 +10,7 @@ namespace {
 
 constexpr LONG reportWord = 25213;
 
-// Pictures, charts and lines have no text; others find them in the output by their names.
+// Pictures, charts and lines have no text to find them by in the output.
 bool isAlwaysNamed(const RDReportObject& object) {
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     return object.isDrawingObject() || object.isAnalysisObject() || object.isOleObject() ||
@@ -20,7 +20,7 @@ bool isAlwaysNamed(const RDReportObject& object) {
 }  // namespace
 
 void RDReportDefinition::assignDefaultNames() {
-    // One output has one way of naming.
+    // A subreport names its parts like its main report.
     if (const RDReportDefinition* main = getMainReport();
         main && main->names_.settings.descriptive != names_.settings.descriptive) {
         clearNames();

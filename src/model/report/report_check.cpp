@@ -22,7 +22,7 @@ constexpr ErrorNumber formulaWithVariables{29847};
 constexpr ErrorNumber totalOfPrintTime{29848};
 constexpr ErrorNumber summaryOutsideGroups{29850};
 
-// A formula without code has no time yet.
+// Only a compiled formula knows when it is evaluated.
 bool hasKnownTime(const RDFieldDefinition& field) {
     return !field.isFormulaBased() || static_cast<const RDFormulaFieldDefinitionBase&>(field).hasCode();
 }
@@ -37,7 +37,7 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     if (kind != AreaPairKind::group && kind != AreaPairKind::report)
         return fail(summaryOutsideGroups, summary);
     const RDFieldDefinition* field = summary.getSummarizedField();
-    // Cross-tabs and charts can be totalled while printing.
+    // Cross-tabs and charts can total while printing.
     if (summary.useCount() == 0 || !field || summary.crossTab() || summary.valueGrid()) return errors::none;
     const RDFieldDefinition* second = summary.getSecondaryField();
     const bool isLate =

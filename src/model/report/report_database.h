@@ -82,8 +82,8 @@ public:
     virtual std::unique_ptr<BlobReader> openBlob(RDFieldDefinition&) { return nullptr; }
     // Forgets the values with which stored procedures were added.
     virtual void removeAllParameterSets() {}
-    // Brings the tables in line with the data source; userCancelled when the user doesn't want that. A report
-    // that isn't run has no values.
+    // Brings the tables in line with the data source; userCancelled when the user doesn't want that. No
+    // values for a report that isn't run.
     virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, VerifyReason, bool& changed) {
         changed = false;
         return errors::none;

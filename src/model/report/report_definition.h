@@ -113,7 +113,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool removeGroupSortField(WORD index);
     // At its own index in its area.
     void addSection(std::unique_ptr<RDSection> section);
-    // Its objects go too. Without them, the caller gets the section.
+    // Its objects go too. Without `deleteObjects`, the caller gets the section.
     std::unique_ptr<RDSection> deleteSection(RDSection& section, bool deleteObjects = true);
     void toggleSectionSuppress(RDSection& section);
     void toggleAreaHideForDrillDown(RDArea& area);

@@ -45,7 +45,7 @@ ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
     const bool visited =
         fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
             auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(field);
-            // Asking again would make a report need its database just to be opened.
+            // `prepare` asks the database, which a report mustn't need just to be opened.
             if (expression.useCount() == 0 || expression.isPrepared()) return true;
             if (ErrorNumber error = expression.prepare()) last = error;
             return true;
@@ -115,7 +115,7 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // When the column gets its old name again, only its own headings may follow.
+    // A text with the new name would follow when the column gets its old one again.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

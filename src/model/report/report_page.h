@@ -49,7 +49,7 @@ public:
     SIZE getPrintableSize() const;
 
     bool scaleMarginsToPrinter = false;
-    // Up to 9; the width of a page then covers so many.
+    // Up to 9. A report's page is as wide as so many sheets.
     WORD pagesAcross = 1;
 
     void marginFields(RecordFields& record);

@@ -20,7 +20,7 @@ class ReportParameters {
 public:
     virtual ~ReportParameters() = default;
 
-    // In line with the documents; userCancelled when the user doesn't give the values that are missing.
+    // Brings the values in line with the documents; userCancelled when the user doesn't give missing ones.
     virtual ErrorNumber update() = 0;
     virtual ErrorNumber syncWithParameterFields() = 0;
     // What a stored procedure or query takes. A subreport gets the values that its links give it.

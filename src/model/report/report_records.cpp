@@ -110,11 +110,11 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
 
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
-    // What doesn't compile is kept to be mended.
+    // A selection that doesn't compile is saved to be mended.
     if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
         return error;
     if (selection && selection == additionalSelection_.get()) {
-        // A reader knows one selection only.
+        // Files have only a record selection.
         joined.formula.set(makeFormula(FormulaKind::recordSelection));
         joined.formula->setFormulaText(selection->text(), selection->syntax());
         joined.formula->compile().ignore();
@@ -287,7 +287,7 @@ bool RDReportDefinition::hasSoundAreas() const {
     for (const RDGroupAreaPair* group : groups()) {
         if (group->code().groupNumber != number++) return false;
     }
-    // In an archive, they say themselves whose they are.
+    // In an archive, the pairs name their report.
     return std::ranges::all_of(areaPairs_,
                                [this](const auto& pair) { return pair->reportDefinition() == this; });
 }
@@ -295,9 +295,9 @@ bool RDReportDefinition::hasSoundAreas() const {
 ErrorNumber RDReportDefinition::finishLoad() {
     rebuildSectionList();
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
-    // Objects make the formulas of their highlighting rules anew.
+    // Formulas of highlighting rules go: the objects make them anew.
     fieldManager_->purgeUnusedFields();
-    // A chart may move to another section.
+    // Listed first: a chart may move to another section.
     std::vector<RDReportObject*> objects;
     forEachObject([&](RDReportObject& object) { objects.push_back(&object); });
     for (RDReportObject* object : objects) {

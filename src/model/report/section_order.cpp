@@ -200,7 +200,7 @@ void RDReportDefinition::renumberGroups() {
         }
         ++number;
     }
-    // Whoever hears of it may ask for the numbers of other groups.
+    // Told only now: dependants may ask for the numbers of other groups.
     for (auto& [group, old] : renumbered)
         group->notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
 }

@@ -23,7 +23,7 @@ public:
         : tellChange_(std::move(tellChange)) {}
 
     const std::vector<RDSubreportObject*>& all() const noexcept { return subreports_; }
-    // What they show, as far as the file holds it.
+    // The definitions of the subreports, as far as the file holds them.
     std::vector<RDReportDefinition*> definitions() const;
     void add(RDSubreportObject& object);
     void remove(RDSubreportObject& object);

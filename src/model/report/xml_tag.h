@@ -30,7 +30,7 @@ class RDXmlTag : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDXmlTag)
 
     const CString& name() const noexcept { return name_; }
-    // Names that the system makes are not stored; one from the file goes back there.
+    // Names that the system makes aren't stored; a name from the file is stored again.
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
     // Enters the tag's name among those of the report. Without one it takes the usual one or, where the

@@ -13,7 +13,7 @@ constexpr SettingReader options(u"DatabaseOptions");
 constexpr SettingReader serverOptions(u"DatabaseServer");
 constexpr SettingReader fetchOptions(u"FetchOptions");
 
-// The number of the word; others stand for the first.
+// The place of the word; other words count as the first.
 template <class Choice, std::size_t count>
 Choice choiceOf(const CString& word, const TextView (&words)[count]) {
     const auto found = std::ranges::find(words, word.view());
@@ -23,7 +23,7 @@ Choice choiceOf(const CString& word, const TextView (&words)[count]) {
 constexpr TextView displays[] = {u"Name", u"Description", u"NameAndDescription"};
 constexpr TextView linkMethods[] = {u"LinkByName", u"LinkByKey"};
 
-// Patterns of names that databases take.
+// A pattern for names, cut to the length that databases take.
 CString namePattern(TextView name) {
     constexpr LONG longest = 128;
     return fetchOptions.text(name).left(longest);

@@ -108,7 +108,7 @@ void ColumnGuidelineBuilder::collect() {
         elements_.push_back({LayoutElement::Kind::start, drawing, nullptr, drawing->getPosition().x});
         elements_.push_back({LayoutElement::Kind::end, drawing, nullptr, end});
     }
-    // Of those at the same place, the last one comes first.
+    // Of elements at the same place, the last one comes first.
     std::ranges::reverse(elements_);
     std::ranges::stable_sort(elements_, {}, &LayoutElement::centre);
 }
@@ -121,7 +121,7 @@ void ColumnGuidelineBuilder::makeColumns() {
     }
 }
 
-// To the nearest column that has nothing of the same line. What finds none stays where it is.
+// To the nearest column without an element of the same guideline; others stay where they are.
 void ColumnGuidelineBuilder::assignElements() {
     for (const LayoutElement& element : elements_) {
         Column* nearest = nullptr;
@@ -163,7 +163,7 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     }
 }
 
-// At the cost of free room first, then of the other columns, unless these would lose half of theirs.
+// Columns grow to `leastWidth` from free room first, then from the others, unless these would lose half.
 void ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth) {
     std::int64_t missing = 0;
     std::int64_t others = 0;

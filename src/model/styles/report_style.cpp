@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Labels, columns, and reports of two sources that have a layout of their own.
+// Reports of labels, in columns, and from two kinds of sources.
 bool keepsItsLayout(const RDReportDefinition& report) {
     return report.reportKind != ReportKind::columnar || report.sourceKind == 12 || report.sourceKind == 13;
 }
@@ -64,7 +64,7 @@ void makeRoomForPictures(const StylePass& pass) {
     }
 }
 
-// The line above the column headings needs a free one, or it runs through the print date.
+// The line above the column headings needs an empty line of text, or it runs through the print date.
 void makeRoomForHeadingLine(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
@@ -115,13 +115,13 @@ void applyReportStyle(RDReportDefinition& report) {
     makeRoomForHeadingLine(pass);
     drawTableLines(pass);
     addHorizontalRules(pass);
-    // The new lines find their columns, too.
+    // Once more, for the new lines.
     rebuildColumnGuidelines(pass);
     for (RDSection* section : report.sections()) section->pruneGuidelines(false);
     report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);
     report.broadcastChange(ReportChange::reportStyle);
-    // The sections that were hidden or shown took other options.
+    // Again, as `showUsedReportSections` has given sections other options.
     useFreeGuidelines(report);
 }
 

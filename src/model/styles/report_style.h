@@ -22,8 +22,8 @@ enum class QVReportFormatStyle : LONG {
     maroonTealBox = 9
 };
 
-// Takes the one in `reportFormatStyle`. What can't be made is left out; labels and columns are only put on
-// guidelines.
+// Takes the style in `reportFormatStyle`. What can't be made is left out; reports of labels and columns are
+// only put on guidelines.
 void applyReportStyle(RDReportDefinition& report);
 
 // The largest right edge of all objects, with their borders.

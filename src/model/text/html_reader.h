@@ -10,7 +10,7 @@ class LogicalFont;
 class RDReportDefinition;
 class RDTextContent;
 
-// Adds the text's paragraphs to the content. Without other words, text looks as the base font does.
+// Adds the text's paragraphs to the content. Without tags, text looks as the base font does.
 ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont,
                           RDReportDefinition& report);
 

@@ -17,7 +17,7 @@ constexpr RecordKind paragraphRecord{.tag = 192, .width = LengthWidth::one};
 constexpr WORD paragraphEnd = 193;
 constexpr RecordKind textRecord{.tag = 194, .width = LengthWidth::four};
 constexpr WORD textEnd = 195;
-// The name of the field is in it.
+// Holds the field's name, which may be long.
 constexpr RecordKind fieldRecord{.tag = 196, .width = LengthWidth::two};
 constexpr WORD fieldEnd = 197;
 constexpr RecordKind tabStopRecord{.tag = 202, .width = LengthWidth::one};
@@ -153,14 +153,14 @@ ErrorNumber RDFieldElement::load(TslvStream& stream, RDReportDefinition& report)
     if (ErrorNumber error = loadFontColour(stream, report)) return error;
     if (ErrorNumber error = format_.load(stream, *report.getFieldManager())) return error;
     RDFieldDefinition* field = nullptr;
-    // A text outlives its fields.
+    // `read` drops an element without its field.
     stored.resolve(*report.getFieldManager(), field).ignore();
     setFieldDefinition(field);
     takeUsersFormat();
     return loadMark(stream, fieldEnd);
 }
 
-// A symbol in the file is that of whoever saved it.
+// Whoever saved the file may have had other settings.
 void RDFieldElement::takeUsersFormat() {
     if (field_ && format_.common().useSystemDefaults)
         getDefaultFieldFormats().applySystemDefaults(format_, field_->valueType());

@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    // The hidden name stands before the run.
+    // Moves `run`, which stands behind the hidden name, on to the closing brace.
     bool findPlaceholderEnd(const RichTextParagraph& source, std::size_t& run) {
         if (!hasBraceAhead_ || run >= source.runs.size() || !source.runs[run - 1].looks.isHidden)
             return false;
@@ -72,7 +72,7 @@ private:
     RDReportDefinition& report_;
     const RichTextFields* fields_;
     std::size_t skipped_ = 0;
-    // Until none was found, so that each paragraph is searched to its end only once.
+    // False once none was found: each paragraph is searched to its end only once.
     bool hasBraceAhead_ = true;
     FontDescription description_;
     LogicalFontPtr font_;

@@ -17,7 +17,7 @@ constexpr LONG usualHalfPoints = 24;
 constexpr LONG twipsPerHalfPoint = 10;
 constexpr TextView usualFace = u"Arial";
 
-// Of the characters that fonts of a character set write as bytes; none where the document's own holds.
+// For texts in fonts of that character set; 0 where the document's own code page holds.
 CodePage codePageOfCharSet(LONG charSet) {
     constexpr std::pair<LONG, CodePage> pages[] = {
         {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
@@ -41,7 +41,7 @@ struct State {
     LONG lineSpacing = 0;
     bool isSpacingMultiple = false;
     LONG nextTabAlignment = RDTabStop::left;
-    LONG fallbackLength = 1;  // characters that stand for one of \u
+    LONG fallbackLength = 1;  // characters to skip behind each \u
 };
 
 class Reader {
@@ -228,7 +228,7 @@ private:
             case u'\'':
                 return readByte();
             case u'*':
-                // Nobody has to understand the group.
+                // Marks a group that readers may skip.
                 state_.destination = Destination::skipped;
                 return;
             case u'~':

@@ -86,7 +86,7 @@ HRESULT importElements(RDParagraph& paragraph, IOutsideTextElements& collection)
     if (const HRESULT result = readCollection(collection, sources); failed(result)) return result;
     FontManager& fonts = *paragraph.getReportDefinition()->getFontCache();
     auto source = sources.begin();
-    // Texts are told apart by their order among texts.
+    // The component's texts are matched with the paragraph's by their order.
     for (std::size_t i = 0; i < paragraph.elements().size();) {
         RDParagraphElement& element = *paragraph.elements()[i];
         if (element.isText() && source == sources.end()) {
@@ -215,7 +215,7 @@ HRESULT importParagraph(RDParagraph& paragraph, IOutsideParagraph& source) {
     return S_OK;
 }
 
-// The content with the component's texts in it.
+// The old content with the component's texts in it.
 HRESULT importParagraphs(const RDTextContent& old, IOutsideParagraphs& collection, RDReportDefinition& report,
                          RDTextContent& content) {
     std::vector<CountedPtr<IOutsideParagraph>> sources;

@@ -93,12 +93,12 @@ void RDTextObject::setText(const CString& text) {
     RDParagraph& paragraph = *content_->paragraphs().front();
     while (paragraph.elements().size() > 1) paragraph.removeElementAt(paragraph.elements().size() - 1);
     RDParagraphElement& first = *paragraph.elements().front();
-    // The formulas of a field's looks may ask for its value.
+    // A field's formulas may ask for its value, so the text doesn't get them.
     const RDFontColour fontColour =
         first.isText() ? first.fontColour() : RDFontColour(first.font(), first.colour());
     const LONG spacing = first.characterSpacing;
     if (first.isText()) static_cast<RDTextElement&>(first).setText({});
-    // There is a paragraph to append to.
+    // Can't fail, as there is a paragraph.
     content_->appendStyledText(added, fontColour, spacing, true).ignore();
     contentChanged();
 }

@@ -52,7 +52,7 @@ class RDTextObject : public RDReportObject {
     LONG getCharacterSpacing() const;
     void setCharacterSpacing(LONG twips);
 
-    // --- The content. Whoever changes it directly says so.
+    // --- The content. Whoever changes it directly calls `contentChanged`.
     RDTextContent& content() const noexcept { return *content_; }
     void setContent(CountedPtr<RDTextContent> content);
     void contentChanged() noexcept { layout_.reset(); }
@@ -72,7 +72,7 @@ class RDTextObject : public RDReportObject {
     // --- Size. Lines are broken for the report's printer when somebody asks for them; none without one.
     ErrorNumber getLayout(CountedPtr<const RDTextLayout>& layout) const;
     void setSize(const SIZE& size) override;
-    // What its words last gave it. It isn't stored, and a side that differs has been set by somebody.
+    // The size that its words last gave it; not stored. A side that differs has been set by somebody.
     const SIZE& sizeFromWords() const noexcept { return sizeFromWords_; }
     void setSizeFromWords(const SIZE& size) noexcept { sizeFromWords_ = size; }
     bool getNaturalSize(SIZE& size) const override;
