@@ -42,7 +42,7 @@ struct GroupMembers {
     static Variant SpecifiedGroups(RDArea& area);
     static void SpecifiedGroups(RDArea& area, VARIANT& groups);
 
-    // --- Groups in the order of a summary. A put that gives them one answers S_FALSE.
+    // --- Groups in the order of a summary. A put that leaves them in such an order answers S_FALSE.
     static host::QVTopBottomNGroupSortOrder TopOrBottomNGroupSortOrder(RDArea& area);
     static HRESULT TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order);
     static LONG NumberOfTopOrBottomNGroups(RDArea& area);

@@ -99,7 +99,7 @@ public:
     void clearHighlightColours() { colours_ = {}; }
 
     // --- Records (chart_value_records.cpp).
-    // A file has room for every pair of a row and a column. Larger grids are made again from the
+    // Files hold a place for every pair of a row and a column. Grids with too many are made again from the
     // saved records.
     bool isStorable() const noexcept;
     ErrorNumber store(TslvStream& stream, const GridSourceIndexes& sources) const;

@@ -37,7 +37,7 @@ public:
     void discardAll();
 
     // --- With the saved data: a record in the document's stream, and a stream of their own. Files know data
-    // sources by their indexes; the grids of one without an index, or without a number, are left out.
+    // sources by their indexes; the grids of a source without one are left out.
     using IndexOfSource = std::function<std::optional<WORD>(DWORD dataSource)>;
     using SourceAtIndex = std::function<std::optional<DWORD>(WORD index)>;
     ErrorNumber save(TslvStream& stream, const IndexOfSource& indexOf);
