@@ -44,7 +44,7 @@ public:
         written_.resize(written_.size() + sizeof(T));
         storeLittle(&written_[written_.size() - sizeof(T)], field);
     }
-    // The size in 32 bits before the bytes.
+    // Writes the size in 32 bits, then the bytes.
     void sized(std::span<const BYTE> added) {
         value(static_cast<DWORD>(added.size()));
         bytes(added);

@@ -27,7 +27,7 @@ struct FontValues {
     bool strikethrough = false;
 };
 
-// What has the font that a font object stands for.
+// The part of a report whose font a font object shows.
 class FontSource {
 public:
     // Asked before each use of the object; nothing when that is up to date.

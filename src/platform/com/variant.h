@@ -99,9 +99,9 @@ ULONG storedSize(VARTYPE type) noexcept;
 // An optional argument that the host left out.
 bool isMissing(const VARIANT& value) noexcept;
 
-// The target of copy and change holds a value before; it may be the source itself.
 void variantInit(VARIANT& value) noexcept;
 HRESULT variantClear(VARIANT& value) noexcept;
+// Frees what `to` holds; `to` may be `from` itself.
 HRESULT variantCopy(VARIANT& to, const VARIANT& from) noexcept;
 // The same, and a value by reference becomes a value of its own.
 HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept;

@@ -99,7 +99,7 @@ class COleClientItem : public CObject {
     virtual bool takeFailure(HRESULT) { return false; }
 
 protected:
-    // Where a file says that the item is.
+    // The place that a file gives for the item.
     void setPlace(DWORD number, bool hasMoniker, DrawAspect aspect) noexcept;
 
 private:

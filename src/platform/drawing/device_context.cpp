@@ -248,7 +248,7 @@ void DeviceContext::intersectClip(const RECT& rectangle) {
 }
 
 void DeviceContext::excludeClip(const RECT& rectangle) {
-    // Each hole cuts the rest into more parts; nobody needs that many.
+    // Each excluded rectangle cuts the region into more parts; nobody needs that many.
     constexpr std::size_t mostParts = 4096;
     constexpr LONG far = 1 << 28;
     if (state_.clip.region && state_.clip.region->rectangles().size() > mostParts) return;

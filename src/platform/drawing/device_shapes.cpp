@@ -146,7 +146,7 @@ void DeviceContext::rectangle(const RECT& box) {
 }
 
 void DeviceContext::roundRect(const RECT& box, SIZE corner) {
-    // Corners are drawn in logical units, so that they turn with the world.
+    // Corners are drawn in logical units, so that the world transform turns them.
     const RECT r = normalized(box);
     const double width = std::min<double>(std::fabs(corner.cx), static_cast<double>(r.right) - r.left);
     const double height = std::min<double>(std::fabs(corner.cy), static_cast<double>(r.bottom) - r.top);

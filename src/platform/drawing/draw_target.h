@@ -28,7 +28,8 @@ public:
                                COLORREF) {
         return false;
     }
-    // A target whose right lies left of its left, or whose bottom above its top, mirrors the picture.
+    // The picture is mirrored when the right edge of `target` lies left of its left one, or its bottom above
+    // its top.
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;
 

@@ -46,7 +46,7 @@ public:
     explicit MetafileRecorder(const RECT& frame = {}, const DeviceContext* like = nullptr);
 
     DeviceContext& context() const noexcept { return *context_; }
-    // Ends the recording; none when nothing can be made of it.
+    // Ends the recording; none when it became too large, or has neither a frame nor a drawing.
     MetafilePtr close();
 
 private:

@@ -72,7 +72,7 @@ int FileRights::giveTo(int descriptor) const {
         (status.st_uid == owner_ && status.st_gid == group_) || ::fchown(descriptor, owner_, group_) == 0;
     if (!belongsToAll && status.st_gid != group_ &&
         ::fchown(descriptor, static_cast<uid_t>(-1), group_) != 0) {
-        // What the old file's group was granted is not for another group.
+        // Another group must not get what the old file's group was granted.
         mode = (mode & ~070u) | (mode & 07) << 3;
         keepsList = false;
     }

@@ -74,7 +74,7 @@ void COleStreamFile::flush() {
 }
 
 void COleStreamFile::close() {
-    // A caller that closes learns whether the data arrived; letting go alone could not tell.
+    // Releasing the stream alone couldn't tell whether the data arrived.
     if (stream_) {
         const CountedPtr<IStream> closing = std::move(stream_);
         check(closing->Commit(commitDefault));

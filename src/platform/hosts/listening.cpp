@@ -45,7 +45,7 @@ public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)
         : source_(source), event_(event), handler_(std::move(handler)) {}
 
-    // An event that is on its way may still come.
+    // An event that is on its way may still call the sink.
     void close() noexcept { source_ = nullptr; }
 
     HRESULT GetTypeInfoCount(ULONG* count) override {

@@ -31,7 +31,7 @@ private:
     struct Free {
         Free* next;
     };
-    // Some objects end after their thread's variables: these two need no destructor.
+    // Some objects end after their thread's variables, so these two have no destructor.
     inline static constinit thread_local Free* first_ = nullptr;
     inline static constinit thread_local std::size_t room_ = 0;
 

@@ -73,7 +73,7 @@ public:
     // A number for `objectAt`, which answers none when the object is gone by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
     CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
-    // What nobody took, though others may point to it: keep it for as long as them.
+    // The objects that nobody took. Others may point to them: keep them for as long as those.
     virtual std::vector<std::unique_ptr<CObject>> takeOrphans() { return loaded_.takeOrphans(); }
 
     void flush();

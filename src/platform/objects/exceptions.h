@@ -36,7 +36,7 @@ public:
         lockViolation,
         diskFull,
         endOfFile,
-        // Not the class library's own; these come from storages.
+        // Beyond the class library's own causes: these come from storages.
         fileExists = 32,
         noMoreFiles = 33,
     };

@@ -26,7 +26,7 @@ public:
     LoadedObjects& operator=(const LoadedObjects&) = delete;
 
     void addClass(const CRuntimeClass& record);
-    // The object can't get an only owner before `finish`, so that nothing it contains takes it.
+    // Before `finish` nobody can become the object's only owner, so that nothing it contains takes it.
     DWORD addObject(std::unique_ptr<CObject> object);
     void finish(DWORD number) noexcept { entries_[number - 1].finished = true; }
 

@@ -14,7 +14,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG twipsInAnInch = 1440;
-// Of every printer, so that text is equally wide on all.
+// The same for every printer, so that text is equally wide on all.
 constexpr LONG dotsPerInch = 600;
 constexpr TextView filePort = u"FILE:";
 
@@ -100,7 +100,7 @@ bool printsToFile(const PrintDevice& device) {
 }
 
 WORD mostCopiesOf(TextView name, TextView port) {
-    // Even simple printers can count as many copies.
+    // Even simple printers can make so many copies.
     constexpr WORD mostInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
     return printer && !printsToFile(*printer) ? mostInJob : WORD{1};

@@ -25,7 +25,7 @@ DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
             status.st_mtim.tv_nsec};
 }
 
-// Of the file that is held, or else of the one that has the name.
+// The version of the held file, or else of the one at `path_`.
 DiskTarget::Version DiskTarget::presentVersion() const noexcept {
     struct stat status;
     const int failure = held_ ? ::fstat(held_->descriptor(), &status) : ::stat(path_.c_str(), &status);
@@ -42,7 +42,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // A file that is made anew replaces whatever has its name by then.
+        // A new file replaces whatever has its name by then.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
         // Whoever has opened the file that is there now may forbid replacing it, and another storage that
         // saves it does.
@@ -59,7 +59,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // A file that couldn't be replaced is still the one that others find.
+    // A file that was overwritten in place is still the one that others find.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

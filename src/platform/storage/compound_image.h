@@ -20,7 +20,7 @@ public:
     HRESULT readDirectory(std::vector<compound::DirectoryEntry>& entries);
     // A stream's size as its entry gives it.
     std::uint64_t sizeOf(const compound::DirectoryEntry& entry) const;
-    // Where a stream lies. It can be asked only once for each.
+    // Where a stream lies; each can be asked for only once.
     HRESULT locate(DWORD firstSector, std::uint64_t size, Extents& extents);
 
 private:

@@ -107,7 +107,7 @@ HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* ow
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
 HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
-// An array over a memory block that it owns.
+// Bytes in memory, `content` at first.
 CountedPtr<ILockBytes> createMemoryLockBytes(std::vector<BYTE> content = {});
 
 }  // namespace varnock

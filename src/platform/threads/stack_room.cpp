@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// What the error, the way back and a few calls in between may need.
+// What reporting the error, returning and a few calls in between may need.
 constexpr std::size_t reserve = 256 * 1024;
 
 // The lowest address that the thread may come to; 0 when the system doesn't tell.
