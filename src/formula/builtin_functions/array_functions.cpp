@@ -40,7 +40,8 @@ bool compute(FLFunctionCall& call) {
     return call.result(isCurrency && keepsKind ? FLValue::currency(result) : FLValue::number(result));
 }
 
-// A range answers its bound; a missing bound has a default in its place.
+// The greatest or smallest element of an array, or bound of a range. A missing bound has a default in its
+// place.
 template <bool greatest>
 bool extreme(FLFunctionCall& call) {
     FLValue& collection = call.argument(0);

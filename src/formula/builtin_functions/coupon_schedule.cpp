@@ -83,8 +83,8 @@ bool CouponSchedule::next(LONG day, LONG& coupon) const {
     const CalendarDay date(day);
     const CalendarDay anchor(anchor_);
     const LONG months = (date.year - anchor.year) * 12 + date.month - anchor.month;
-    // Months from the anchor to the last coupon in the day's month or before it. If that coupon isn't behind
-    // the day, the next one is.
+    // Months from the anchor to the last coupon in the day's month or before it. If the day has reached that
+    // coupon, the next one follows.
     const LONG reached = months - ((months % months_) + months_) % months_;
     if (reached == months && moved(anchor_, reached, coupon) && coupon > day) return true;
     return moved(anchor_, reached + months_, coupon);

@@ -15,7 +15,7 @@ struct DayCount {
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
 
-// Coupons lie at whole periods before and behind an anchor date, each at the end of its month if the anchor
+// Coupons lie at whole periods before and after an anchor date, each at the end of its month if the anchor
 // is.
 class CouponSchedule {
 public:

@@ -15,7 +15,7 @@ constexpr bool isDateInterval(DateInterval interval) noexcept {
 }
 
 // Days beyond the end of a shorter month move to its end. Without a day, only the time moves; without a time,
-// 30 hours count as one day. The year must stay between 1 and 9999.
+// the day moves by the whole days only: by one for 30 hours. The year must stay between 1 and 9999.
 ErrorNumber moveByInterval(DateInterval interval, double count, LONG& day, LONG& seconds);
 ErrorNumber moveByMonths(double months, LONG& day);
 

@@ -86,7 +86,7 @@ struct Declining {
             const double whole = std::floor(time);
             return after(whole) + (after(std::ceil(time)) - after(whole)) * (time - whole);
         };
-        // At such a rate, the first period writes off everything, in equal parts.
+        // At a rate of 1 the first period writes off everything, in equal parts.
         const bool isAtOnce = rate >= 1;
         const double first = mayNotSwitch || isAtOnce
                                  ? between(start)
@@ -147,7 +147,8 @@ bool variableDeclining(FLFunctionCall& call) {
     if (asset.start == asset.end) return call.quantityResult(0);
 
     asset.rate = std::min(factor / asset.life, 1.0);
-    // Where the declining balance reaches the salvage value in time, equal amounts never write off more.
+    // If the declining balance reaches the salvage value before the asset's life ends, equal amounts never
+    // write off more, so nothing switches to them.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;
     const bool inOneStep = asset.mayNotSwitch || !(reaches >= asset.life) || asset.end > mostPeriods;

@@ -5,7 +5,7 @@
 
 namespace varnock::functionIds {
 
-// Functions that share something follow each other: `isFrom` asks for all of them.
+// Functions that share something have numbers in a row, so that `isFrom` can ask for all of them at once.
 enum Id : LONG {
 #define FUNCTION(number, name, ...) name = number,
 #define ALIAS(name, other) other = name,

@@ -160,7 +160,7 @@ public:
 private:
     void number(LONG value, bool zeros, int width = 2) {
         CString digits;
-        // The year is negative where a range begins that is open into the past.
+        // Ranges that are open into the past begin in a negative year.
         if (value < 0) text_ += u'-';
         formatULong(digits, static_cast<DWORD>(std::abs(value)), zeros, width);
         text_ += digits;

@@ -14,8 +14,8 @@ struct FLOperator {
     FLOpcode code;
 };
 
-// Null when the operator doesn't take operands of these types in this order. The type rules swap them to find
-// the one that it takes.
+// Null when the operator doesn't take operands of these types in this order. The type rules swap operands to
+// find the order that it takes.
 const FLOperator* findOperator(const FLParseNode& node) noexcept;
 
 }  // namespace varnock

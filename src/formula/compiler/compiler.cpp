@@ -97,7 +97,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     // Held until the formula has its new list, which may name the same variables.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    // The tree holds the fields that it refers to as long.
+    // The tree holds the fields that it refers to for as long.
     Node tree;
     std::shared_ptr<const FLCode> code;
     const FormulaShape oldShape = formula.shape();
@@ -121,7 +121,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    // The variables' manager finds the latest ones first.
+    // The latest first: the variables' manager searches from its end.
     for (FLFormulaVariable* variable : held | std::views::reverse) variable->unhold();
     for (FLFormulaVariable* variable : variables_ | std::views::reverse) variable->unhold();
     tree.reset();

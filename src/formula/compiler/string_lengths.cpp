@@ -205,7 +205,7 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
         case FLNodeKind::logicalAnd:
         case FLNodeKind::logicalOr:
         case FLNodeKind::logicalImp:
-            // The right side may not run.
+            // The right side doesn't always run.
             sizeOf(node->left.get());
             ++branches_;
             sizeOf(node->right.get());

@@ -38,7 +38,8 @@ private:
     DWORD earlyExit_ = 0;
     int loops_ = 0;
     int branches_ = 0;
-    // Custom functions looked into so far: those that call each other could take for ever.
+    // Counts the calls of custom functions that were looked into. They are limited, as functions that call
+    // each other could make far too many.
     int ownCalls_ = 0;
     int* calls_ = &ownCalls_;
     ErrorNumber error_;

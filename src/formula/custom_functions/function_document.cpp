@@ -69,7 +69,7 @@ public:
         return isIt ? parent_.children[next_++] : nothing;
     }
     CString text(TextView name) { return plainText(next(name).text); }
-    // Whether it is the second choice.
+    // Whether the element's text is `second`. Any other text than the two is an error.
     bool choose(TextView name, TextView first, TextView second) {
         const CString given = text(name);
         const bool isSecond = compareStringsNoCase(given, second) == 0;

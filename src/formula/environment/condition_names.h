@@ -19,7 +19,7 @@ TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcep
 // The condition's number for a word such as "monthly"; an empty text is condition 0.
 bool parseDateGroupCondition(const CString& text, LONG& condition);
 bool parseTimeGroupCondition(const CString& text, LONG& condition);
-// Counts the conditions of dates, then those of times.
+// Numbers the conditions of dates first, then those of times.
 bool parseDateTimeGroupCondition(const CString& text, LONG& condition);
 bool parseBooleanGroupCondition(const CString& text, LONG& condition);
 

@@ -32,8 +32,8 @@ double toPlaces(double engineNumber, int decimals, bool rounds) {
     return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
 }
 
-// A value so near to a multiple leaves no rest, where the calculation would leave nearly all of the divisor.
-// Whole hundredths are exact.
+// A value that is nearly a multiple counts as one: the calculation would leave nearly all of the divisor as
+// the remainder. Whole hundredths are exact.
 bool isNearMultiple(double value, double divisor) noexcept {
     const double quotient = value / divisor;
     const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
@@ -154,7 +154,8 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 }
 
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
-    // Rounded with the whole days: their fraction alone lacks the digits that tell which second was meant.
+    // Days and their fraction become seconds together: the fraction alone has lost the digits that tell which
+    // second was meant.
     const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
     if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
     std::int64_t seconds = static_cast<std::int64_t>(duration);

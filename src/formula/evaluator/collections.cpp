@@ -160,7 +160,8 @@ ErrorNumber subscriptIndex(const FLValue& index, LONG limit, ErrorNumber outside
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result) {
     LONG position = 0;
     if (index.isNumeric() && getRoundedInteger(index) < 0) {
-        // Counted from the end of this text; a place from its start may lie behind it.
+        // A negative index counts from the end of this text. Others may lie beyond it, up to the length of
+        // the longest text.
         if (ErrorNumber error =
                 subscriptIndex(index, text.text().length(), evaluationErrors::stringSubscript, position)) {
             return error;

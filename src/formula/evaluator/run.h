@@ -74,8 +74,8 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
-    // The same for errors that have a record already, such as those of another formula: that one is the
-    // cause.
+    // The same for errors that have a record already, such as those of another formula: that record becomes
+    // the cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 

@@ -14,7 +14,7 @@ bool isStringReturnType(LONG returnType) noexcept;
 LONG toLibraryTypeCode(FLType::Code type) noexcept;
 // What an argument is passed as: currency where the library takes both numbers and currency.
 LONG passedType(LONG declared) noexcept;
-// Arguments must have the declared type; only `passedType` makes currency of numbers.
+// Arguments must have the declared type. Where the library takes both numbers and currency, either will do.
 ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept;
 
 }  // namespace varnock

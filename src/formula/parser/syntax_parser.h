@@ -121,7 +121,7 @@ protected:
     Selection beginSelect();
     // The labels behind "case", the condition of a new branch.
     bool parseCaseLabels(Selection& selection, LONG caseStart);
-    // The chain of branches ends with the last of them, the whole statement at `end`.
+    // The nodes of the branches end where the last branch does, the whole statement at `end`.
     bool buildSelect(Node& result, Selection selection, LONG end);
 
     // False, with an error, when the tree grows too high to be walked.
