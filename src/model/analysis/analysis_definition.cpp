@@ -79,7 +79,7 @@ ErrorNumber RDAnalysisObjectDefinition::save(TslvStream& stream) const {
 
 ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
     WORD id = id_;
-    // The records that follow tell level and kind again.
+    // Level and kind aren't kept: the records that follow tell them again.
     const ErrorNumber error = loadRecord(stream, analysisDefinitionRecord, [&](RecordFields& record) {
         ValueGridKind kind{};
         record.spare16();

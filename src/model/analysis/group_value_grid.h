@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// It follows those groups: when they change, or the chart moves, it takes them and its summary anew.
+// It follows the report's groups: when they change, or the chart moves, it takes them and its summary anew.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 

@@ -140,8 +140,7 @@ class RDHorizontalGuideline : public RDGuideline {
     LONG getLineSpacing() const;
     // Everything below moves along. `movedBaseline` is where `movedObject` had its baseline before a change.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
-    // Spacing becomes `above` plus `below`: by default, what the objects on both guidelines need. True when
-    // moved.
+    // Sets the spacing to `above` plus `below`, by default what the objects need. True when it moved.
     bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},
                                 const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Puts a text or field with its baseline on the guideline; true when it is attached now.

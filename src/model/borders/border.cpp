@@ -10,7 +10,7 @@ VARNOCK_STORED_CLASS_RECORD(RDAdornmentType, RDAdornmentTypeInstance)
 namespace {
 
 constexpr LONG smallestGap = 20;
-// Of an option that each border keeps for itself.
+// Of `tightVertical`, which `mergeSetOptions` leaves alone.
 constexpr DWORD tightVerticalBit = 0x0020;
 // Beyond any paper: what a file says of widths can still be added up.
 constexpr LONG widestLine = 1 << 20;
@@ -38,7 +38,7 @@ const FormatDescription& RDAdornmentTypeInstance::description() {
         formatOption<&Self::linePlacement>(0x1000),
         formatOption<&Self::cornerWidth>(0x2000),
         formatOption<&Self::cornerHeight>(0x2000)};
-    // Files have a place for a formula of `tightVertical`; what stands there goes.
+    // Files have a place for a formula of `tightVertical`, which is dropped.
     static constexpr ConditionId stored[] = {Id::leftLineStyle,   Id::rightLineStyle,  Id::topLineStyle,
                                              Id::bottomLineStyle, Id::tightHorizontal, Id::tightVertical,
                                              Id::dropShadow,      Id::borderColour,    Id::backgroundColour,

@@ -93,7 +93,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     DWORD changedOptions = 0;
 
     void setAllLineStyles(QVLineStyle style);
-    // The values, whichever of them the records define.
+    // Compares all values, whether the records define them or not.
     bool hasSameValues(const RDAdornmentTypeInstance& other) const;
     // Takes over what the other record defines.
     void mergeSetOptions(const RDAdornmentTypeInstance& other);

@@ -27,7 +27,7 @@ struct SavedRecordPlace {
     DWORD index() const noexcept { return block * recordsPerBlock + number; }
 };
 
-// The order of the records, for as many as there are.
+// Another order in which the records are read.
 class SavedRecordOrder {
 public:
     virtual ~SavedRecordOrder() = default;

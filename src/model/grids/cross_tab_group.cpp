@@ -48,7 +48,7 @@ void RDCrossTabGroup::attach() {
 
 void RDCrossTabGroup::setGroupOptions(const RDGroupOptions& options) {
     if (options.conditionField() != getConditionField()) {
-        // This tells the header of the new field.
+        // Tells the header of the new field.
         options_.setConditionField(options.conditionField());
         fieldName_.clear();
     }

@@ -85,7 +85,6 @@ protected:
     virtual void attach() {}
     // Before the condition ends, whose fields they show.
     void deleteObjects() noexcept;
-    // `has`: the header and the total header.
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);
     // `condition` reads what stands between the two headers. Cross-tabs have no extents there.

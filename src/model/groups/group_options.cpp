@@ -181,7 +181,7 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     updateOrderFormula();
 }
 
-// Groups of truth values that end with each "yes" follow the order of the records.
+// Groups of truth values that end at each "yes" or "no" follow the order of the records.
 bool RDGroupOptions::needsRecordOrder() const {
     return conditionField_ && conditionField_->valueType() == ValueType::boolean && condition_ != 0;
 }

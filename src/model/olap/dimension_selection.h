@@ -37,7 +37,7 @@ class RDOlapDimensionSelection : public CZObject, public Counted<RDOlapDimension
 };
 using OlapSelectionPtr = CountedPtr<RDOlapDimensionSelection>;
 
-// Loading makes it.
+// Loading makes the selection.
 void olapSelectionFields(RecordFields& record, OlapSelectionPtr& selection);
 
 }  // namespace varnock

@@ -35,7 +35,7 @@ public:
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
     // The user may have made another one the default printer.
     void reloadPrinter();
-    // One like it takes the place of a printer that isn't there any more.
+    // A printer that isn't there any more is replaced by a similar one.
     void replaceLostPrinter();
     const Printer* printerToSave() const {
         return previousPrinter_ ? previousPrinter_.get() : printer_.get();

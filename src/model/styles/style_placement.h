@@ -25,7 +25,7 @@ std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
 // The highest one with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
-// In the place of the object's former one.
+// In place of the object's former guideline.
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
 
 // New objects look as the defaults say and stand on the guideline, from x on. None when something is missing
