@@ -65,9 +65,9 @@ public:
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
     // A map has its groups in the rows of the table, and no line of labels before them.
     virtual bool isTransposed() const { return false; }
-    // By the table's own lines, with a chart's labels; none where there is nothing.
+    // Counts all lines of the table, the first of which hold a chart's labels; none where there is nothing.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
-    // From behind the table's first lines, even for a map, which has no labels there.
+    // Counts from behind the table's first row and column, even for a map, which has no labels there.
     const double* getValuePtr(DWORD row, DWORD column, WORD series) const noexcept;
     double getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept;
     // Empty past the end.

@@ -123,7 +123,8 @@ private:
         return errors::none;
     }
 
-    // In `totals_`. A highlighting rule may name the same summary by another field.
+    // From `totals_`, which holds those of the group that was stored last. A highlighting rule may name the
+    // same summary by another field.
     const void* findTotal(const RDFieldDefinition& field) const {
         const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
         for (WORD i = 0; wanted && i < totals_.size(); ++i) {

@@ -14,7 +14,8 @@ namespace {
 constexpr DWORD percentageOfOuterRow = 1;
 constexpr DWORD percentageOfOuterColumn = 2;
 
-// `whole` keeps the last value on the level that counts as 100%: backwards, totals come first.
+// `whole` keeps the last value on the level that counts as 100%. Cells come in reverse order, so that totals
+// precede their parts.
 void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& whole) {
     const DSSummaryInfo& info = (*values.infos())[summary];
     const WORD wholeLevel = info.summaryField()->percentageOfLevel();

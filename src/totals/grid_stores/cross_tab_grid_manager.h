@@ -25,7 +25,7 @@ class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document);
 
-    // None, too, for a grid that doesn't fit the cross-tab any more.
+    // None when there is no grid, and for one that doesn't fit the cross-tab any more.
     CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     // What a totaller has built for the cross-tab.
     void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);

@@ -41,7 +41,7 @@ ErrorNumber GridStream::save(TslvStream& stream,
         if (!error) error = writeGridStream(store, number, length);
         if (error) return setError(savedGridsFailed, error);
     }
-    // `load` takes all of a stream, so the old one isn't read again.
+    // `load` has read the whole of the old stream into `loaded_`, so it can go.
     if (streamNumber_ != 0 && document_.homeStorage() == document_.rootStorage())
         document_.destroyBinaryData(streamNumber_, name_);
     adoption_.expect(document_, [this, number] { streamNumber_ = number; });

@@ -40,7 +40,8 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // On each level the member that came last; none since the dimension before changed.
+        // The member of each level that got a header last. Empty again when the dimension before this one
+        // changes.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 
@@ -66,7 +67,7 @@ private:
         return index;
     }
 
-    // Its ancestors get their headers before it, unless they have them.
+    // Adds the member's header, behind those of its ancestors that have none yet.
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);

@@ -57,7 +57,7 @@ public:
     explicit SpillReader(SpillFile& file, DWORD offset = 0) : SpillReader(file, offset, file.size()) {}
 
     ErrorNumber error() const noexcept { return error_; }
-    // Unless `sound`, what was read is an error. False after any error.
+    // Notes an error if what was read isn't `sound`. False after any error.
     bool check(bool sound);
     DWORD position() const noexcept { return position_; }
     DWORD remaining() const noexcept { return end_ - position_; }

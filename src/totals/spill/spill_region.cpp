@@ -216,8 +216,8 @@ ErrorNumber SpillRegion::read(SpillFile& region, bool hasUnicodeTexts, GroupInde
     for (LevelHeader& level : levels) {
         if (ErrorNumber error = level.read(reader)) return setError(totallerErrors::headerUnreadable, error);
     }
-    // The oldest regions counted both positions from the beginning of a file that many shared. The grids
-    // stand right behind the headers.
+    // The oldest regions count both positions of the grids from the beginning of a file that they share with
+    // others. The grids stand right behind the headers.
     if (!header.hasOwnGridPositions) {
         header.grids.keyPosition -= header.grids.dataPosition - reader.position();
         header.grids.dataPosition = reader.position();

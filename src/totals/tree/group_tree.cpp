@@ -83,7 +83,7 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
     return errors::none;
 }
 
-// `isNew`: whether the parent is new, and then whether the group is.
+// `isNew` comes in as whether the parent is new, and goes out as whether the group is.
 ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool& isNew) {
     Level& level = levels_[number];
     DSSubtotaller& parent = *levels_[number - 1u].current;

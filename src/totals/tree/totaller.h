@@ -41,8 +41,8 @@ struct RecordMarks {
 
 // Which part of the group tree a viewer wants.
 struct GroupTreeRequest {
-    // Only the groups on this path and below it: right below it from `startChild` on, and `levelsPastOpen`
-    // levels deep unless that is 0.
+    // Only the groups on this path and below it: right below it from number `startChild` on, and
+    // `levelsPastOpen` levels deep, where 0 is all levels.
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;
     WORD levelsPastOpen = 0;

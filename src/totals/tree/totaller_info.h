@@ -109,8 +109,8 @@ public:
     // Those of the whole report, of which a context may cover fewer.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
-    // Records of charts and maps have nothing written into them, and can't be read again: groups keep their
-    // names and values.
+    // Whether the groups are those of a chart or map. Then nothing is written into the records, and they
+    // can't be read again: groups keep their names and values.
     bool isForGrid() const noexcept { return isForGrid_; }
 
     // Groups are sorted by their totals or form hierarchies: their order is known only after the last record.
