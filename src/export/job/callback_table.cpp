@@ -35,7 +35,7 @@ struct Trampoline<Operation> {
     }
 
 private:
-    // Only an argument that points to what isn't constant takes an answer.
+    // Services answer through pointers to what isn't constant; all other arguments are input.
     template <class Argument>
     static void clearAnswer(Argument argument) {
         using Target = std::remove_pointer_t<Argument>;

@@ -68,7 +68,7 @@ ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool 
     auto& grid = static_cast<RDGridObject&>(*object);
     CountedPtr<const DSValueGrid> values;
     const ErrorNumber error = guarded([&] { values = findValueGrid(grid); });
-    // A cube that fails has a status of its own.
+    // A cube that fails has a status of its own, so that modules don't take it for a lack of memory.
     if (error && error != errors::userCancelled && grid.isOlapGrid()) {
         job_.noteFailure(error);
         *cells = nullptr;

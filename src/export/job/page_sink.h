@@ -17,8 +17,8 @@ public:
 
 private:
     ErrorNumber runRecords(bool& done, const bool* pause) override;
-    // Exports up to `last`, where 0 is the report's last page. With `asks` the module says which pages it
-    // needs.
+    // Goes on from the present page to `last`, where 0 is the report's last page. With `asks` the module says
+    // which pages it needs.
     ErrorNumber runRange(DWORD last, bool asks, bool& done, const bool* pause);
     // Each tells whether the report ends with the present page, or has ended before it.
     ErrorNumber exportPage(bool& isLast);

@@ -1,5 +1,5 @@
 // The format and destination modules as the system calls them: each is loaded when it is first needed, and
-// runs on the server thread if it can't stand others.
+// runs on the server thread unless it can run on any.
 #pragma once
 
 #include <span>

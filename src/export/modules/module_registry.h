@@ -11,7 +11,7 @@ struct ExportModuleLists {
     std::vector<std::shared_ptr<ExportDestinationModule>> destinations;
 };
 
-// Fails unless there is a module of each kind; then the next call looks again.
+// Fails unless there is a module of each kind. After a failure the next call looks again.
 ErrorNumber loadExportModuleLists(ExportModuleLists& lists);
 void unloadExportModules();
 

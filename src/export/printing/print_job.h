@@ -30,7 +30,7 @@ public:
     DWORD recordsPrinted() const noexcept { return recordsPrinted_; }
 
 private:
-    // One print job: the printer makes `printerCopies` of it, and it holds the copies of `how`.
+    // Prints one job that holds the copies of `how`; the printer makes `printerCopies` of the whole job.
     ErrorNumber printJob(const PrintOptions& how, WORD printerCopies);
     ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
 

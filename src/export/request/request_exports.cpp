@@ -39,7 +39,7 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
            (isThere ? u"\", which doesn't have it." : u"\", which isn't installed.");
 }
 
-// Says what is missing: a format that no module makes would look like a broken installation.
+// Says what is missing; else a format that no module makes would look like a broken installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
     const CZErrorInfoPtr failure = getCurrentError();
     if (failure && failure->hasCode(errors::tooManyOpenFiles)) return failure->getMessage();

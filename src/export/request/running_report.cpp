@@ -85,7 +85,7 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
     if (ErrorNumber error = isOfObject ? findDrilledSubreport(*view, prompt) : updateParameters(prompt))
         return error;
     if (!view || view->groupPath.empty()) return errors::none;
-    // A group can be found only once all records are read.
+    // The group is looked up in the whole report, whose records must be read for that.
     if (ErrorNumber error = prepareSource(prompt, true)) return error;
     std::unique_ptr<DSReportParametersRef> group;
     if (ErrorNumber error = run_->createDrillDown(GroupPath(view->groupPath), group)) return error;
