@@ -161,7 +161,8 @@ ErrorNumber PageBuilder::layoutColumns() {
 }
 
 ErrorNumber PageBuilder::endPage() {
-    // A page that ends at a placeholder has neither a footer nor a next page.
+    // A page that ends at a placeholder gets neither a footer nor a next page, until it is asked for without
+    // placeholders.
     if (!page_->traits.overflows) {
         isStuck_ = makesNoProgress();
         if (isStuck_) return errors::none;

@@ -103,7 +103,7 @@ private:
     std::vector<std::unique_ptr<PFFormattedReportObject>> headingObjects_;
     // Row by row.
     std::vector<CellObject> cellObjects_;
-    // Until the section takes them, the last one first.
+    // The pieces to the right, in reverse order: the section takes them from the back.
     std::vector<std::unique_ptr<PFFormattedGridObject>> laterPieces_;
     bool needsNewPage_ = false;
 };

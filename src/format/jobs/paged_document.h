@@ -37,7 +37,8 @@ class PagedDocument : public DataDocument {
     // The finished pages; with `discardPages` also where they begin.
     void resetFormattedPages(bool discardPages);
     // Hosts that listen to page events may change what pages show. When a listener comes or goes, all pages
-    // go with the places where they begin; while there is one, finished pages don't outlive their job.
+    // are discarded, and so are the places where they begin; while there is one, finished pages don't outlive
+    // their job.
     void pageListenersChanged();
     void endJob();
     // Of page 1 of a view that isn't a drill-down, if that is at hand.

@@ -100,7 +100,7 @@ bool FlowingText::splitAt(PFFormattedReportObject& owner, const FormatArguments&
     LineRange kept = layout_->fitWholeLines(lines_, room - verticalInsets(owner));
     if (kept.count == lines_.count) {
         if (!grows) return owner.PFFormattedReportObject::splitAt(arguments);
-        // Only the border's last edge has no room: the last line goes on with it.
+        // Only the border's last edge has no room: the last line moves on with it.
         if (kept.count > 0) --kept.count;
     }
     if (kept.count == 0) {

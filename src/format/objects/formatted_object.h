@@ -94,7 +94,8 @@ public:
     virtual bool isGridObject() const { return false; }
     // Its section becomes wide enough for it, onto further sheets if need be.
     virtual bool mayLeaveSheet() const { return isGridObject(); }
-    // Moves `position` on to the next occurrence. It counts letters or, in what holds other objects, these.
+    // Moves `position` on to the next occurrence. Positions count letters or, in an object that holds others,
+    // those objects.
     virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
     bool showsText(const TextSearch& search) const {
         LONG start = 0;
@@ -127,12 +128,12 @@ public:
 
 protected:
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
-    // Takes those of an earlier record instead of evaluating them.
+    // Takes the formats of an earlier record instead of evaluating them.
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
     const ObjectFormats& formats() const noexcept { return formats_; }
     // The designed place and size, less what stands on earlier pages. Needs the formats.
     void takeDesignedBounds(const FormatArguments& arguments);
-    // Takes the formats of `first`, at whose right this object goes on.
+    // For an object that goes on to the right of `first`: it takes its formats from there.
     void becomePieceOf(const PFFormattedReportObject& first) noexcept;
     void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
     // Without the insets, where the section's corner stands at the origin.

@@ -14,7 +14,7 @@ class PFFormattedTextObject final : public PFFormattedReportObject {
 public:
     // For the cursor's current record.
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
-    // Before it is formatted. The text stands in place of the content, and looks as that begins.
+    // Shows this text in place of the content, in the style with which that begins. Call it before `format`.
     void replaceText(const CString& text) { replacement_ = text; }
 
     ErrorNumber format(const FormatArguments& arguments) override;

@@ -98,7 +98,7 @@ void LinesAndBoxesWalker::closeColumn(std::size_t nextIndex) {
     open_ = std::move(ofPage);
 }
 
-// In columns, the bottom of the longest one, which is seldom the last.
+// Below columns, this is the bottom of the longest one, which is seldom the last.
 LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) const {
     LONG bottom = sections_[index - 1]->bottom();
     for (std::size_t at = index; !open.isInColumn && at-- > 0 && sections_[at]->isInColumns_;)
@@ -178,7 +178,7 @@ void LinesAndBoxesWalker::open(PFPageDrawingObject drawing, const PFSpanningDraw
     std::size_t firstEndIndex = index;
     if (headsPage(*span.object->getSection())) {
         for (std::size_t later = index; later < sections_.size(); ++later) {
-            // In columns, the drawing ends in the first one.
+            // A drawing whose end section stands in several columns ends in the first of them.
             const bool isPassed = sections_[later]->isInColumns_ &&
                                   sections_[later]->columnLeft_ != sections_[index]->columnLeft_;
             if (!isPassed && &sections_[later]->section() == span.object->endSection()) firstEndIndex = later;

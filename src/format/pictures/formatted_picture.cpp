@@ -71,7 +71,8 @@ void PFFormattedPictureObject::drawContent(CZDrawContext& context, POINT origin)
                      origin.y + bounds.bottom};
     const LONG top = frame.top - consumedHeight();
     RECT whole{frame.left, top, frame.left + wholeSize_.cx, top + wholeSize_.cy};
-    // An uncut picture fills its frame exactly: scales are rounded to thousandths.
+    // An uncut picture just fills its frame. Its scales won't do: they are rounded to thousandths, which
+    // shows in a large picture that is made small.
     if (!fillsFrame_ || isCropped()) whole = crop_.getFullRect(whole, shown_.size);
 
     std::optional<ClipScope> clip;

@@ -35,7 +35,8 @@ public:
     // In the order of their numbers.
     const std::vector<Thing*>& kept() const noexcept { return kept_; }
 
-    // For tables without a test: numbers the things anew in the order of their keys.
+    // For tables without a test: numbers the things anew in the order of their keys. Those with equal keys
+    // stay in their order.
     template <class Key>
     void sortBy(Key&& key) {
         std::ranges::stable_sort(kept_, {}, key);

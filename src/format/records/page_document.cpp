@@ -133,7 +133,7 @@ ErrorNumber FormatRegistry::writePrinterRecord(RDReportDefinition& report) {
 
 ErrorNumber FormatRegistry::writeFormatTables() {
     const auto writeOwn = [this](const auto& format) { return format->writePageRecord(*this); };
-    // Only readers of raw values format them, and need all parts of a format.
+    // Programs that read raw values format them themselves, and need all parts of the formats for that.
     const bool withAllParts = hasOption(pageOption::values, pageOption::rawValues);
     ErrorNumber error = writeEach(styleNames_, [this](const CString& name) {
         return PageRecord(*this, pageTag::styleName, LengthWidth::one).string(name).end();

@@ -29,7 +29,7 @@ public:
     static const PFFormattedInPlaceSubReportObjectState* of(const PFFormattedReportObjectState* state) {
         return dynamic_cast<const PFFormattedInPlaceSubReportObjectState*>(state);
     }
-    // Where the next piece begins, and the source that it reads; none once the source has ended.
+    // Where the next piece begins, and the source that it reads; no source once that is gone.
     const PFPageFormatState& piece() const noexcept { return *piece_; }
     DSDataSourceBase* source() const noexcept { return source_.get(); }
 
