@@ -36,7 +36,7 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
     RDReportDocument& document = documentOf(chart);
     const ObservedPtr<RDChartObject> living(&chart);
     {
-        // Hosts hear of fields that lose their last use in the middle of the change, and may delete the
+        // In the middle of the change, hosts hear of fields that lose their last use, and may delete the
         // chart.
         const CountedPtr<RDAnalysisObjectDefinition> held(chart.definition());
         dropPages(document);

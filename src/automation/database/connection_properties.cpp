@@ -22,7 +22,7 @@ struct OfConnectionProperty : OfReport {
 struct ConnectionPropertyMembers {
     static CString Name(QEProperty& property) { return property.name; }
     static void Name(QEProperty& property, TextView name) {
-        // A password stays one under another name, and is never saved with the report.
+        // A password stays secret under another name: else it would be saved with the report.
         if (property.isSecret()) property.flags |= QEProperty::secret;
         property.name = name;
     }

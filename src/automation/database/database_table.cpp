@@ -56,7 +56,8 @@ struct TableMembers {
     static void Name(OfTable& place, TextView alias) {
         DBDatabaseDefinition& database = place.databaseToChange();
         require(alias.data(), E_POINTER);
-        // A merely unusual alias stays until the next run, as hosts name the table's fields by it before.
+        // An alias that is merely unusual stays until the next run, since hosts name the table's fields by it
+        // until then.
         const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
         check(database.renameTableAlias(place.table().getAlias(), name));
         database.report().changed(ReportChange::tableAlias);

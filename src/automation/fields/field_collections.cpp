@@ -117,7 +117,7 @@ struct RunningTotalsMembers
 };
 
 struct SummariesMembers : FieldListMembers<FieldKind::summary> {
-    // A summary from a file that nothing uses would go with the first claim that ends.
+    // A summary that came from a file and has no user would go with the first claim that ends.
     static RDFieldDefinition& Item(RDReportDefinition& report, LONG index) {
         auto& summary = static_cast<RDSummaryFieldDefinition&>(FieldListMembers::Item(report, index));
         if (!summary.isClaimed()) summary.keep();

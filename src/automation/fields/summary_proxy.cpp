@@ -85,7 +85,7 @@ private:
     std::unique_ptr<RDSummaryFieldDefinition> whole_;
 };
 
-// In the field object and the cross-tabs that show the summary.
+// Changes the format in the field object and the cross-tabs that show the summary.
 void formatPercentage(const RDSummaryFieldDefinition& summary, bool on) {
     const RDReportDefinition& report = reportOf(summary);
     if (RDFieldObject* shown = report.findFieldObject(summary))
