@@ -171,7 +171,7 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
             object = std::make_unique<RDTextObject>(&section, text, &font, colour);
         }
     }
-    // Also a line without text has one run, for the font of its end.
+    // Even a line without text has one run, for the font of its end.
     if (runs < 2 || isBlank) {
         metrics.droppedAscent = std::exchange(metrics.ascent, 0);
         metrics.droppedDescent = std::exchange(metrics.descent, 0);

@@ -138,7 +138,8 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // With `isNull` the database would find nulls that the report reads as defaults.
+        // The report reads nulls as a default value: the database would find them by `isNull`, and miss them
+        // where that value passes.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

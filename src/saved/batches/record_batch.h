@@ -103,7 +103,7 @@ public:
     bool bindToState(const RecordIndexState& state);
     // Uncompacted records that lie behind their header in a spill stream.
     bool bindToSpilled(const SpilledRecords& records, std::vector<WORD> sortIndex);
-    // After a save, which has written the batch there.
+    // After a save, which has written the batch where `state` tells.
     void bindCompressedSource(const RecordIndexState& state) { state_ = state; }
     // The batch must be loaded.
     void forgetCompressedSource() noexcept { state_.reset(); }

@@ -243,7 +243,7 @@ ErrorNumber SRSavedRecords::expandOlderData() {
     ErrorNumber error = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_);
     if (!error && memos_ && recordCount_ > 0) error = loadOlderMemoData(*older_);
     if (error) {
-        // Back to the beginning: the streams may still be read once their key is set.
+        // The stores begin anew: the streams may still be read, once their key is set.
         createBatchStores(older_->databaseSize, older_->formulaSize,
                           older_->keepsMemos ? older_->memoCount : 0, 0);
         createIndexStore(*older_);

@@ -195,7 +195,7 @@ ErrorNumber DSDataView::load(TslvStream& stream) {
     if (records_ && !hasOwnKeys_) keys_ = records_->keys();
     auto directory = std::make_shared<DataViewDirectory>(DataViewDirectory{.blocks = blocks_});
     ErrorNumber error = loadRecord(stream, dataViewRecord, *directory);
-    // The directory can't be held against records that nobody has expanded.
+    // The directory can't be compared with records that nobody has expanded yet.
     const bool isEarly = records_ && records_->awaitsExpansion();
     if (!error && records_ && !isEarly) error = takeDirectory(*directory);
     if (error || !records_) reset();

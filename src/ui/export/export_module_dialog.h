@@ -13,7 +13,7 @@ struct ExportDialogOptions {
 };
 
 // What `choice` holds is selected at first, and else what the user chose last. False for a cancel; after OK,
-// `choice` lacks a format or destination if none is installed.
+// `choice` lacks a format or destination if there was none to choose.
 bool runExportModuleDialog(Handle hostWindow, const ExportModuleLists& installed, ExportDialogOptions options,
                            ExportModulePair& choice);
 

@@ -24,7 +24,7 @@ inline constexpr TextView browseFolder = u"PropInfo_FileBrowseInitDir";
 
 // Depth first where `recursive`. Here and in the readers below, a null property answers none.
 QEProperty* findPropertyAttribute(const QEProperty* property, TextView name, bool recursive = false);
-// Puts it in the place of the attribute with its name.
+// Puts `attribute` in the place of the one with its name.
 void replacePropertyAttribute(QEProperty& property, QEPropertyPtr attribute);
 
 // Each answers none for a value of another type.
