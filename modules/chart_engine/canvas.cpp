@@ -88,7 +88,8 @@ CString Canvas::fitted(TextView text, const Font& font, double width) {
     if (widthOf(line, font) <= width + 1) return TextView(line);
 
     std::vector<LONG> ends(line.size());
-    // The longest number that a shortened name keeps at its end, as "Customer 117" does.
+    // A shortened name keeps the number at its end, unless that is longer: "Customer 117" and its like differ
+    // in nothing else.
     constexpr std::size_t longestNumber = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
     CString ending = u"…";

@@ -192,7 +192,8 @@ private:
         }
         const Point depth = frame_->depth();
         if (depth.x > 0) {
-            // From left to right and upwards: the neighbours there hide tops and right sides.
+            // From left to right and upwards, since each bar may hide the right side or the top of one before
+            // it.
             std::ranges::stable_sort(bars, {}, [&](const Bar& bar) {
                 return frame_->isUpright() ? std::pair(bar.box.left, -bar.box.bottom)
                                            : std::pair(-bar.box.bottom, bar.box.left);

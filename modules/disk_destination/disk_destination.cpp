@@ -39,7 +39,7 @@ public:
         const auto streams = std::ranges::count(files, 0U, &ExportOutputEntry::isWrittenByModule);
         if (streams > 1)
             throw Failure{exportMessage, u"This format writes several files, and the disk takes one."};
-        // A job without options only asks the user for them.
+        // A job without options is there to ask the user for them.
         if (streams == 0 || (!given && !dialogView())) return;
         if (!given) {
             const CString chosen =

@@ -84,7 +84,7 @@ private:
             writer.addressOfGroup = [this](std::span<const LONG> path) {
                 return addressOf("drill", joinedPath(path));
             };
-            // The group stands in front, for hosts that know nothing else.
+            // The group comes first, for hosts that read nothing behind it.
             writer.addressOfSubreport = [&](std::span<const LONG> path, POINT middle) {
                 return addressOf("drill", {},
                                  "&group=" + joinedPath(path) + "&view=" + view_ +

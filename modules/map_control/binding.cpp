@@ -8,7 +8,7 @@ namespace varnock::map {
 namespace {
 
 constexpr std::size_t mostCandidates = 1000;
-// For a host whose rows never end.
+// Ends the reading from a host whose rows never end.
 constexpr LONG mostRows = 1 << 20;
 
 std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std::size_t fieldCount) {

@@ -15,7 +15,7 @@ enum class LogonControl : DWORD { edit = 1, fileBrowse = 7 };
 struct LogonField {
     TextView name;
     TextView label;
-    // Whose value is shown where `name` has none.
+    // The property whose value is shown where `name` has none.
     TextView otherName;
     LogonControl control = LogonControl::edit;
 };

@@ -11,7 +11,8 @@ inline constexpr TextView hostRowsDriver = u"qvdb_hostrows.dll";
 enum class DriverKind { sqlite, odbc, hostRows, missing };
 
 struct Settings {
-    // The same database and the same logon, which the mode may let these settings go without.
+    // The same database and the same logon. In the mode `anyUser`, settings without a password match any
+    // logon.
     bool matches(const Settings& open, QEMatchMode mode) const;
     bool hasSameLogon(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }

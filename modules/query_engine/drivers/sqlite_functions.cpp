@@ -143,7 +143,8 @@ void reportMatch(sqlite3_context* context, sqlite3_value** arguments) {
     sqlite3_result_int(context, (textRulesOf(context).*test)(text.text, pattern.text));
 }
 
-// `asText`: SQLite sorts texts faster than blobs, but keeps their bytes as they are only in UTF-8.
+// `asText`: SQLite sorts texts faster than blobs, but keeps their bytes as they are only in databases in
+// UTF-8.
 template <bool asText>
 void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     struct Keys {

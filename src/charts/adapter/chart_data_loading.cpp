@@ -48,7 +48,7 @@ CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis a
                                                   : values.getColumnLabel(index, given.out());
     CString label = answer == S_OK ? given.string() : CString();
     if (const CString* replacement = style.findLabelText(label)) label = *replacement;
-    // For an empty label, an engine makes up its own.
+    // For an empty label, the engine makes up its own.
     return label.empty() ? CString(u" ") : label;
 }
 

@@ -109,7 +109,7 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // With a single group, the rows are summaries.
+    // With groups by one field only, the rows are summaries.
     if (chart().getValueGridDefinition()->getConditionCount() == 1) cell.row = -1;
     return cell.column >= 0 && cell.column < grid->getColumnCount() && cell.row < grid->getRowCount();
 }

@@ -133,12 +133,13 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber openConnections();
     ErrorNumber openTableConnection(const QETableRef& table);
     void closeIdleConnections(bool onlyIdle);
-    // `answer` is false for several databases, and mostly for procedures and commands. May connect.
+    // `answer` is false for tables of several databases, for look-up links, and mostly for procedures and
+    // commands. May connect.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
     // tableNotFound for an index past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
-    // The connection of one table, for a change. Other tables on it may follow, except those with a logon of
-    // their own; else the table gets a copy first.
+    // The connection of one table, for a change. If other tables share it, the table first gets a copy,
+    // unless `neighboursFollow` and none of them has a logon of its own.
     ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
                                       QEObjectRef& connection) const;
     // For a logon to that table.

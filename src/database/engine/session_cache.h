@@ -34,8 +34,8 @@ private:
     std::vector<Entry> entries_;
 };
 
-// The shared cache, and that of the calling thread: in the thread-safe mode its own, or none without a
-// context.
+// The cache of the process, and the one that the calling thread uses: in the thread-safe mode its own, or
+// none without a `CZThreadContext`.
 DBSessionCache& getDBSessionCache();
 DBSessionCache* currentSessionCache();
 ErrorNumber getSessionCache(DBSessionCache*& cache);

@@ -21,7 +21,7 @@ bool isInnerJoin(const QELink* link) {
     return link->joinType == QEJoinType::inner;
 }
 
-// None while no placed link ends at the source of `link` or starts at its tables.
+// None while no placed link ends at the source of `link` or starts at either of its tables.
 std::optional<LinkOrder::iterator> placeForLink(const QELink* link, LinkOrder& placed, bool innerJoinsFirst) {
     const auto samePair = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) && targetOfLink(other) == targetOfLink(link);

@@ -43,7 +43,7 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
                                                                               : errors::wrongVersion;
 }
 
-// Writes the description of a field that stands beside saved data: the root's part, then `own`, by default
+// Writes a field's description, which stands beside saved data: the root's part, then `own`, by default
 // whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {

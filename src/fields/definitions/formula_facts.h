@@ -21,7 +21,7 @@ struct FormulaFacts {
     bool usesTotalPageCount = false;
     bool usesMemoFields = false;
     bool usesPageTimeSpecials = false;
-    // Only variables that the formula sets count here.
+    // Variables that the formula only reads don't count here.
     bool usesNonLocalVariables = false;
     bool usesSharedVariables = false;
 };

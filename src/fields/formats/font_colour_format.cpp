@@ -108,7 +108,7 @@ void RDFontColourInstance::pageFields(RecordFields& record) {
     record.int32(changes);
 }
 
-// Needs the report's fonts: RDFontColour::loadArchive reads these options itself.
+// Not supported alone: a font needs the report's fonts, so RDFontColour::loadArchive reads these options.
 void RDFontColourInstance::archiveFields(ArchiveFields& archive) {
     archive.fail(errors::notSupported);
 }

@@ -133,7 +133,7 @@ private:
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Every formula that may name other fields, selections among them.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
-    // Hands out every reference in these formulas, and in the conditions of specified groups.
+    // Passes every reference in `formulasWithText`, and in the conditions of specified groups, to `rewrite`.
     void rewriteFormulas(const ReferenceRewrite& rewrite);
     void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 

@@ -8,8 +8,7 @@
 //     }
 //     ErrorNumber MyField::load(TslvStream& stream) {
 //         ...
-//         return owner()->resolveReferences(*this, pending);  // comes back to
-//         MyField::resolveFieldReferences
+//         return owner()->resolveReferences(*this, pending);  // calls `resolveFieldReferences`
 //     }
 #pragma once
 

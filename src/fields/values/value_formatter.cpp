@@ -181,7 +181,7 @@ ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const 
         const ErrorNumber error = layoutStringLines(readText(value), format, box);
         return error ? setError(notFormatted, error) : errors::none;
     }
-    // A missing date or time writes nothing, not even an empty text.
+    // Emptied here, since `writeValue` writes nothing for a missing date or time.
     if (!value || !isNumericType(type)) parts_.text.truncate(0);
     if (value) {
         if (ErrorNumber error =
@@ -371,7 +371,7 @@ bool ValueFormatter::findText(TextView wanted, LONG& position, bool matchCase, b
         const LONG found =
             findWholeWord(text.view().substr(static_cast<std::size_t>(from)), wanted, matchCase, wholeWord);
         if (found < 0) return false;
-        // A letter right before `from` also makes this the middle of a word.
+        // A letter right before `from` also puts the match inside a word.
         if (found > 0 || from == 0 || !wholeWord || !isAlphaChar(text[from - 1])) {
             position = from + found;
             return true;

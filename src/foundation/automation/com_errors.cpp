@@ -8,7 +8,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG applicationNameText = 57344;
-// The failures that come here are those of the repository of custom functions; two have numbers of their own.
+// Numbers for the failures of outside components (`engineErrorFromHResult`); two results have their own.
 constexpr ErrorNumber repositoryFailed{31937};
 constexpr ErrorNumber repositoryFailed403F3{31938};
 constexpr ErrorNumber repositoryFailed403F0{31939};

@@ -74,7 +74,7 @@ void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
 
 // Moves whole days from the time into the day.
 void normalizeDateTime(LONG& day, LONG& time) noexcept;
-// Brings the time into one day; answers the whole days in its magnitude.
+// Brings the time into one day; answers how many whole days its absolute value had.
 LONG normalizeSeconds(LONG& time) noexcept;
 
 // The date value that modules and old hosts exchange. It counts a 29 February 1900, so that days before

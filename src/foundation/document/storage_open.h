@@ -10,7 +10,7 @@ namespace varnock {
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
 // Only for reading, and only files of up to 1 MiB.
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
-// For a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`). Two that save it
+// For a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`). Simultaneous saves
 // take turns.
 HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out);
 // Opens a copy that nobody else sees, and that goes with the storage.

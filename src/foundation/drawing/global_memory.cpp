@@ -13,7 +13,7 @@ VARNOCK_CLASS_RECORD(CZGlobalMemory, CObject)
 namespace {
 
 constexpr LONG screenDotsPerInch = 96;
-constexpr LONG fewestDotsPerInch = 72;  // a lower resolution was never set
+constexpr LONG fewestDotsPerInch = 72;  // with fewer, the resolution was never set
 constexpr double metresPerInch = 0.025403;
 
 LONG dotsPerInch(LONG pixelsPerMetre) {

@@ -47,7 +47,7 @@ class Printer : public CZObject {
     // A printer that makes copies itself also collates them.
     WORD getMaxCopies() const;
     bool canCollate() const { return getMaxCopies() > 1; }
-    // A context whose jobs the printer makes so many copies of; none when it can't.
+    // A context for jobs of which the printer itself makes so many copies; none when it can't make them.
     DeviceContextPtr createPrintContext(WORD copies, bool collate) const;
 
     // Any kind of printer, as `save` wrote it.

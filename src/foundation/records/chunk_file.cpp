@@ -171,7 +171,7 @@ ErrorNumber openFile(ChunkFilePtr& out, Place&&... place) {
     return error;
 }
 
-// Copies what fits; invalidRecord when the next chunk has another tag or length.
+// Copies what fits; invalidRecord when the next chunk has another tag, or a length outside the bounds.
 ErrorNumber readNextInto(CZChunkFile& file, WORD tag, void* destination, WORD shortest, WORD longest,
                          WORD capacity, WORD& length) {
     WORD found;

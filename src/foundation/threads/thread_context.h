@@ -16,8 +16,8 @@ public:
     CZThreadContext(const CZThreadContext&) = delete;
     CZThreadContext& operator=(const CZThreadContext&) = delete;
 
-    // A copy, since two threads may use this at once: a module that works for the thread elsewhere records
-    // its errors here.
+    // A copy, since two threads may use this context at once: a module that works for its thread on another
+    // one records its errors here.
     CZErrorInfoPtr lastError() const;
     // The former one comes back.
     void exchangeLastError(CZErrorInfoPtr& error);
