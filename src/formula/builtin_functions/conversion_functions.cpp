@@ -65,7 +65,7 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = decimals;
     }
     FormattedParts parts;
-    // When centred, signs and symbols stay apart from the digits.
+    // When centred, signs and symbols stay apart from the digits, and only these get the picture.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
     if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))
         return call.fail(error);

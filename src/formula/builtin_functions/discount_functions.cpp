@@ -56,7 +56,8 @@ bool accruedAtMaturity(FLFunctionCall& call) {
                                countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
 }
 
-// Interest is paid with the principal; the length of a year is that of the accrued interest throughout.
+// Interest is paid with the principal. The length of a year, as found for the accrued interest, counts
+// throughout.
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};

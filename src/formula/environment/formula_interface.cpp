@@ -66,7 +66,8 @@ void FLFormulaInterface::setTodayAndNow(LONG day, LONG seconds) {
 }
 
 void FLFormulaInterface::setRecordSource(DSRecordCursor* records) {
-    // Each evaluation brings its cursor along, nearly always the same one.
+    // Each evaluation brings its cursor along. That is nearly always the same one, and then needn't be
+    // counted again.
     if (records_ != records) records_ = records;
 }
 

@@ -45,7 +45,7 @@ void DSDataView::reset() {
 void DSDataView::buildBlocks() {
     if (blocksMade_ || !records_ || !records_->isFinished()) return;
     if (!hasOwnKeys_) keys_ = records_->keys();
-    // Which neighbours are equal is known only for the records' own keys.
+    // Which neighbours have equal keys is known only for the records' own keys.
     const bool hasSameKeys = keys_.isEqual(records_->keys());
     blocks_.clear();
     DWORD firstRecord = 0;

@@ -25,7 +25,7 @@ struct DSGridHeaderNode {
     WORD level = 0;
     // In stored order.
     WORD position = 0;
-    // All that lies beyond the top or bottom groups; it has none of the values below.
+    // The group of all that lies beyond the top or bottom ones; it has none of the values below.
     bool isOthersGroup = false;
     // In an OLAP grid, a member that has no row or column of its own.
     bool isNonLeaf = false;
