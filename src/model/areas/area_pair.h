@@ -62,7 +62,7 @@ class RDAreaPair : public ReportAreaPair {
 protected:
     // The tag of the kind's record; that of its end is the next one.
     virtual WORD recordTag() const = 0;
-    // `ownFields` stand in the record, before the XML tag; `saveRest` behind the areas.
+    // `ownFields` stand in the record before the XML tag; what `saveRest` writes stands behind the areas.
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }

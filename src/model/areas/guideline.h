@@ -46,7 +46,7 @@ class RDConnection : public CZObject {
     RDGuideline* guideline() const noexcept { return guideline_; }
     HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
     VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
-    // The guideline deletes the connection, which without one only loses its object.
+    // Has the guideline delete the connection. One without a guideline only loses its object.
     void disconnect();
 
     void fields(RecordFields& record);
@@ -135,10 +135,12 @@ class RDHorizontalGuideline : public RDGuideline {
     LONG getDefaultDescent() const;
     LONG getLineHeight() const;
 
-    // The distance from the guideline above, or from the section's top; `getLineSpacing`: what objects need.
+    // The distance from the guideline above, or from the section's top: `getSpacing` as it is,
+    // `getLineSpacing` as the objects need it.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Everything below moves along. `movedBaseline` is where `movedObject` had its baseline before a change.
+    // Everything below moves along. `movedBaseline`: how far below its top `movedObject` had its baseline
+    // before a change.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Sets the spacing to `above` plus `below`, by default what the objects need. True when it moved.
     bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},

@@ -139,7 +139,7 @@ private:
     RDVerticalRulerDefinition& makeRuler();
     // For the next line of text below `y`; none when the ruler is full.
     RDHorizontalGuideline* addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous);
-    // Adds a guideline for each line of text that fits between two.
+    // Adds a guideline for each line of text that fits between the two.
     void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
     // One guideline for each row of texts that stand side by side; answers the lowest.
     const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);

@@ -20,7 +20,7 @@ void RDCrossTabObject::fields(RecordFields& record, StoredCounts& counts) {
     record.int32(style_.totalHeaderWidth.rows);
     record.whileBytesRemain();
     record.int32(style_.totalHeaderWidth.columns);
-    // Again, as some files' set of lines ends before these.
+    // These lines stand here as well, since the set of lines in some files ends before them.
     for (WORD line = grid_line::firstOfGrandTotals; line < grid_line::count; ++line) {
         bool shown = style_.lines.isShown(line);
         record.int16(shown);

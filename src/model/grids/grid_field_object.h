@@ -25,7 +25,7 @@ class RDFieldObjectInCrossTab : public GridElement<RDFieldObject> {
 
 protected:
     DWORD longestSample() const override { return 12; }
-    // Deletes the grid, which has no sense without it.
+    // Deletes the grid, which has no sense without the field.
     void deleteWithField() override;
 
 private:

@@ -65,7 +65,8 @@ class RDGridGroup : public CZObjectWithDependencies {
     POINT position() const noexcept { return position_; }
     // Of its line of cells.
     SIZE lineSize() const noexcept { return lineSize_; }
-    // Those of its first cell, or of the next group that has one; `getInsets`: both together, around headers.
+    // Those of its first cell or, without cells, those of the next group that has some. `getInsets`: both
+    // together, on each side of a header.
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;

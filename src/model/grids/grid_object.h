@@ -91,7 +91,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void setCellMargins(SIZE margins);
 
     // --- Measures.
-    // How many columns hold row headers, or rows column headers; first without the labels of summaries.
+    // How many columns hold the row headers, or rows the column headers. `getVisibleLabelCount` leaves out
+    // those for the labels of summaries and for indented totals.
     virtual WORD getVisibleLabelCount(GridAxis) const { return 0; }
     virtual bool hasSummaryLabels(GridAxis) const { return false; }
     WORD getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const;

@@ -272,7 +272,7 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// An archive is read before the report is there, with its fonts and its list of subreports.
+// Not done while the archive is read: the report, with its fonts and its list of subreports, isn't there yet.
 ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());

@@ -191,7 +191,7 @@ void RDOlapGridSectionHeadingObject::placeLabels() {
 void RDOlapGridSectionHeadingObject::resizeObject(RDReportObject& object, SIZE growth) {
     const auto grow = [this](LONG width) { setWrapWidth(keptLength(GridLength{getWidth()} + width)); };
     if (&object == this) return grow(growth.cx);
-    // The heading grows and shrinks with an only label.
+    // Around a single label, the heading grows and shrinks with it.
     const bool isOnlyOne = elements_.size() == 1;
     if (isOnlyOne && growth.cx > 0) grow(growth.cx);
     const LONG widest = std::max<LONG>(getWidth() - 2 * margins.cx - borderWidthOf(object), 0);

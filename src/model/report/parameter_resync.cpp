@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// Many changes, which end with this object; an error of the end goes to the document.
+// A series of changes to the report, which ends with this object; an error of the end goes to the document.
 class StructureChange {
 public:
     explicit StructureChange(RDReportDefinition& report) : report_(report) {

@@ -115,7 +115,7 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // A text with the new name would follow when the column gets its old one again.
+    // Else that text would be renamed as well, should the column get its old name back.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

@@ -110,7 +110,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
 
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
-    // A selection that doesn't compile is saved to be mended.
+    // A selection that doesn't compile is saved all the same, so that it can be mended.
     if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
         return error;
     if (selection && selection == additionalSelection_.get()) {

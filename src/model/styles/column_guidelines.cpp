@@ -121,7 +121,8 @@ void ColumnGuidelineBuilder::makeColumns() {
     }
 }
 
-// To the nearest column without an element of the same guideline; others stay where they are.
+// To the nearest column that has no element of the same guideline. Elements that find none stay where they
+// are.
 void ColumnGuidelineBuilder::assignElements() {
     for (const LayoutElement& element : elements_) {
         Column* nearest = nullptr;
@@ -163,7 +164,8 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     }
 }
 
-// Columns grow to `leastWidth` from free room first, then from the others, unless these would lose half.
+// Columns grow to their `leastWidth`: from free room first, then at the cost of the other columns, unless
+// these would lose more than half.
 void ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth) {
     std::int64_t missing = 0;
     std::int64_t others = 0;

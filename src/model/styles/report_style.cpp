@@ -121,7 +121,7 @@ void applyReportStyle(RDReportDefinition& report) {
     report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);
     report.broadcastChange(ReportChange::reportStyle);
-    // Again, as `showUsedReportSections` has given sections other options.
+    // Again, as hosts that heard of these changes may have set other options.
     useFreeGuidelines(report);
 }
 
