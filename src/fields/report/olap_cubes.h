@@ -31,7 +31,7 @@ class RDOlapCubeInfo : public CZObject {
     RDOlapCubeInfo() = default;
     explicit RDOlapCubeInfo(OlapCubeSource source) : source_(std::move(source)) {}
 
-    // The report's list has a use, and so has each field that shows the cube.
+    // The report's list counts as one use, and so does each field that shows the cube.
     void addRef() noexcept { ++useCount_; }
     void release() {
         if (--useCount_ == 0) delete this;

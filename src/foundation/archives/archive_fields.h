@@ -150,7 +150,7 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // Runs now what waits for the end: the reader of the outermost object needs its parts before.
+    // Runs now what waits for the end, as the reader of the outermost object needs its parts before that.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }

@@ -51,7 +51,7 @@ void CZDoc::wrapBinaryDataNumber() noexcept {
 DWORD CZDoc::takeBinaryDataNumber() {
     wrapBinaryDataNumber();
     if (!rootStorage()) return nextBinaryDataNumber_++;
-    // When the numbers have started again from 1, old streams may still have some.
+    // When the numbers have started again from 1, old streams may still have some of them.
     std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
     // So may streams of the file that a save replaces: their owners delete them by number once the save is
     // kept.

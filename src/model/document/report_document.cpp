@@ -150,7 +150,7 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
     --processingDocuments;
-    // Given back at the end: hosts hear of it.
+    // Released at the end, since hosts hear of it.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();

@@ -86,7 +86,7 @@ class RDReportDocument : public CZDoc {
     // A job prints, exports or formats pages: hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
     // While it lasts, nobody may delete parts of the report: hosts that hear of its steps may look at them,
-    // but change nothing. The end of the whole is announced after it.
+    // but change nothing. They hear of the whole change only afterwards.
     class Operation {
     public:
         explicit Operation(const RDReportDocument& document) noexcept : root_(document.rootReport()) {
