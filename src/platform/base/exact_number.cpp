@@ -92,7 +92,8 @@ std::optional<ExactNumber> ExactNumber::fromDigits(const DigitRun& run) noexcept
         return ExactNumber(magnitude, 0, run.negative);
     }
     int scale = -run.exponent;
-    // Digits that the scale or the 96 bits can't hold go in one division, since each division rounds.
+    // Digits that the scale or the 96 bits can't hold are dropped in one division, since each division
+    // rounds.
     int drop = std::max(scale - maxScale, 0);
     while (drop < scale && divided(magnitude, drop) >= decimalLimit) ++drop;
     magnitude = divided(magnitude, drop);

@@ -69,7 +69,7 @@ public:
 protected:
     IUnknown* findInterface(const IID& id) override {
         IUnknown* found = nullptr;
-        // As `IUnknown`, the first interface stands for the object.
+        // The first interface also serves as the object's `IUnknown`.
         const bool own =
             (((id == Interfaces::iid || id == IUnknown::iid) && (found = static_cast<Interfaces*>(this))) ||
              ...);

@@ -12,7 +12,7 @@ class ConnectionPointContainer final : public IConnectionPointContainer {
 public:
     explicit ConnectionPointContainer(CCmdTarget& owner) : owner_(owner) {}
 
-    // The point calls `remove` before it ends.
+    // A point that ends before its object calls `remove` first.
     void add(IConnectionPoint* point, const IID& eventInterface);
     void remove(IConnectionPoint* point) noexcept;
     bool empty() const noexcept { return points_.empty(); }

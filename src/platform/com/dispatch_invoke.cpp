@@ -116,7 +116,8 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
-        // A parameter for any object stands for a field of the report, which hosts may also name.
+        // A parameter that takes any object is meant for a field of the report, which hosts may also give by
+        // its name.
         if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
             object = Variant(createFieldName(object.textView()).get());
             if (!object.dispatch) return E_OUTOFMEMORY;
@@ -136,7 +137,8 @@ private:
     }
 
     // An `inOut` parameter gets the host's own variable if that has the right type. All others get a new one,
-    // whose value `writeBack` hands to the host: members would write over what an `out` variable holds.
+    // whose value `writeBack` hands to the host: members write to an `out` variable without freeing what it
+    // held.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;

@@ -19,7 +19,8 @@ struct EnumerationDescription {
     std::span<const Member> members;
 };
 
-// A VT_ type. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN; a pointer tells which one.
+// A VT_ type. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN; `enumeration` or `interface` then
+// says which one.
 struct TypeDescription {
     VARTYPE type = VT_EMPTY;
     const EnumerationDescription* enumeration = nullptr;

@@ -176,7 +176,7 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Sinks hear of an equal value, too: a text that takes this font may have another font by now.
+    // Sinks hear of an equal value, too: a text that took this font may have been given another one since.
     HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;

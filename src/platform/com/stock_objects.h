@@ -37,7 +37,8 @@ protected:
     ~FontSource() = default;
 };
 
-// For objects of `varnockCreateFont`; others keep what their host has given them. The last source counts.
+// For objects of `varnockCreateFont`; others keep what their host has given them. A new source replaces the
+// former one.
 void followFontSource(IFontDisp& font, FontSource& source) noexcept;
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 

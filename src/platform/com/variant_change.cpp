@@ -83,7 +83,7 @@ private:
         const HRESULT result =
             object->Invoke(DISPID_VALUE, IID(), userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET,
                            &none, &value, nullptr, nullptr);
-        // If the value is an object, too, asking on could go on for ever.
+        // The value may be an object again, and asking each for its value could go on for ever.
         if (failed(result) || isObject(value.vt)) return DISP_E_TYPEMISMATCH;
         return run(to, value, type);
     }

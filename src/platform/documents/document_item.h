@@ -58,7 +58,7 @@ class COleClientItem : public CObject {
     static constexpr LONG firstVerb = 0;
     // Ends the object and keeps its changes; false, with the object as it was, when they can't be kept.
     bool close();
-    // Whether the document's file lacks changes. Still pictures have none of their own.
+    // Whether the item has changes that the document's file lacks. A still picture never has any.
     bool isModified() const;
     // OLE_E_NOTRUNNING when there is nobody to ask.
     HRESULT isUpToDate() const;

@@ -19,8 +19,8 @@ public:
 
     // Black; none for an impossible size or when memory is exhausted.
     static CountedPtr<Bitmap> create(LONG width, LONG height);
-    // With `transparent`, the fourth byte of a 32-bit pixel says how much its colour covers, which was
-    // multiplied by it; else that byte means nothing.
+    // With `transparent`, the fourth byte of a 32-bit pixel is its opacity, by which its colours were
+    // multiplied; else that byte means nothing.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
 
     LONG width() const noexcept { return width_; }

@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// Only what lies in the region and in all shapes is drawn; without any, everything is.
+// Only what lies in the region and in all shapes is drawn; without a region and shapes, everything is.
 struct Clip {
     struct Shape {
         Path path;

@@ -113,8 +113,8 @@ POINT DeviceContext::setViewportOrigin(POINT origin) {
 }
 
 void DeviceContext::setWorldTransform(const Transform& world) {
-    // Ignores a transform that squeezes drawings into a line or blows them up beyond all measure: it has no
-    // inverse.
+    // A transform that squeezes drawings into a line, or blows them up beyond all measure, is ignored: it has
+    // no usable inverse.
     for (const double part : {world.xx, world.xy, world.yx, world.yy, world.dx, world.dy}) {
         if (!(std::abs(part) < 1e9)) return;
     }

@@ -139,7 +139,8 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     return glyphsOut(start, options, box, runs);
 }
 
-// Draws plain text, as nearly all of a listing is. False, with nothing drawn, for other text.
+// Draws plain text, which is most of a listing. False, with nothing drawn, for other text, and when the
+// target wants glyphs instead.
 bool DeviceContext::drawPlainText(const ScaledFont& font, POINT start, TextView text) {
     const DWORD alignment = state_.textAlignment;
     if (text.empty() || font.escapement != 0 || font.underline || font.strikeout ||

@@ -13,8 +13,8 @@ RECT CommandReader::boxAt(POINT corner, SIZE size) {
 }
 
 std::optional<StoredCommand> takeCommand(std::span<const BYTE>& rest, Metafile::Form form) {
-    // The Windows form begins with a length in words and a 16-bit number, the other with a number and a
-    // length in bytes.
+    // A command of the Windows form begins with a length in words and a 16-bit number, one of the enhanced
+    // form with a 32-bit number and a length in bytes.
     const bool isWindows = form == Metafile::Form::windows;
     const std::size_t head = isWindows ? 6 : 8;
     if (rest.size() < head) return {};

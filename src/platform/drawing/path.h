@@ -1,4 +1,4 @@
-// Lines and curves in fractions of device units, and the transforms that lead to these.
+// Lines and curves in fractions of device units, and the transforms from other units to these.
 #pragma once
 
 #include <vector>
@@ -29,8 +29,8 @@ struct Transform {
     Transform inverse() const;
     double widthScale() const;   // how long a horizontal unit becomes
     double heightScale() const;  // and a vertical one
-    // From places in a line of text, along it and down from it, to the device, where the line starts at the
-    // origin and rises by so many tenths of a degree.
+    // From places in a line of text, along it and down from it, to the device: the line starts at `origin`
+    // and rises by `tenthsOfDegree`.
     static Transform alongLine(PathPoint origin, double tenthsOfDegree);
 
     friend bool operator==(const Transform&, const Transform&) = default;

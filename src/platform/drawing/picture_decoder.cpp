@@ -136,8 +136,8 @@ struct JpegErrors {
 
 constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
 
-// `isLight`: each byte is the light that an ink leaves, not the ink. Most programs store it so, and mark the
-// file.
+// `isLight`: each byte says how much light an ink leaves, not how much ink there is. Most programs store inks
+// so, and mark the file.
 void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width, bool isLight) {
     const auto left = [isLight](BYTE ink) { return isLight ? ink : 255 - ink; };
     for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {

@@ -14,7 +14,7 @@ struct RegionCloser {
 };
 using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 
-// Cairo's regions hold coordinates up to this one.
+// Widths between edges up to this one fit the 32 bits that cairo has for them.
 constexpr LONG furthestEdge = 1 << 29;
 
 RegionHandle toHandle(const std::vector<RECT>& rectangles) {

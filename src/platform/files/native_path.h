@@ -12,7 +12,7 @@ namespace varnock {
 std::string nativePath(TextView path);
 // The text of a path that the operating system gave; bytes that are no UTF-8 are replaced.
 CString textFromNative(std::string_view path);
-// A relative path with its present folder in front; any other path as it is.
+// A relative path is completed with the folder in which it begins now; any other path stays as it is.
 CString wholePath(TextView path);
 // The file that the path leads to, so that a link to it stays when the file is replaced. That file may be
 // missing.

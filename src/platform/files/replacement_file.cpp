@@ -52,7 +52,7 @@ bool isOrdinary(const std::string& path) {
 }
 
 // The descriptor of this process that a name such as /dev/stdout stands for, or -1. It is written to
-// directly: what is behind it may not let itself be opened, and may hold bytes that must stay.
+// directly: what is behind it can't always be opened again, and may hold bytes that must stay.
 int ownDescriptorAt(const std::string& path) {
     namespace fs = std::filesystem;
     std::error_code error;

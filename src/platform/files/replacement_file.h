@@ -37,8 +37,8 @@ public:
     // All of the bytes, at the file's position; 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // What no crash may cost once the file is in place. Outputs can be made again, as long as no older file
-    // was lost.
+    // When the new file must be on the disk before `replaceTarget` returns: if it replaces an older file, or
+    // always. Outputs can be made again, as long as no older file was lost.
     enum class Safety { ofOlderFile, ofContent };
     // Puts the file in the target's place, with the target's permissions, owner and extended
     // attributes. `former` is the target as the caller has opened it for writing; when somebody has removed

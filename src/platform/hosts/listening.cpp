@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // Not counted, since an object that fires exists. None when nobody listens any more.
+    // Not counted, since only an object that still exists fires events. None when nobody listens any more.
     IUnknown* source_;
     const DISPID event_;
     const std::unique_ptr<EventHandler> handler_;

@@ -95,7 +95,7 @@ bool isHebrewLeapYear(int year) {
 
 std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFields& written) {
     icu::Calendar* converter = converterFor(own);
-    // ICU would count its way through any number of months.
+    // With a huge month number, ICU would count through all those months.
     const bool mayBeDay = written.month >= 1 && written.month <= 12 && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
     UErrorCode status = U_ZERO_ERROR;

@@ -25,7 +25,7 @@ inline constexpr DWORD gregorianEnglishInArabic = 11;
 inline constexpr DWORD gregorianFrenchInArabic = 12;
 }  // namespace calendar
 
-// Of what `locale_item::calendar` says; 0 for an empty text.
+// From the text of `locale_item::calendar`; 0 when that is empty.
 DWORD calendarNumber(TextView text) noexcept;
 
 // The calendars that a locale offers, its own first.

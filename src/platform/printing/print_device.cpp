@@ -46,7 +46,7 @@ std::optional<PrintDevice> fromSetting(TextView name, TextView wantedPort) {
     return device;
 }
 
-// The border when the printer turns the paper a quarter to the left.
+// The border of a page that the printer turns a quarter to the left.
 RECT turned(const RECT& border) {
     return {border.bottom, border.left, border.top, border.right};
 }
@@ -100,7 +100,7 @@ bool printsToFile(const PrintDevice& device) {
 }
 
 WORD mostCopiesOf(TextView name, TextView port) {
-    // Even simple printers can make so many copies.
+    // Even simple printers can make this many copies.
     constexpr WORD mostInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
     return printer && !printsToFile(*printer) ? mostInJob : WORD{1};

@@ -70,7 +70,7 @@ struct DirectoryEntry {
 };
 static_assert(sizeof(DirectoryEntry) == 128);
 
-// 64-bit values in the directory aren't aligned, so they are two halves, the lower one first.
+// Not all 64-bit values in the directory are aligned, so each is two halves, the lower one first.
 constexpr std::uint64_t joined(const DWORD (&halves)[2]) {
     return halves[0] | static_cast<std::uint64_t>(halves[1]) << 32;
 }

@@ -84,7 +84,7 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
     }
     if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
     // `path` may be another name of the caller's own file. That name can be replaced, but writing into it
-    // would change the own file.
+    // would change the caller's file.
     if (isOwn && held->path() != path) held.reset();
     auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease,
                                                !isOwn && form == RootFile::Form::none);

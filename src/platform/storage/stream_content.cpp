@@ -37,7 +37,7 @@ HRESULT StreamContent::read(std::uint64_t offset, void* buffer, ULONG count, ULO
         *done = count;
         return S_OK;
     }
-    // The chain was found damaged before.
+    // An earlier call has found the chain damaged.
     if (extents_.length() < size_) return STG_E_READFAULT;
     auto* next = static_cast<BYTE*>(buffer);
     const HRESULT result = extents_.forRange(offset, count, [&](std::uint64_t place, std::uint64_t length) {

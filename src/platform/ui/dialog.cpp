@@ -284,7 +284,8 @@ void Dialog::handle(const wire::Event& event) {
     // The user was quicker than the view, which must undo the change.
     if (!canBeUsed(control)) return control.valueChanged();
     // The event has crossed a new value on its way to the view, which replaces there what the user did. A
-    // text or date is lost here, too, so that OK never takes what isn't in sight; a selection is sent back.
+    // text, date or time is lost here, too, so that OK never takes what isn't in sight; a selection counts,
+    // and the view shows it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

@@ -78,7 +78,7 @@ protected:
     virtual void onInitDialog() {}
     // For events that name no control.
     virtual void onWindowEvent(const wire::Event&) {}
-    // After a dialog that the user has seen was closed.
+    // After the dialog was closed, if the user has seen it.
     virtual void onClosed() {}
 
     // In pixels. The view chooses the position unless there is one, and keeps it on the screen.
