@@ -102,7 +102,7 @@ private:
                 inner.whileBytesRemain();
                 inner.int16(sizes.sqlExpressions);
                 inner.int16(objectCount_);
-                // Each query finds out anew whether the database sorts and selects.
+                // Whether the database sorts and selects, which each query finds out anew.
                 inner.spare16();
                 inner.spare16();
             });
@@ -119,7 +119,7 @@ private:
         list(stateTags::summaries, own);
     }
 
-    // Their contents aren't used: `takeStoredLayout` takes the selections from the report.
+    // What files hold of the selections isn't used: `takeStoredLayout` takes them from the report.
     void selections() {
         for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
             if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);

@@ -124,8 +124,8 @@ private:
         seen_.customFunctionItems.swap(items);
     }
 
-    // Formulas that aren't evaluated at that time any more. Their slots stay empty, unless one had side
-    // effects.
+    // Drops formulas that aren't evaluated at `time` any more. Their slots stay empty, unless one had side
+    // effects: then the formulas of that time run again.
     void dropIdleItems(EvaluationTime time) {
         const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
         std::erase_if(seen_.formulasAt(time), [&](const AnalysisFormulaFieldItem& item) {

@@ -150,8 +150,8 @@ private:
         }
     }
 
-    // Conditions may break pages, so what they read counts. Special fields and formulas need no records for
-    // that.
+    // Conditions may break pages, so the values that they read count, directly or through formulas. Special
+    // fields need no records for that.
     LevelFields collectConditionValues() const {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         for (const auto& pair : report_.areaPairs()) pair->collectConditionFields(used);

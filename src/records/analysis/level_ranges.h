@@ -11,7 +11,7 @@ namespace varnock {
 class RDReportDefinition;
 enum class QVSummaryType : LONG;
 
-// Records of level `last` serve the levels up to it that the range before doesn't have. All ranges are read
+// Records of level `last` serve the levels up to it that the range before doesn't serve. All ranges are read
 // from level 0 on.
 struct LevelRange {
     WORD first = 0;

@@ -43,7 +43,7 @@ bool limitsRecords(const RDReportDefinition& report) {
            (limits && (limits->getReadLimit() != 0 || limits->getRecordLimit() != 0));
 }
 
-// Formulas with variables, among others, may carry values from one record to the next.
+// Whether formulas may carry values from one record to the next, as those with variables do.
 bool formulasSeeArrivalOrder(const AnalysisState& state) {
     const auto seesOrder = [](const RDFormulaFieldDefinitionBase* formula) {
         return formula && !formula->isConstantFormula();

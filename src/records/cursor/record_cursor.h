@@ -70,7 +70,7 @@ public:
     WORD endLevel() const noexcept;
     // It both begins and ends groups from now on: for a report without records.
     void markGroupBoundaries();
-    // Its own `skipLevel`; none for -1.
+    // The level from which on the details of its groups are passed over, if any.
     SkipLevel getSkipLevel() const noexcept;
     // How deep its group on that level stands in a hierarchy; 0 without one.
     WORD getHierarchyDepth(WORD level) const;
@@ -112,7 +112,8 @@ public:
     // That of the group on the cross-tab's level that holds the current record. There is none without
     // records.
     ErrorNumber getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
-    // The values of a chart or map for the current record, into an empty grid. Their group must be complete.
+    // Fills an empty grid with what its chart or map shows for the current record's group, which must be
+    // complete.
     ErrorNumber fillValueGrid(DSGridValueBase& grid);
     // Gives a subreport's parameters the values that its links take from the current record.
     ErrorNumber bindSubreportLinks(const RDPromptingVarLinkObject& links, DSDataSourceParameters& parameters);
@@ -159,7 +160,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    // The next record has the values that last from record to record; they wait until one is asked for.
+    // Whether the next record has taken over the values that last from record to record. It does so when one
+    // is first asked for.
     bool nextHasKeptValues_ = false;
     DWORD references_ = 0;
     bool endsWithLastReference_ = false;

@@ -61,7 +61,7 @@ protected:
     // calls `deleteContents`, so that its overrides still hear of it.
     void reportEnding() override;
 
-    // A save writes the data as it is; `prepareDataForParameters` completes it before.
+    // A save writes the data as it is. Whoever wants it complete calls `prepareDataForParameters` first.
     bool keepsSavedData() const override;
     ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) override;
     ErrorNumber storeSavedData(TslvStream& stream, DWORD number) override;

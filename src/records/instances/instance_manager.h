@@ -65,7 +65,7 @@ private:
     std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
     // The objects whose end it hears of.
     std::unordered_set<const CZObject*> watched_;
-    // Measured again when the next one is handed out, since its pictures are made in between.
+    // Measured again when the next instance is handed out, since its pictures are made in between.
     Entry* lastHandedOut_ = nullptr;
     std::size_t memoryUse_ = 0;
 };

@@ -31,7 +31,7 @@ constexpr WORD sortIndexes = 319;
 constexpr WORD sortEnd = 320;
 }  // namespace objectTags
 
-// What files hold beside each kind of values.
+// The code that files hold beside each `ValueGridKind`.
 constexpr WORD gridNodeCodes[] = {4, 3, 5, 6};
 
 RDAreaPair* areaPairOfChart(const RDAnalysisObject& object) {

@@ -20,7 +20,7 @@ namespace {
 
 // To the document's views.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// `ReportChange` doesn't have it, but a container may announce it.
+// `ReportChange` has no such value, but a container may announce it.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace

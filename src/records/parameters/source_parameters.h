@@ -71,7 +71,8 @@ public:
     void addSelectedAlert(RDReportAlert& alert);
     void clearSelections() noexcept;
 
-    // With `ignoreDrillDown`, `other` must have no drill-down; with `ignoreAlerts`, no alerts.
+    // With `ignoreDrillDown`, this set's own drill-down doesn't count, but `other` must have none; likewise
+    // alerts with `ignoreAlerts`.
     bool isEqual(const DSDataSourceParameters& other, bool ignoreDrillDown, bool ignoreAlerts) const;
     bool isEqual(const CZObject& other) const override;
 

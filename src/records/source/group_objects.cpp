@@ -63,7 +63,7 @@ private:
         return &(code.isHeader ? atStart_ : atEnd_)[level];
     }
 
-    // Only pages tell with which values objects that depend on them are shown.
+    // Objects that depend on pages get their values only when the pages are formatted.
     ErrorNumber formatViewToEnd() {
         source_.renewLinkedSources();
         source_.renewObjectInstances();

@@ -18,7 +18,7 @@ constexpr WORD currentTotallerType = 0x0900;
 ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     if (ErrorNumber error = completeSavedRecords()) return error;
     const bool hasRecords = valid_.view() && changesHandled_ && !root_;
-    // What isn't saved again must leave the file that this save replaces.
+    // Data that isn't saved this time must not stay in the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
     run.valid = {.savedRecords = hasRecords,
                  .formulas = hasRecords,
@@ -85,7 +85,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
 
 ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
     analysis_ = &analysis;
-    // It selects among the records of `root_` again when it is next asked for.
+    // A source that selects by alerts does so again, among the records of `root_`, when it is next asked for.
     if (root_) return errors::none;
     takeLayout();
     formulasDirty_ = run.formulasDirty;

@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// What is still valid of the last run. All else needs the saved records.
+// What is still valid of the last run. Without `savedRecords`, nothing else counts.
 struct RunValidity {
     bool savedRecords = false;
     bool formulas = false;  // the values of those that are evaluated while reading

@@ -94,7 +94,7 @@ void StoredBase::fields(RecordFields& record) {
     for (Alert& alert : alerts) record.int32(alert.count);
 }
 
-// Finds the linked sources, since subreports are loaded before their main report.
+// The linked sources can be found already: subreports are loaded before their main report.
 void StoredBase::giveTo(DSDataSourceBase& source) const {
     const DataDocument& document = source.document();
     for (const Link& link : links) {
