@@ -143,7 +143,8 @@ void DSDataSourceParameters::forgetValuesForLater(const RDPromptingVarFieldDefin
     std::erase_if(valuesForLater_, [&](const auto& value) { return value->getParameterField() == &field; });
 }
 
-// A parameter may be out of use for a moment only, while a formula is changed or a link is made.
+// Keeps the values of parameters that are out of use, perhaps only while a formula is changed or a link is
+// made.
 void DSDataSourceParameters::exchangeWithThoseForLater(
     const std::vector<RDPromptingVarFieldDefinition*>& needed) {
     const auto isNeeded = [&](const auto& value) {

@@ -128,7 +128,7 @@ private:
 ErrorNumber DSDataSourceBase::processGroupObjects(ReportView& view, bool& done, bool continueAll) {
     done = true;
     if (getKind() == Kind::drillDown) return errors::none;
-    // What the walk doesn't come by is left of earlier runs.
+    // What the walk doesn't use counts as left over from earlier runs.
     if (continueAll) startGeneration();
     hold();
     const ErrorNumber error = guarded([&] { return GroupObjectWalk(*this, view, done, continueAll).run(); });

@@ -142,7 +142,7 @@ ErrorNumber DSDataSource::keepFinalVariables() {
 }
 
 ErrorNumber DSDataSource::restoreFormulaVariables(const FLFormulaVariableSet* variables) {
-    // While the pass is still under way, its own variables must stay.
+    // Clears only the variables of printing: a pass that is under way needs its own.
     const FLFormulaVariableSet beforeFirstPage(FLFormulaVariableSet::Mode::whilePrinting);
     if (!variables) variables = finalVariables_ ? finalVariables_.get() : &beforeFirstPage;
     ErrorNumber error = variables_->copyFrom(variables);

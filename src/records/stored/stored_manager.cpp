@@ -118,7 +118,7 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     for (DSDataSet* dataSet : sets) {
         std::vector<DSDataSourceBase*> sources;
         for (const auto& [handle, node] : nodes_) {
-            // One that leads to a primary source must be there for that one to be found.
+            // A source on the way to a primary one must be there for that to be found.
             const bool isNeeded = isPrimarySource(*node.source) ||
                                   (levelRanges_.size() > 1 && !node.source->hasParameterSelection());
             if (node.dataSet == dataSet && isNeeded &&
