@@ -23,7 +23,7 @@ Family familyOf(EngineType type) {
     }
 }
 
-// For a graph that was given no colours: hues that keep apart, each second one darker.
+// For a graph that was given no colours: six hues, then lighter shades of them, then darker ones.
 COLORREF ownColour(int index) {
     constexpr COLORREF hues[] = {rgb(99, 125, 165), rgb(222, 121, 115), rgb(123, 178, 115),
                                  rgb(255, 166, 74), rgb(156, 138, 165), rgb(96, 170, 178)};

@@ -76,7 +76,7 @@ inline constexpr std::uint8_t byteRuns[]{
     8,  7,   24, 10, 27, 44, 253, 253, 253, 252, 252, 252, 13, 12, 45, 12, 45, 12, 61, 12, 45, 44, 173};
 inline constexpr PrefixCode<256, 13> byteCode(byteRuns);
 
-// A length is a base and some further bits.
+// A length is coded as its class; the extra bits that follow are added to the class's base.
 inline constexpr std::uint8_t lengthRuns[]{2, 35, 36, 53, 38, 23};
 inline constexpr PrefixCode<16, 7> lengthCode(lengthRuns);
 struct LengthClass {

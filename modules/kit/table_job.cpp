@@ -94,7 +94,7 @@ private:
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // The label of a total, which is a text object, moves in from groups that don't show theirs.
+    // Where outer groups show no labels, the label of their total, which is a text object, stands further in.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {

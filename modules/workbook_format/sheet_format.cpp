@@ -232,7 +232,7 @@ private:
         if (!cell.object) return workbook_->addBlank(look);
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
-        // As on pages, where dates keep away from what stands at their right.
+        // On pages only numbers stand at the right by default; a workbook would put dates there, too.
         if (look.alignment == exportAlignDefault && cell.value && !isNumber(cell.valueType()))
             look.alignment = exportAlignLeft;
         if (cell.text) {

@@ -106,7 +106,7 @@ struct SubreportLinksMembers : CollectionMembers {
         dropPages(document);
         // Its records were read for the link's values.
         dropSavedData(subreport);
-        // Hosts hear of fields that lose their last use, and so only at the end.
+        // These keep the fields in use until the link has gone: hosts hear when a field loses its last use.
         FieldReference parameter(link.parameterField());
         const FieldReference compared(link.subreportField());
         const FieldReference mainField(link.mainField());

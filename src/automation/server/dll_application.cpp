@@ -93,7 +93,7 @@ void DllApplication::enableThreadSafeMode() {
 void DllApplication::removeApplicationObject(DWORD thread) {
     const std::lock_guard hold(lock_);
     applicationThreads_.erase(std::ranges::find(applicationThreads_, thread));
-    // Pools and collectors release objects from anywhere; what another thread keeps ends with that thread.
+    // A host's garbage collector may call this on another thread. What `thread` keeps then ends with it.
     const bool wasLastOfThread = thread == currentThreadId() && isPerThreadMode() &&
                                  std::ranges::find(applicationThreads_, thread) == applicationThreads_.end();
     if (wasLastOfThread) {

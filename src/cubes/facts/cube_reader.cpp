@@ -87,7 +87,7 @@ private:
         CString captionColumn;
     };
 
-    // The rows about this cube, as the texts of `columns`.
+    // Visits the rows of `table` that are about this cube, with their texts in `columns`.
     template <class Visit>
     ErrorNumber forEachEntry(const CString& table, std::initializer_list<TextView> columns,
                              Visit&& visit) const {

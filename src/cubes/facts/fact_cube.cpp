@@ -78,7 +78,8 @@ private:
         }
     }
 
-    // All that the fact counts in: those of its own members and of their ancestors, as far as they are shown.
+    // All positions on the axis at which the fact counts: those of its own members and of their ancestors, as
+    // far as they are shown.
     void findPositions(GridAxis axis, DWORD fact, OlapMemberIndex measure) {
         found_[axis].assign(1, 0);
         for (const auto& [dimension, shown] : query_.axes[axis]) {

@@ -53,7 +53,7 @@ inline constexpr DWORD fieldsChanged = 131072;
 struct VerifyOptions {
     bool silent = true;           // no message at the end
     bool checkOnly = false;       // the report stays as it is
-    bool onlyWhenNeeded = false;  // only tables for which the report's settings ask
+    bool onlyWhenNeeded = false;  // only tables that the report asks to have verified
     bool isForRun = false;        // fails when columns have gone that the run relies on
     LONG tableIndex = -1;         // negative: all
     const ProcedureParameterValues* values = nullptr;
@@ -201,7 +201,7 @@ private:
     friend class LegacyConversion;
 
     RDFieldManager* fieldManager() const;
-    // The report's fields that show columns of the table, also those that are not in use.
+    // The report's fields that show columns of the table; with `usedOnly`, only those in use.
     std::vector<ColumnRefPtr> reportFieldsOf(const QETablePtr& table, bool usedOnly) const;
     ErrorNumber loadOlderColumn(WORD kind, std::span<const BYTE> bytes, ValueType type, DWORD length,
                                 DatabaseColumnPtr& column);

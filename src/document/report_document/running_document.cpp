@@ -90,8 +90,8 @@ ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool u
     return errors::none;
 }
 
-// The old file stays as it is until a save replaces it: the document works in a temporary storage. A storage
-// that was given stays the document's, and the report is read from a copy of it.
+// The old file stays as it is until a save replaces it: the document works in a temporary storage. Without a
+// path, the report is read from a copy of the document's own storage.
 ErrorNumber RunningDocument::loadLegacyReport(TextView path, bool discardSavedData) {
     const TimingScope timing(timingStatistics(), TimingCategory::load);
     const LoadPlace place;

@@ -23,7 +23,8 @@ WORD exportTypeOf(ValueType type) {
     return type == ValueType::dateTime ? exportDateTime : exportInt8;
 }
 
-// Modules number the first few of a kind in their own way, and the others up to `last` as the system does.
+// Modules number the first values of an enumeration in their own way (`firstCodes`), and the others up to
+// `last` as the engine does.
 template <class Enumeration>
 WORD exportCodeOf(Enumeration value, std::initializer_list<WORD> firstCodes, DWORD last) {
     const auto number = static_cast<DWORD>(value);

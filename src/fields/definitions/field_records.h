@@ -16,8 +16,7 @@ inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
     record.record(rootRecordKind, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
 }
 
-// What a loaded field refers to comes back in its resolveFieldReferences: at once, or when all fields are
-// there.
+// Hands a loaded field's references to its `resolveFieldReferences`: at once, or when all fields are there.
 inline void handOverReferences(RecordFields& record, RDFieldDefinition& field,
                                PendingFieldReferences references) {
     if (!record.loading() || record.error() || !field.owner()) return;

@@ -39,7 +39,7 @@ class RDOlapDimensionFieldDefinition : public OlapMemberField {
     RDOlapCubeInfo* cube() const noexcept { return cube_.get(); }
     const CString& dimensionName() const noexcept { return dimensionName_; }
     CString getDisplayName() const override { return dimensionName_; }
-    // Takes the dimension's name.
+    // Only names the field after its dimension.
     ErrorNumber computeValueType() override;
 
     RecordKind recordKind() const override;

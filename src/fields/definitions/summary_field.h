@@ -133,7 +133,7 @@ private:
     static constexpr WORD noLocation = 0xFFFF;
 
     CString displayName(const CString& summarizedName) const;
-    // The summary hears of the end of its place.
+    // Also registers the summary with `place`, so that it hears when that ends.
     template <class Place>
     void setPlace(Place*& member, Place* place);
     void describePlace(Location& location, WORD& index) const;

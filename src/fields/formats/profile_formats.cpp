@@ -40,7 +40,7 @@ class ProfileReader {
 public:
     explicit ProfileReader(const char16_t* prefix) : prefix_(prefix) {}
 
-    // The option's value is the place of its word.
+    // The option's value is the index of its word in `words`.
     template <class Option>
     void word(const char16_t* key, Words words, Option& option) const {
         const CString text = getAppProfileString(section, prefix_ + key, {});

@@ -26,7 +26,7 @@ struct PageSetup {
     // The length of the page's run of numbers, and the next page; none until all pages are counted.
     std::optional<DWORD> pageCount;
     const PFPageFormatState* countedNextPage = nullptr;
-    // The piece of a subreport has no page areas, and may begin low on the page of its report.
+    // A piece of a subreport has no page areas, and may begin low on the page of the report around it.
     bool isSubreport = false;
     bool startsAtColumnTop = true;
     // Those of the report around it.

@@ -17,7 +17,7 @@ class RecordCursor;
 struct CountingLimits {
     DWORD requestedPage = 0;
     DWORD mostPages = 0;
-    // Once set, it ends a run with `mostPages` after any page.
+    // Once true, it ends the run after any page, but only where `mostPages` is set.
     const bool* stopFlag = nullptr;
 };
 

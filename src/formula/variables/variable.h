@@ -92,7 +92,7 @@ class FLFormulaVariableManager : public CZObject {
     WORD indexOf(const FLFormulaVariable& variable, bool nonLocalOnly) const;
     FLFormulaVariable* getAt(WORD index, bool nonLocalOnly) const;
     WORD count(bool nonLocalOnly) const;
-    // In their order, as stored values count them.
+    // Stored values know a variable by its index in this list.
     std::vector<FLFormulaVariable*> nonLocalVariables() const;
 
     ErrorNumber save(TslvStream& stream) const override;

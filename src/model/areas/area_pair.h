@@ -139,7 +139,7 @@ class RDGroupAreaPair : public RDAreaPair {
     CString getDisplayName() const override;
     CString getLongName() const override;
     CString getShortName() const;
-    // The name with the group's field and direction; `plain` leaves out "monthly" and the like.
+    // How to add the group's field and direction to its name; `plain` leaves out "monthly" and the like.
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;

@@ -66,7 +66,7 @@ class RDVerticalRulerDefinition : public RulerOf<RDVerticalRulerDefinition, RDHo
     RDSection* getSection() const noexcept { return section_; }
     RDReportDefinition* getReportDefinition() const override;
 
-    // With `resize`, at the distance that the objects need.
+    // `resize` moves the new guideline to the distance from the one above that the objects need.
     RDHorizontalGuideline* addGuideline(LONG position, bool resize);
     // One line below the guideline before it; everything below moves down. Negative: below the last one.
     RDHorizontalGuideline* insertGuidelineAt(LONG index);

@@ -91,7 +91,7 @@ ErrorNumber RDReportObject::writeExchangeDescription(CString& text) {
 }
 
 HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
-    // The component may trust what it wrote itself, but `text` may come from anywhere.
+    // `text` may come from anywhere, so the component gets it only if it is sound XML.
     CString reason;
     if (!parseXml(text, reason)) return E_INVALIDARG;
     CountedPtr<IOutsideSerializer> serializer;

@@ -75,8 +75,8 @@ private:
     struct ControlWord {
         TextView word;
         Act act;
-        LONG usualValue = 0;       // where the text has none
-        bool forcesValue = false;  // whatever the text has
+        LONG usualValue = 0;       // of a word without a number
+        bool forcesValue = false;  // `usualValue` counts, whatever number the word has
     };
     static const ControlWord* findWord(TextView word);
 

@@ -127,7 +127,7 @@ private:
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
     void keepHeightOfPageCounts();
     void announceChange();
-    // A text without any paragraph looks as new ones do.
+    // Gives a text without elements an empty one, in the font of new texts.
     void ensureFirstElement();
     template <class Change>
     void changeElements(Change&& change);

@@ -169,7 +169,7 @@ void GlyphRun::applyWidths(std::span<const LONG> widths) {
     for (std::size_t first = 0; first < count;) {
         std::size_t end = first + 1;
         while (end < count && glyphs[end].unit == glyphs[first].unit) ++end;
-        // The piece reaches to the next greater unit that has glyphs.
+        // The text of these glyphs ends at the next greater unit that has glyphs.
         const std::size_t unit = static_cast<std::size_t>(glyphs[first].unit);
         std::size_t limit = text.size();
         if (rightToLeft ? first > 0 : end < count) {

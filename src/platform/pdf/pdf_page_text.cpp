@@ -76,8 +76,8 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
     if (first != shown.end()) std::rotate(shown.begin(), first, first + 1);
 }
 
-// Some readers know no text of a whole piece: they take each glyph for its own. So a letter and its marks
-// learn theirs, where each of the marks has a glyph.
+// Some readers ignore the text of a whole piece, and take that of each glyph. So a letter and its marks get
+// texts of their own, if each mark has a glyph.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
     const std::size_t marks = piece.size() - 1;

@@ -81,7 +81,8 @@ public:
     bool checkOlapColumnDimensions();
     // False for grouped records that a changed selection can't be applied to.
     bool selectionUsesOnlyReadFields() const;
-    // A pass has read and sorted all records; only analyses of older files begin without that.
+    // After a pass has read and sorted all records. It matters only for analyses of older files, whose texts
+    // were ordered by other rules.
     void markRecordsRead() noexcept;
 
     // --- What the last check, or loading, has found. Never none; the same object while nothing moves.
@@ -138,7 +139,7 @@ public:
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     bool hasPreviousState() const noexcept;
     std::unique_ptr<SavedRecordFile> takePreviousState();
-    // The layout is still that of such records.
+    // Whether `layout` still has a byte for each character.
     bool hasNarrowTexts() const noexcept;
     // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards.
     ErrorNumber widenLayout();

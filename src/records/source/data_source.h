@@ -262,7 +262,7 @@ private:
     DWORD rootVersion_ = 0;
     ObservedPtr<DSDataSource> mainSource_;
 
-    // As they were when the changes were last handled.
+    // The analysis's layout as it was when changes were last handled, and the plan for it.
     RecordLayoutPtr layout_;
     RecordPlan plan_;
     ReportChangeSet pendingChanges_;

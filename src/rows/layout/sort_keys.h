@@ -24,7 +24,7 @@ struct DSKeyEntry : ValuePlace {
     // of their own.
     bool followsValue = false;
 
-    // The same order, wherever the value lies.
+    // Whether both keys order alike, even if their values lie at different places in the record.
     bool isEqual(const DSKeyEntry& other) const;
 
     // What replaces nulls is not stored: see `DSKeyList::adopt`.

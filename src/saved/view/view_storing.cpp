@@ -97,7 +97,7 @@ struct DataViewDirectory {
         bool hasFilterRecord = hasFilter;
         if (hasFilter) record.optionalRecord(viewFilterRecord, hasFilterRecord, filterShape);
         record.int16(hasSortIndex);
-        record.spare16(hasSortIndex);  // it is complete
+        record.spare16(hasSortIndex);  // the index is always complete
         if (record.loading()) blocksMade = blockCount != 0;
         record.whileBytesRemain();
         record.int16(blocksMade);

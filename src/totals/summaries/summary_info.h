@@ -17,7 +17,7 @@ class RDSummaryFieldDefinitionBase;
 enum class SummarySource : BYTE {
     records,        // the summarised field of each record
     preSummarised,  // the server grouped the records, and each brings the summary of its group
-    notComputed,    // the totals of the level come from outside
+    notComputed,    // a drill-down takes the level's totals from the source above it
     deeperLevel     // the same summary of the groups below
 };
 

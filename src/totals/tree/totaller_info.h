@@ -81,7 +81,7 @@ struct DSSubtotalInfo {
     };
 
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
-    // False when the totals of the level come from outside.
+    // False when a drill-down takes the level's totals from the source above it.
     bool isTotalledHere = true;
     // The summaries that take the values of the records.
     std::vector<WORD> valueSummaryIndexes;
@@ -96,8 +96,8 @@ struct DSSubtotalInfo {
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
 public:
     // For the levels of a prepared context. `requireAllSources`: the server groups the records, so that the
-    // summaries of the last level come with them and all others must follow from those; notSupported when
-    // one doesn't. The totals of the levels above `firstTotalledLevel` come from outside.
+    // summaries of the last level come with them and all others must follow from those; notSupported when one
+    // doesn't. A drill-down takes the totals above `firstTotalledLevel` from the source above it.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
     // For a chart or map with groups of its own, which are the levels from 1 on.

@@ -37,7 +37,7 @@ public:
     bool isPassword() const noexcept { return isPassword_; }
     // By a limit or a mask.
     bool isLimited() const noexcept { return isLimited_; }
-    // Of dates and times; those that a picker can show where the parameter has none.
+    // The limits of a date or time: the parameter's own, or else the widest that a picker can show.
     PromptMoment earliest() const noexcept { return earliest_; }
     PromptMoment latest() const noexcept { return latest_; }
 
