@@ -32,7 +32,7 @@ inline constexpr SectionKind sectionKinds[] = {
     {AreaPairKind::group, false, 153, u"GroupFooterSection", 17015, 17023,
      makeSection<RDGroupFooterSection>}};
 
-// None for a section without a place.
+// None for a code that belongs to no area.
 constexpr const SectionKind* findSectionKind(const AreaCode& code) {
     for (const SectionKind& kind : sectionKinds) {
         if (kind.area == code.kind && kind.isHeader == code.isHeader) return &kind;

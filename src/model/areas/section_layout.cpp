@@ -283,7 +283,7 @@ const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
         const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
         const auto line = next;
         while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
-        // These point into `texts`, so the lowest text comes first.
+        // By address: the pointers lead into `texts`, so the lowest text comes first.
         std::sort(line, next, std::greater<>());
         for (PlacedText* text : std::ranges::subrange(line, next)) {
             text->object->disconnectGuidelines(true);

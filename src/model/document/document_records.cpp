@@ -20,7 +20,7 @@ constexpr WORD extraRecord = 362;
 constexpr WORD extraRecordOfVersion8 = 353;
 constexpr WORD documentEnd = 101;
 
-// What saved data is written in, and what can't be read any more.
+// Formats of saved data: that of new files, and one that can't be read any more.
 constexpr WORD savedDataFormat = 0x1001;
 constexpr WORD unreadableFormat = 0x0800;
 constexpr WORD formatWithSchemas = 0x0701;

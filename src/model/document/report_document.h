@@ -75,12 +75,13 @@ class RDReportDocument : public CZDoc {
     void setSaveSummariesWithReport(bool on, bool fromHere = false);
 
     // --- Streams that others attach to the report. The document keeps them through every save.
-    // Made by the factory of the root document, which all subreports share.
+    // The one of the root document, which all subreports share.
     TempStreamFactory& getTempStreamFactory();
-    // The factory keeps the stream. Streams with ".data" in their names are saved only with the data.
+    // Made by `getTempStreamFactory()`, which keeps the stream. Streams with ".data" in their names are saved
+    // only with the data.
     void addAttachedStream(CZFileBase& stream, const CString& name);
 
-    // Between these two, no section takes part in formatting.
+    // A job begins: until `resumeSections`, all sections are in `RDSection::State::formatted`.
     void suspendSections();
     void resumeSections();
     // A job prints, exports or formats pages: hosts must not change the report.
@@ -102,7 +103,7 @@ class RDReportDocument : public CZDoc {
     bool isInOperation() const noexcept { return rootReport().operations_ > 0; }
     // In the whole process, on any thread.
     static bool isAnyProcessing() noexcept;
-    // For the few changes that are allowed all the same: the field stays in use until the job has ended.
+    // For the few changes that are allowed during a job: the field stays in use until the job has ended.
     void keepForJob(RDFieldDefinition& field);
 
     // --- While a report is closed, what its file holds stays as it is. The main report's answer counts.
@@ -119,7 +120,7 @@ class RDReportDocument : public CZDoc {
     bool isCancelPollingEnabled() const noexcept { return cancelPolling_ && rootReport().cancelPolling_; }
     // Does idle work and handles the messages that wait.
     void pollCancel();
-    // The same for one message; true when more are waiting.
+    // Handles one message or, when none waits, does idle work; answers whether a message waits now.
     bool isCancelRequested();
 
     TimingStatistics& timingStatistics() noexcept { return timing_; }

@@ -76,7 +76,7 @@ void AlertList::sort() {
         const auto levelOf = [](const auto& alert) { return static_cast<std::int16_t>(alert->level()); };
         const std::int16_t level = levelOf(alerts_[i]);
         if (levelOf(alerts_[i - 1]) >= level) continue;
-        // In front of its equals: the last one to come is asked first.
+        // An alert that moves up goes in front of the others of its level, too.
         const auto end = alerts_.begin() + static_cast<std::ptrdiff_t>(i);
         const auto place =
             std::find_if(alerts_.begin(), end, [&](const auto& other) { return levelOf(other) <= level; });

@@ -34,7 +34,7 @@ public:
     // The one whose condition or message the formula is.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // `index` is lowered by the alerts that were passed; none at the end.
+    // None past the end. `index` is lowered by the length of each list that was passed.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 

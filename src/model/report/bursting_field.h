@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Loses its field when that is deleted, and then says that it is of no use any more.
+// When its field is deleted, it tells its dependants that it is of no use any more (`hint::deleted`).
 class RDBurstingField : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDBurstingField)
 

@@ -14,7 +14,7 @@ enum class ColumnDirection : LONG { acrossThenDown = 0, downThenAcross = 1 };
 struct DetailColumnLayout {
     CString text1;
     CString text2;
-    LONG detailWidth = 0;   // twips; 0 is the page's
+    LONG detailWidth = 0;   // twips; 0 for the page's width
     LONG detailHeight = 0;  // of a label
     LONG horizontalGap = 0;
     LONG verticalGap = 0;

@@ -1,4 +1,4 @@
-// Which fields a formula may use beside others: the value of each must stay the same as long as those do.
+// Whether a formula can use a field beside others: its value must stay the same as long as theirs do.
 #include <set>
 
 #include "fields/definitions/group_name_field.h"
@@ -27,8 +27,8 @@ std::vector<RDFieldDefinition*> usedFields(const RDFormulaFieldDefinitionBase& f
 
 using FieldList = std::vector<RDFieldDefinition*>;
 
-// One question to the rules. All that it leads to must hold, so nothing is looked at twice, however formulas
-// use each other.
+// One call of `isEvaluableWith`. All fields that it leads to must pass, so none is examined twice, however
+// formulas use each other.
 class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}

@@ -1,5 +1,5 @@
 // The fields by which a report sorts its records or its groups, or splits its saved data; the first counts
-// most. One whose field is deleted leaves.
+// most. A key whose field is deleted leaves the list.
 #pragma once
 
 #include <memory>

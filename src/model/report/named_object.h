@@ -10,7 +10,7 @@ namespace varnock {
 class RDNamedObjectWithProxy : public CZNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDNamedObjectWithProxy)
 
-    // A name that the report has a member for belongs to the object that the member stands for.
+    // Refuses the name of a member that the report has for hosts, unless it stands for this object.
     bool setName(TextView name) override;
 
 private:
@@ -19,8 +19,8 @@ private:
     mutable std::size_t lastPlace_ = 0;
 };
 
-// The index of an object in the list that it stands in, -1 when it isn't there. All remember their places
-// when one is looked for in vain, so that each object of a long list is found at once.
+// The index of an object in the list that it stands in, -1 when it isn't there. When it isn't at its last
+// place, all objects of the list note theirs, so that each is found at once in a long list.
 template <class List>
 LONG findPlace(const List& list, const RDNamedObjectWithProxy& object) {
     const auto isThere = [&] {

@@ -51,7 +51,7 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     if (!object.getSection()) return;
     object.disconnectGuidelines(true);
     object.disconnectGuidelines(false);
-    // Whoever hears of it may delete the object first, or move it.
+    // Whoever hears of the deletion may delete the object first, or move it.
     const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);

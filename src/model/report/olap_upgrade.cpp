@@ -24,7 +24,7 @@ ErrorNumber rereadCubes(const std::vector<RDGridObject*>& grids) {
     for (RDGridObject* grid : grids) {
         const ErrorNumber error = grid->readCubeDefinition();
         if (!error) continue;
-        // After a known error, the other grids are read, too.
+        // After missing dimensions or a removed slice, the other grids are read all the same.
         bool known = false;
         for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
             anyMissing = anyMissing || info->hasCode(dimensionsMissing);

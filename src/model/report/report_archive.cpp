@@ -107,7 +107,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     }
     if (fields.error()) return fields.error();
 
-    // Listed first: a chart may move to another section.
+    // Listed first, since `finishReading` may move a chart to another section.
     std::vector<RDReportObject*> chartsAndMaps;
     forEachObject([&](RDReportObject& object) {
         if (object.isAnalysisObject()) chartsAndMaps.push_back(&object);

@@ -109,7 +109,8 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);
-        // Specified groups may ask for what is known only while printing: the records couldn't be sorted.
+        // The formula of specified groups may need values that are known only while printing: then it can't
+        // sort records.
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);

@@ -42,7 +42,7 @@ protected:
     ~ReportTable() = default;
 };
 
-// Large values come one by one.
+// Reads a field's large values, row after row.
 class BlobReader {
 public:
     virtual ~BlobReader() = default;
@@ -53,8 +53,8 @@ public:
 // Why a report is compared with its database.
 enum class VerifyReason {
     request,       // columns that have gone from the database go from the report
-    run,           // only tables for which the settings ask, and nothing goes that the run relies on
-    mainReportRun  // the same for all tables
+    run,           // only tables that the settings want verified; nothing goes that the run relies on
+    mainReportRun  // all tables; nothing goes that the run relies on
 };
 
 class ReportDatabase : public FieldDatabase {

@@ -203,7 +203,7 @@ void RDReportDefinition::announceDeletion(ReportChange change, CZChangeData& rec
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
     if (!document_ || document_->areNotificationsSuppressed()) return;
     const RDReportDocument::Operation operation(*document_);
-    // Hosts get a record that they can read.
+    // Hosts can't read the records of a field's use, and get others with the field.
     if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
         RDFieldDefinitionChangeData record(start->field);
         document_->notifyChange(nullptr, hint, &record);
@@ -222,7 +222,7 @@ void RDReportDefinition::announceSetting(ReportChange change) {
 }
 
 void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
-    // The server groups by indexes, and knows no replaced nulls.
+    // Grouping on the server needs indexes, and nulls that aren't replaced by default values.
     on = on && databaseSettings.useIndexForSpeed;
     if (on) databaseSettings.convertNullFieldToDefault = false;
     if (std::exchange(performGroupingOnServer_, on) != on && notify)

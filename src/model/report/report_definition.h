@@ -109,7 +109,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
-    // From `groupSort`. A group that loses its only one has no top or bottom groups any more.
+    // From `groupSort`. Without its last sort field, a group has no top or bottom N any more.
     bool removeGroupSortField(WORD index);
     // At its own index in its area.
     void addSection(std::unique_ptr<RDSection> section);
@@ -162,7 +162,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
             for (const auto& object : section->objects()) visit(*object);
         }
     }
-    // The same, until a visitor answers an error.
+    // Visits the objects until `visit` answers an error.
     template <class Visit>
     ErrorNumber walkObjects(Visit&& visit) const {
         for (RDSection* section : sections_) {
@@ -179,9 +179,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber alignObjectsOnGuidelines();
 
     // --- Names of its sections and objects (part_names.cpp).
-    // A heading that belongs to the object follows.
+    // The field heading that belongs to the object notes the new name.
     bool renameObject(RDReportObject& object, const CString& newName);
-    // The rest is for formatted output.
+    // The names from here on are those in formatted output.
     void assignDefaultNames();
     void clearNames();
     void registerTags();

@@ -115,7 +115,8 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // Else that text would be renamed as well, should the column get its old name back.
+    // Else a text that says `newColumn` already would be renamed, too, should the column get its old name
+    // back.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

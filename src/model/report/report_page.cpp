@@ -138,7 +138,7 @@ SIZE ReportPage::getPrintableSize() const {
 
 // --- In files
 
-// No margin lies beyond any paper.
+// No margin may be longer than `longestLength`.
 bool ReportPage::hasSoundMargins() const {
     const LONG sides[] = {margins_.left, margins_.right, margins_.top, margins_.bottom};
     return std::ranges::all_of(sides, [](LONG side) {

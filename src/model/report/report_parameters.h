@@ -10,7 +10,7 @@ namespace varnock {
 
 class RDReportDocument;
 
-// Those of one document, for its database.
+// The values of one document's parameters, for its database.
 class ReportParameterValues {
 public:
     virtual ~ReportParameterValues() = default;

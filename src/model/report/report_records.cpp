@@ -23,7 +23,7 @@ constexpr RecordKind definitionRecord{.tag = 102, .width = LengthWidth::four};
 constexpr RecordKind columnsRecord{.tag = 108, .width = LengthWidth::one};
 constexpr WORD definitionEnd = 103;
 
-// The first versions of the program that wrote texts in the present way, and verified databases.
+// The first versions of the program that wrote texts as they are now, and that verified databases.
 constexpr WORD presentTexts = 8;
 constexpr WORD verifiedDatabases = 9;
 
@@ -114,7 +114,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
         return error;
     if (selection && selection == additionalSelection_.get()) {
-        // Files have only a record selection.
+        // Files have no additional selection: it becomes the record selection.
         joined.formula.set(makeFormula(FormulaKind::recordSelection));
         joined.formula->setFormulaText(selection->text(), selection->syntax());
         joined.formula->compile().ignore();
@@ -134,7 +134,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     parts.areaPairs = storedCount(areaPairs_);
     parts.burstingFields = storedCount(burstingFields_.all());
     parts.alerts = storedCount(alerts_.all());
-    // Saving only reads the report.
+    // While saving, `fields` only reads the report.
     const auto describe = [&](RecordFields& record) {
         const_cast<RDReportDefinition*>(this)->fields(record, parts);
     };
@@ -250,7 +250,8 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (ErrorNumber error = recordSort_.load(stream, parts.recordSortFields)) return error;
     if (ErrorNumber error = groupSort_.load(stream, parts.groupSortFields)) return error;
     for (WORD i = 0; i < parts.areaPairs; ++i) {
-        // Sections and summaries look for their place in the report while they are read.
+        // Each pair joins the report before the next is read: sections and summaries look for their place in
+        // it.
         std::unique_ptr<RDAreaPair> pair;
         if (ErrorNumber error = RDAreaPair::readAreaPair(stream, *this, pair)) return error;
         areaPairs_.push_back(std::move(pair));
@@ -287,7 +288,7 @@ bool RDReportDefinition::hasSoundAreas() const {
     for (const RDGroupAreaPair* group : groups()) {
         if (group->code().groupNumber != number++) return false;
     }
-    // In an archive, the pairs name their report.
+    // Each pair of an archive names its report, which must be this one.
     return std::ranges::all_of(areaPairs_,
                                [this](const auto& pair) { return pair->reportDefinition() == this; });
 }
@@ -297,7 +298,7 @@ ErrorNumber RDReportDefinition::finishLoad() {
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
     // Formulas of highlighting rules go: the objects make them anew.
     fieldManager_->purgeUnusedFields();
-    // Listed first: a chart may move to another section.
+    // Listed first, since `finishReading` may move a chart to another section.
     std::vector<RDReportObject*> objects;
     forEachObject([&](RDReportObject& object) { objects.push_back(&object); });
     for (RDReportObject* object : objects) {

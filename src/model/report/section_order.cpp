@@ -206,7 +206,7 @@ void RDReportDefinition::renumberGroups() {
 }
 
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
-    // Whoever hears of it may delete the group first.
+    // Whoever hears of the deletion may delete the group first.
     const ObservedPtr<RDGroupAreaPair> ending(&group);
     RDGroupChangeData record(group);
     announceDeletion(ReportChange::groupDeleted, record);
@@ -269,7 +269,7 @@ void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
 }
 
 std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section, bool deleteObjects) {
-    // Whoever hears of it may delete the section first.
+    // Whoever hears of the deletion may delete the section first.
     const ObservedPtr<RDSection> ending(&section);
     while (deleteObjects && ending && !section.objects().empty())
         deleteObject(*section.objects().back(), true);

@@ -19,7 +19,7 @@ public:
     JoinedSelection& operator=(const JoinedSelection&) = delete;
     ~JoinedSelection();
 
-    // What stands for the condition in an expression.
+    // Sets `expression` to what stands for the condition in the joined formula.
     ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
                               CString& expression);
 
@@ -27,7 +27,7 @@ public:
 
 private:
     RDFieldManager* fields_ = nullptr;
-    // They keep conditions in the manager's lists for as long as this object lives.
+    // Formulas made for conditions in the Basic syntax; they leave the report with this object.
     std::vector<FieldReference> conditions_;
 };
 

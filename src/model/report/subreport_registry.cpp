@@ -27,7 +27,7 @@ void SubreportRegistry::remove(RDSubreportObject& object) {
 }
 
 RDSubreportObject* SubreportRegistry::find(const CZDoc* document) const {
-    // Each object would search all documents for its own, so most are told apart by their numbers.
+    // `getSubreportDocument` searches all documents, so most objects are told apart by their numbers.
     const auto found = std::ranges::find_if(subreports_, [&](const RDSubreportObject* object) {
         return (!document || object->subreportNumber() == document->subdocumentNumber()) &&
                object->getSubreportDocument() == document;
@@ -47,7 +47,7 @@ void SubreportRegistry::setLink(RDPromptingVarFieldDefinition& parameter, RDFiel
     tellChange_(ReportChange::subreportLinks);
 }
 
-// A subreport without links lacks none.
+// Subreports without links count as complete.
 bool SubreportRegistry::areLinksComplete() const {
     return std::ranges::all_of(subreports_, [](const RDSubreportObject* object) {
         return !object->links() || object->links()->allLinksComplete();
