@@ -1,4 +1,4 @@
-# They are errors in the presets for work on the library. Who only builds it may have a newer compiler.
+# Warnings are errors in the presets for work on the library. Who only builds it may have a newer compiler.
 set(VARNOCK_WARNINGS -Wall -Wextra -Wsuggest-override -Wimplicit-fallthrough)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   list(APPEND VARNOCK_WARNINGS -Wshadow=local)
@@ -11,8 +11,6 @@ else()
   list(APPEND VARNOCK_WARNINGS -Wno-deprecated-declarations -Wno-unknown-warning-option)
 endif()
 set(VARNOCK_ALL_DEFINED -Wl,-z,defs CACHE STRING "How the linker is told to refuse a library that lacks a function")
-set(VARNOCK_FOLDERS "")
-set(VARNOCK_SHARED_FOLDERS platform)
 
 # The precompiled header of a target. Its checksum stands beside it, so that ccache needn't read 60 MB a compile.
 function(varnock_precompile target)
@@ -47,17 +45,23 @@ function(varnock_unite target parts)
 endfunction()
 
 # varnock_folder(name [USES folder...] [TEST_PARTS number])
-# Makes the library of src/<name> and, where tests/<name> exists, its test program <name>_tests.
-# USES names every other folder that a program needs beside this one. A program that takes longer than all others runs
-# in parts, beside each other.
+# Makes the library of src/<name> and its test program <name>_tests. A program that takes longer than all others runs in
+# parts, beside each other.
 function(varnock_folder name)
   cmake_parse_arguments(FOLDER "" "TEST_PARTS" "USES" ${ARGN})
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
-  if(NOT sources)
-    return()
-  endif()
+  # Each before those that it uses itself.
+  set(used "")
+  foreach(folder ${FOLDER_USES})
+    list(APPEND used ${folder} ${VARNOCK_USED_BY_${folder}})
+  endforeach()
+  list(REVERSE used)
+  list(REMOVE_DUPLICATES used)
+  list(REVERSE used)
+  list(REMOVE_ITEM used ${name})
+  set(VARNOCK_USED_BY_${name} ${used} PARENT_SCOPE)
 
-  if(name IN_LIST VARNOCK_SHARED_FOLDERS)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
+  if(name STREQUAL platform)
     # Runtime, loadable modules and hosts must share one handle table and one error state.
     add_library(${name} SHARED ${sources})
     target_link_libraries(${name} PRIVATE platform_dependencies)
@@ -88,7 +92,7 @@ function(varnock_folder name)
     varnock_precompile(${name}_tests <gtest/gtest.h>)
     varnock_unite(${name}_tests 6 ${tests})
     varnock_interfaces(${name}_tests tests ${name})
-    varnock_link(${name}_tests ${name} ${FOLDER_USES})
+    varnock_link(${name}_tests ${name} ${used})
     target_link_libraries(${name}_tests PRIVATE test_main)
     if(FOLDER_TEST_PARTS)
       foreach(part RANGE 1 ${FOLDER_TEST_PARTS})
@@ -150,21 +154,15 @@ function(varnock_test_modules)
 endfunction()
 
 # varnock_link(program folder...)
-# Classes are created by name from files, so no object file of a folder may be dropped at the link.
+# Links the folders, and platform always. Classes are created by name from files, so no object file of a folder may be
+# dropped at the link.
 function(varnock_link program)
-  foreach(folder ${ARGN})
-    file(GLOB_RECURSE sources ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
-    if(folder IN_LIST VARNOCK_SHARED_FOLDERS)
-      list(APPEND shared ${folder})
-    elseif(sources)
-      list(APPEND whole ${folder})
-    endif()
-  endforeach()
-  if(whole)
-    list(JOIN whole "," archives)
+  list(REMOVE_ITEM ARGN platform)
+  if(ARGN)
+    list(JOIN ARGN "," archives)
     target_link_libraries(${program} PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${archives}>")
   endif()
-  target_link_libraries(${program} PRIVATE ${shared} ZLIB::ZLIB)
+  target_link_libraries(${program} PRIVATE platform ZLIB::ZLIB)
 endfunction()
 
 # The library that hosts load: every folder in one file, with only the named entry points visible.
@@ -179,6 +177,6 @@ function(varnock_runtime)
   target_link_options(runtime PRIVATE
       -Wl,--version-script=${CMAKE_BINARY_DIR}/exports.map ${VARNOCK_ALL_DEFINED}
       -Wl,-z,nodelete)  # threads of the host may still run in it
-  varnock_link(runtime ${VARNOCK_FOLDERS} platform)
+  varnock_link(runtime ${VARNOCK_FOLDERS})
   add_dependencies(runtime ${VARNOCK_MODULES})
 endfunction()

@@ -19,7 +19,7 @@ foreach(name reports formulas markup rich_text pictures maps settings)
   target_compile_options(${program} PRIVATE ${VARNOCK_WARNINGS})
   target_compile_definitions(${program} PRIVATE PROJECT_SOURCES="${PROJECT_SOURCE_DIR}")
   target_link_options(${program} PRIVATE -fsanitize=fuzzer)
-  varnock_link(${program} ${VARNOCK_FOLDERS} platform)
+  varnock_link(${program} ${VARNOCK_FOLDERS})
   target_link_libraries(${program} PRIVATE GTest::gtest)
   add_dependencies(${program} ${VARNOCK_MODULES})
 
