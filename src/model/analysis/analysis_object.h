@@ -13,7 +13,7 @@ namespace hint {
 inline constexpr DWORD instancesRemoved = 2008;
 // Their values and pictures don't hold any more. Detail: whether those with a state of their own stay.
 inline constexpr DWORD instancesInvalid = 2009;
-// The same for their pictures alone.
+// Only their pictures don't hold any more. Detail as above.
 inline constexpr DWORD instancePicturesInvalid = 2010;
 }  // namespace hint
 

@@ -220,7 +220,7 @@ ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     return addSummary(settings);
 }
 
-// First the indexes of the summaries, then sort fields without a field.
+// The indexes of the summaries, then their sort fields, which tell only the direction there.
 void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortFields& list) {
     constexpr RecordKind indexRecord{.tag = 319, .width = LengthWidth::four, .stopTag = endOfDetailValueGrid};
     constexpr RecordKind endOfList{.tag = 320, .width = LengthWidth::one};

@@ -10,7 +10,7 @@ namespace varnock {
 
 struct SummarySettings;
 
-// Its summaries have it for their place, and are saved with it.
+// Its summaries belong to it alone, and are saved with it.
 class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDDetailValueGridDefinition)
 

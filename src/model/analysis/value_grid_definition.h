@@ -19,7 +19,7 @@ enum class ValueGridKind : LONG { detail = 0, group = 1, crossTab = 2, olap = 3 
 // Where the groups and series of a chart come from in a grid. The numbers are stored.
 enum class ValueGridLayout : LONG { rows = 0, columns = 1, rowsByColumns = 2, columnsByRows = 3, none = 4 };
 
-// Summaries know it as their place, and hear of its end.
+// Summaries may belong to it, as others do to an area pair; they are told of its end.
 class RDValueGridDefinitionBase : public ReportValueGrid {
     VARNOCK_RUNTIME_CLASS(RDValueGridDefinitionBase)
 

@@ -20,8 +20,8 @@ enum class QVLineStyle : LONG {
     twofold = 2,
     dashed = 3,
     dotted = 4,
-    // From records alone. The first takes part in measuring but is never drawn; beside the second, the shadow
-    // isn't set off.
+    // `unseen` comes from files alone: it is measured but never drawn. `open` is a side at which a page break
+    // splits the object: the shadow isn't set off there.
     unseen = 5,
     open = 6
 };

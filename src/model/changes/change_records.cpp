@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Receivers know the objects of a report by these interfaces.
+// The interface by which hosts get the object that a change is about; `Interface` is that of the change.
 template <class Interface>
 constexpr const IID& objectId = host_id::reportObject;
 template <>

@@ -28,7 +28,7 @@ void PhysDbParam::deriveValueType() {
         case 12:  // varchar
         case -1:  // long varchar
         case -5:  // big integer
-        case -8:  // the same in UTF-16
+        case -8:  // char, varchar and long varchar in UTF-16
         case -9:
         case -10:
             valueType = ValueType::string;

@@ -17,7 +17,8 @@ bool holdsTotals(const RDGridGroup& line) {
     return line.getNextGroup() != nullptr;
 }
 
-// Totals are as heavy as summaries are anywhere in the report. None when there is no such font.
+// The font for a total in the weight of the report's summaries, else in normal weight. None when there is no
+// such font.
 LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool ofTotal) {
     const LogicalFont* summaries = grid.getDefaultFont(object_font::summaryField);
     if (!font || !summaries) return nullptr;

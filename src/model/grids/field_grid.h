@@ -23,7 +23,7 @@ class RDFieldGrid : public CZObject {
         : arrangement_(arrangement) {}
 
     FieldArrangement arrangement() const noexcept { return arrangement_; }
-    // notSupported, and no change, for others than the two.
+    // notSupported, and no change, for anything but the two arrangements.
     ErrorNumber setArrangement(FieldArrangement arrangement);
 
     std::size_t entryCount() const noexcept { return entries_.size(); }
@@ -59,7 +59,7 @@ class RDFieldGrid : public CZObject {
     bool resizeEntry(const RDReportObject& entry, const RECT& rect, std::size_t& row, std::size_t& column);
     // `height`, or that of a higher line in another entry of the row.
     LONG getMaxLineHeight(const RDReportObject& excluded, LONG height, std::size_t row) const;
-    // Places the entries from the corner of the cell's area on.
+    // The cell's area begins there; the entries are placed inside it.
     void setLeft(LONG x);
     void setTop(LONG y);
 

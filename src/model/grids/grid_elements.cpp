@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// `keep` may change the copy that it is given.
+// Removes the rules about groups that `keep` refuses; it may change the copy that it is given.
 template <class Keep>
 void filterGroupRules(RDReportObject& element, Keep&& keep) {
     if (!element.isFieldObject()) return;

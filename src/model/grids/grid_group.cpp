@@ -59,7 +59,7 @@ RDGridGroup* RDGridGroup::getNextGroup() const {
 void RDGridGroup::setIndex(WORD index) {
     index_ = index;
     attach();
-    // A template's field stays until somebody puts a real one in its place.
+    // A template field stays in the header until somebody sets a real one.
     const RDFieldDefinition* shown = header_ ? header_->getFieldDefinition() : nullptr;
     if (header_ && getHeaderField() && shown != getHeaderField() && !(shown && shown->isTemplateField())) {
         header_->setField(getHeaderField()).ignore();

@@ -82,7 +82,7 @@ class RDGridGroup : public CZObjectWithDependencies {
     LONG getLabelSpacing() const;
 
 protected:
-    // Lets the condition take its place in the report.
+    // After the group got its index: prepares the fields that depend on it.
     virtual void attach() {}
     // Before the condition ends, whose fields they show.
     void deleteObjects() noexcept;

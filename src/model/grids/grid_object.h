@@ -164,7 +164,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // After loading, and before saved data is read.
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
-    // OLAP grids: parameters that conditions name, and the cube itself.
+    // For OLAP grids: their conditions may name parameters, and their cubes can be read again.
     virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
@@ -207,7 +207,7 @@ protected:
     void leaveReport() noexcept;
     // The record that all grids have inside their own.
     void gridFields(RecordFields& record, StoredCounts& counts);
-    // The same in the oldest files, with groups and cells.
+    // As `gridFields`, for the oldest files, with groups and cells.
     ErrorNumber loadGridArchive(CArchive& archive, const CRuntimeClass& groupClass);
     // Of parts that were read: invalidRecord unless they make a whole grid with groups of that class.
     ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,

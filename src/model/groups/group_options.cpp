@@ -284,7 +284,7 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     if (sender == ownerGroup_) {
         if (hint1 == hint::deleted) {
             ownerGroup_ = nullptr;
-            // The whole report may be going.
+            // The report may be ending, too, and can't be used any more.
             report_ = nullptr;
             replaceFieldReference(conditionField_, nullptr);
         } else if (hint1 == hint::groupOptionsChanged && groupNameField_) {

@@ -74,7 +74,7 @@ void RDGroupOptions::updateOrderFormula() {
 CString RDGroupOptions::orderFormulaText() const {
     const CString others = numberText(static_cast<LONG>(othersMode()));
     if (!conditionField_) return others;
-    // Totals are never null.
+    // Totals are never null, so only other fields are tested for it.
     CString text;
     if (conditionField_->getKind() != FieldKind::summary)
         text = u"if IsNull (" + conditionField_->getFormulaForm() + u")\r\nthen " + others + u"\r\nelse ";

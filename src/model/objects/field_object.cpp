@@ -80,7 +80,7 @@ void RDFieldObject::setContainerOwner(RDSection* section) {
     if (section == getSection()) return;
     RDReportObject::setContainerOwner(section);
     RDFieldDefinition* found = nullptr;
-    // Without a summary of the new place, the object goes on showing the old one.
+    // If the new section can't have the same summary, the object goes on showing that of the old one.
     if (!section || findSummaryForSection(field_.get(), *section, found) || found == field_.get()) return;
     setField(found).ignore();
 }

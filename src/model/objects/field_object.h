@@ -67,7 +67,7 @@ class RDFieldObject : public RDReportObject {
     bool fieldTestA() const override { return field_ && field_->isUsedAtMostOnce(); }
     bool fieldTestB() const override { return field_ && field_->usesNonLocalVariablesWhilePrinting(); }
     bool fieldTestC() const override { return field_ && field_->usesSharedVariables(); }
-    // A total that is printed before what it sums up.
+    // Whether it is a total that is printed before all records are read; with `isContinued`, they have been.
     bool isSummaryInHeader(bool isContinued) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;

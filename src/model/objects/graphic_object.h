@@ -34,7 +34,7 @@ class RDGraphicObject : public RDReportObject {
 protected:
     // Record 174, inside the kind's own.
     void graphicFields(RecordFields& record);
-    // The formats of all objects, then the crop.
+    // The formats that every report object has, then the crop.
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
 
@@ -44,7 +44,7 @@ private:
     HRESULT exportCrop(IOutsidePicture* picture) const;
     HRESULT importCrop(IOutsidePicture* picture);
 
-    // The stored one, while the section is formatted and a host stretches the picture.
+    // The stored crop, while the section is formatted and a host stretches the picture.
     std::optional<PictureCrop> cropBeforeFormat_;
     // Saved, but not used.
     LONG graphicReserved_ = 0;

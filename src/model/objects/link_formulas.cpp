@@ -9,7 +9,7 @@ namespace {
 
 constexpr RecordKind linksRecord{.tag = 357, .width = LengthWidth::two};
 
-// A field's name with its prefix, or a string.
+// Whether it begins like a field's name with its prefix, or like a string.
 bool looksLikeFormula(const CString& text) {
     constexpr TextView beginnings = u"{'\"@!#?%";
     return !text.empty() && beginnings.find(text[0]) != TextView::npos;

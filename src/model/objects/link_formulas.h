@@ -14,7 +14,7 @@ class RDObjectLinkFormulas {
 public:
     static constexpr std::size_t count = 3;
 
-    // Without an object, as for those of the report, the texts stay texts.
+    // Without an object, as for the links of the report, the texts stay texts.
     explicit RDObjectLinkFormulas(RDReportObject* object = nullptr) : object_(object) {}
 
     // The formula's text, if there is a formula: it changes with the names of fields.

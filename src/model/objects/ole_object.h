@@ -30,14 +30,14 @@ class RDOleObject : public RDGraphicObject {
     // The part that the object shows, over a rectangle in twips.
     void draw(CZDrawContext& context, const RECT& rect) const;
     void drawOffset(CZDrawContext& context, LONG dx, LONG dy) const;
-    // The picture as a packed bitmap; none when it has none.
+    // The picture as a packed bitmap; none when the item has no bitmap.
     GlobalBlockPtr getBitmap() const;
     // The picture as a packed bitmap, without a record around it.
     ErrorNumber writeImageBits(TslvStream& stream) const;
 
     // --- What a host shows instead, from the section's format event to the next one.
     void setTemporaryPicture(ItemPicture picture) { temporaryPicture_ = std::move(picture); }
-    // The host's, else the item's; an empty one without both.
+    // The host's picture, else the item's; an empty one without either.
     ItemPicture shownPicture() const;
     // The object that the host's picture came from, if it came from one.
     CountedPtr<IUnknown> temporaryPictureObject;

@@ -16,7 +16,7 @@ class RDOleItem : public CZOleItem {
     // An item that has an owner loses it: it never passes from one straight to another.
     void setOwner(RDOleObject* owner) noexcept { owner_ = owner_ ? nullptr : owner; }
 
-    // In twips, with the size of an icon and false when the item doesn't know it.
+    // In twips. When the item doesn't know its extent: false, and the size of an icon.
     bool getExtentInTwips(SIZE& size) const;
 
     ErrorNumber save(TslvStream& stream);

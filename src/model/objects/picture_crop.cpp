@@ -81,7 +81,7 @@ void PictureCrop::fields(RecordFields& outer) {
         bottom = cuts.bottom;
         record.int32(horizontalScale);
         record.int32(verticalScale);
-        // A packed rectangle loses signs.
+        // A packed rectangle loses signs, so the cuts follow once more as whole numbers.
         record.whileBytesRemain();
         record.int32(left);
         record.int32(top);

@@ -20,7 +20,7 @@ struct PictureCrop {
 
     // The size at which a picture of that natural size is shown.
     SIZE mapPointToPicture(const SIZE& natural) const;
-    // The other way round. A scale of 0 counts as the natural one.
+    // From the size at which a picture is shown to its natural one. A scale of 0 counts as the natural scale.
     SIZE mapPointFromPicture(const SIZE& displayed) const;
     // Where the whole picture would lie when the part shown fills the rectangle.
     RECT getFullRect(const RECT& shown, const SIZE& natural) const;

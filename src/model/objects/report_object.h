@@ -43,7 +43,7 @@ enum class ReportObjectRecord : WORD {
     map = 182,
     crossTab = 185,
     olapGrid = 187,
-    // Later forms of the same.
+    // Later forms of `olapGrid`.
     olapGrid2 = 351,
     olapGrid3 = 353
 };
@@ -109,7 +109,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     // The object then moves so far that the border has room in the section.
     ErrorNumber applyBorder(const RDAdornmentType& source);
     void makeRoomForBorder();
-    // For single options: the stored format, or in the section's format event that of the current record.
+    // In the section's format event, `formatToChange` and `borderToChange` give those of the current record,
+    // else the stored ones.
     bool isInFormatEvent() const;
     RDReportObjectFormat& formatToChange() { return format_.toChange(isInFormatEvent()); }
     RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
@@ -171,7 +172,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     // Once the whole report has been read: finds what the file names by a number, and makes what it doesn't
     // hold. Rules for every object are up to `settle`, which follows.
     virtual ErrorNumber finishReading() { return errors::none; }
-    // The same for a report from an archive.
+    // As `finishReading`, for a report from an archive.
     virtual ErrorNumber finishReadingArchive() { return errors::none; }
     virtual void recompileLinkFormulas();
     // Frees what the object keeps in the report file, before it is deleted.

@@ -70,7 +70,7 @@ class RDPromptingVarLinkObject : public CZObject {
     void addLink(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index = -1);
     void removeLink(const RDPromptingVarLinkItem& link);
-    // The one link of a parameter: made, given another subreport field, or without a main field removed.
+    // Makes the parameter's link, or gives it another subreport field; without a main field, removes it.
     void setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index);
     void removeIncompleteLinks();

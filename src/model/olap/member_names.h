@@ -12,7 +12,7 @@ namespace varnock {
 class RDFieldDefinition;
 class RDFieldManager;
 
-// In a path each member stands behind two backslashes. The name of the dimension is still missing.
+// From "\\2024\\Q1" to "@2024@Q1" or "[2024].[Q1]", without the dimension's name.
 CString olapPathToUniqueName(CString path, bool isOleDbForOlap);
 // Without what stands between each "$" and the next "]".
 CString olapNormalizeMemberName(CString name);

@@ -81,8 +81,8 @@ class RDOlapGridObject final : public RDGridObject {
     // Opens the cube, and makes sure that the view fits both the cube and the grid. After an error the grid
     // is as it was.
     ErrorNumber prepareView();
-    // The same, and the conditions follow the cube: each dimension that isn't shown gets one, and those of
-    // dimensions that have gone are removed, which is reported as an error.
+    // As `prepareView`, and the conditions follow the cube: each dimension that isn't shown gets one, and
+    // those of dimensions that have gone are removed, which is reported as an error.
     ErrorNumber readCubeDefinition() override;
     // How the grid would show the member; none while the cube isn't open, and when it has no such member.
     std::optional<CString> findMemberText(const CString& dimension, const CString& member) const;

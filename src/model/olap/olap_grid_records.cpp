@@ -23,7 +23,7 @@ struct SharedByGroups {
     std::vector<WORD> indexes;
     WORD count = 0;
 
-    // Nothing unless all groups have one.
+    // Collects nothing unless all groups have the member.
     void collect(const RDOlapGridObject& grid, GridAxis axis, Pointer RDOlapGridGroup::*member) {
         for (WORD entry = 0; entry < grid.getEntryCount(axis); ++entry) {
             const Pointer& one = grid.getOlapGroup(axis, entry)->*member;
@@ -68,7 +68,7 @@ void RDOlapGridObject::viewFields(RecordFields& record) {
     record.list16(texts, [&](CString& text) { record.string(text); });
     if (!record.loading() || record.error()) return;
     if (texts.empty()) return record.fail(errors::notSupported);
-    // The last view has all that it took from those before.
+    // Each view is derived from those before it, so the last one has everything.
     record.fail(OlapView::fromXml(texts.back(), view_));
     if (!view_) foreignViewTexts_ = std::move(texts);
 }

@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // Discards saved values, which have their totals last.
+    // `setView` discards saved values, too, whose totals don't stand first.
     setView(view);
     return errors::none;
 }

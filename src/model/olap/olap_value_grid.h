@@ -33,7 +33,7 @@ struct OlapChartSettings {
 
     // As a list of levels and a list of names.
     void axisFields(RecordFields& record);
-    // Whether they give the same values.
+    // Whether both settings give the same values.
     bool showsTheSame(const OlapChartSettings& other) const;
 };
 

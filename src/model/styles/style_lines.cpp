@@ -198,7 +198,7 @@ private:
 }  // namespace
 
 void removeLinesAndBoxes(RDReportDefinition& report) {
-    // A subreport keeps them.
+    // A subreport keeps its lines and boxes.
     if (report.getMainReport()) return;
     for (const auto collect : {&RDReportDefinition::collectLines, &RDReportDefinition::collectBoxes}) {
         std::vector<RDReportObject*> drawings;

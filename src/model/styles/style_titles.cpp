@@ -137,8 +137,8 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     return object;
 }
 
-// The title and the date have a line each above all column headings. Beside these, they would take their
-// columns.
+// The title and the date have a line each above all column headings. Beside the headings, they would take
+// columns from them.
 void makeRoomForTitles(RDSection& header) {
     ensureGuidelines(header, 4);
     const auto holdsText = [&](std::size_t rank) {

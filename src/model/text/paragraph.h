@@ -18,7 +18,7 @@ struct ParagraphFormat {
     LONG leftIndent = 0;  // twips
     LONG rightIndent = 0;
     LONG firstLineIndent = 0;
-    LONG lineSpacing = oneLine;  // 16.16 times the line's height, or exact twips
+    LONG lineSpacing = oneLine;  // as a 16.16 multiple of the line's height, or exactly in twips
     LineSpacingType lineSpacingType = LineSpacingType::multiple;
     bool rightToLeft = false;
 
@@ -34,7 +34,7 @@ struct ParagraphFormat {
     void setTabStops(std::vector<RDTabStop> stops);
     // The first one beyond x, or none.
     const RDTabStop* findTabStop(LONG x) const;
-    // Behind the last one they stand in regular distances; none beyond the limit.
+    // Behind the last tab stop, further ones stand at regular distances; none beyond the limit.
     std::optional<RDTabStop> getNextTab(LONG x, LONG limit) const;
 
 private:
@@ -42,7 +42,7 @@ private:
     std::vector<RDTabStop> tabStops_;
 };
 
-// What the dependants of a paragraph and of its text hear: an element told of a change.
+// A change that an element announced, as the dependants of its paragraph and of the text get it.
 struct TextChange {
     CZObject* sender;
     DWORD hint;

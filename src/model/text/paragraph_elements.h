@@ -18,7 +18,7 @@ class RDSection;
 class RDParagraphElement : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDParagraphElement)
 
-    // As in effect.
+    // What a host has set for the current record, else the stored ones.
     RDFontColour& fontColour() noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
     const RDFontColour& fontColour() const noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
     LogicalFont* font() const noexcept { return fontColour().font.get(); }
@@ -114,7 +114,7 @@ class RDFieldElement : public RDParagraphElement {
         if (!self_) self_ = std::make_shared<RDFieldElement*>(this);
         return self_;
     }
-    // As in effect.
+    // What a host has set for the current record, else the stored one.
     RDFieldFormat& fieldFormat() noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
     const RDFieldFormat& fieldFormat() const noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
     // From now on, changes of its looks hold for the current record, until the stored ones are resumed.

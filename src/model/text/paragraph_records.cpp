@@ -22,8 +22,8 @@ constexpr RecordKind fieldRecord{.tag = 196, .width = LengthWidth::two};
 constexpr WORD fieldEnd = 197;
 constexpr RecordKind tabStopRecord{.tag = 202, .width = LengthWidth::one};
 
-// Elements never contain line breaks; old files had some. Only a single one at the very end leaves nothing
-// behind.
+// Elements never contain line breaks. Those of old files become blanks, but a single "\r" or "\n" at the very
+// end just goes.
 CString withoutLineBreaks(const CString& text) {
     if (text.findOneOf(u"\r\n") < 0) return text;
     CString clean;

@@ -36,7 +36,7 @@ public:
             if (!field) return setError(errors::notSupported);
             paragraph.addElement(
                 std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
-            // The rest of the run with the closing brace comes next.
+            // The loop goes on with the run of the closing brace, whose rest is text.
             i = end - 1;
         }
         return errors::none;

@@ -107,7 +107,7 @@ private:
             --skip_;
             return;
         }
-        // The second byte of a character may stand there as a plain letter.
+        // The second byte of a character may be written as a plain letter.
         if (lacksSecondByte_ && c >= u'@' && c < 0x80) return addByte(static_cast<BYTE>(c));
         switch (state_.destination) {
             case Destination::text:

@@ -18,7 +18,7 @@ class RDTextContent : public CZObjectWithDependencies {
     const std::vector<std::unique_ptr<RDParagraph>>& paragraphs() const noexcept { return paragraphs_; }
     RDParagraph& appendParagraph(std::unique_ptr<RDParagraph> paragraph);
     void removeParagraphAt(std::size_t index);
-    // All but the first ones.
+    // Removes all but the first `count` paragraphs.
     void truncate(std::size_t count);
     void removeAll() { truncate(0); }
 
@@ -53,7 +53,7 @@ class RDTextContent : public CZObjectWithDependencies {
     ErrorNumber setSection(const RDSection& section);
     void collectFields(FieldCollector& collector) const;
 
-    // What the paragraphs tell is told on.
+    // Passes on what its paragraphs announce.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, RDReportDefinition& report, WORD paragraphCount);

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// The component knows the four ways to set a text; everything else is its default.
+// The component knows the alignments 1 to 4; everything else becomes its default.
 LONG outsideAlignment(LONG alignment) {
     constexpr LONG centredVertically = 7;
     if (alignment == centredVertically) return static_cast<LONG>(QVAlignment::centred);

@@ -51,7 +51,7 @@ const ReportObjectKind& RDTextObject::kind() const {
 void RDTextObject::setContainerOwner(RDSection* section) {
     if (section == getSection()) return;
     RDReportObject::setContainerOwner(section);
-    // Where there is no summary of the new place, the text goes on showing the old one.
+    // If the new section can't have the same summaries, the text goes on showing the old ones.
     if (section) content_->setSection(*section).ignore();
 }
 
