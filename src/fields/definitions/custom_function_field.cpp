@@ -84,7 +84,7 @@ void RDCustomFunctionFieldDefinition::syncArgumentInfo() {
     }
 }
 
-// What was written about an argument follows it when it moves, is renamed in its place, or comes back.
+// An argument keeps its description and default values when it moves, is renamed in its place, or comes back.
 void RDCustomFunctionFieldDefinition::mergeArgumentInfo(const FLFunctionSignature& signature) {
     const std::vector<FLFunctionArgument>& arguments = signature.arguments;
     std::vector<FLFunctionArgumentInfo> old;

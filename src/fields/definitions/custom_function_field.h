@@ -26,7 +26,7 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     const FLFunctionSignature* getCompiledSignature() override;
     void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature) override;
     void discardCompiledCode() override;
-    // What the document that the function was read from declares; none without one.
+    // The signature that the function's document declares; none if it wasn't read from one.
     const FLFunctionSignature* signature() const noexcept { return signature_.get(); }
     void setSignature(std::unique_ptr<FLFunctionSignature> signature) { signature_ = std::move(signature); }
 

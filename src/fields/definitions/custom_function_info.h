@@ -34,7 +34,7 @@ struct RDCustomFunctionInfo {
     CString getRepositoryUri() const;
 };
 
-// An argument that a function has or had. What was written about it comes back together with it.
+// An argument that a function has or had. When it comes back, so does its description.
 struct FLFunctionArgumentInfo {
     static constexpr WORD notInSignature = 0xFFFF;
 

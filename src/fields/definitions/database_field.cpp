@@ -19,8 +19,8 @@ constexpr ErrorNumber noDatabaseInformation{31820};
 }  // namespace
 
 CString RDDatabaseFieldDefinitionBase::getShortName() const {
-    // Without a short name the root answers the column's name, in place of which users may want its
-    // description.
+    // Without a short name, `RDFieldDefinition` answers the column's name; users may want its description
+    // instead.
     const CString name = RDFieldDefinition::getShortName();
     if (name != getBraceName()) return name;
     const CString displayed = getDatabaseDisplayName(false);

@@ -12,7 +12,7 @@ VARNOCK_CLASS_RECORD(RDFieldDefinition, CZObjectWithProxy)
 
 namespace {
 
-// Lengths from files decide the size of buffers.
+// Bounds a length from a file, since it decides the size of buffers.
 DWORD soundLength(ValueType type, DWORD length) {
     if (const DWORD fixed = storedLength(type)) return fixed;
     return type == ValueType::string ? std::min(length, longestStringLength) : length;

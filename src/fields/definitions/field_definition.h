@@ -109,7 +109,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.
     virtual bool isSecret() const { return false; }
 
-    // Each class says which record it has and what it holds; the root's part begins them all.
+    // Each class says which record it has and what is in it; the part of `RDFieldDefinition` comes first.
     virtual RecordKind recordKind() const;
     virtual void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;

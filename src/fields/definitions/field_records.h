@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// The root's record, which begins that of each kind.
+// The record of `RDFieldDefinition`, with which that of each kind begins.
 inline constexpr RecordKind rootRecordKind{.tag = 113};
 inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
     record.record(rootRecordKind, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });

@@ -27,7 +27,7 @@ struct EvaluationContext {
     ReportObject* gridCell = nullptr;
 };
 
-// What users of a formula's values hear of when it changes.
+// The properties of a formula's values: its users are told when one changes.
 struct FormulaShape {
     ValueType type;
     DWORD length;
@@ -51,7 +51,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isEvaluatedWhilePrinting() const override {
         return facts_.usesSummaries || facts_.usesRunningTotals || facts_.needsPrintTime;
     }
-    // Only users' formulas matter to the document.
+    // Only for the formulas that authors write as fields (`FormulaKind::ordinary`).
     bool announcesUseChanges() const override;
 
     const CString& text() const noexcept { return text_; }
@@ -93,7 +93,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
                                LONG& out) {
         return evaluateToLongEx(records, context, count, 0, out);
     }
-    // `count` whole numbers from `minimum` on.
+    // The answer is one of `count` whole numbers from `minimum` on.
     ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
                                  LONG minimum, LONG& out);
     ErrorNumber evaluateToUInt16(DSRecordCursor* records, const EvaluationContext& context, WORD& out);

@@ -86,7 +86,7 @@ private:
     template <class T>
     void change(T& option, T value);
     void takeParameterNumber(WORD number);
-    // The record behind the root's part.
+    // The parameter's own part of the record, behind that of `RDFieldDefinition`.
     void ownFields(RecordFields& record, PendingFieldReferences& references);
     void defaultValueFields(RecordFields& record);
     void laterFields(RecordFields& record);

@@ -102,7 +102,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool isEqual(const CZObject& other) const override;
 
     bool endsWithLastClaim() const override { return true; }
-    // It stays without users, as long as its place does: a host has defined it.
+    // For a summary that a host has defined: it stays without users, as long as its place does.
     void keep();
     SummarySettings settings() const override;
 

@@ -120,7 +120,7 @@ enum class FormatRecordKind : BYTE {
 struct ConditionDescription {
     const char16_t* name;     // of the formula
     WORD displayName;         // id in the string table
-    FormatRecordKind record;  // who takes such a formula by its id
+    FormatRecordKind record;  // which records take such a formula by its id
     BYTE attributeCode;       // what the formula computes; its type follows from that
 };
 

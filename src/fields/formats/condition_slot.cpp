@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// The option's own value, as the formula sees it. It stands only while the formula runs.
+// `context` with the option's own value, which the formula sees as its default.
 EvaluationContext withDefault(const EvaluationContext& context, DataValueView& value) {
     EvaluationContext result = context;
     result.valueSource = &value;

@@ -23,7 +23,7 @@ public:
     FormatConditions& operator=(const FormatConditions& other);
 
     RDFormulaFieldDefinition* get(ConditionId id) const;
-    // None takes the old one away.
+    // A null `formula` removes the old one.
     void set(ConditionId id, RDFormulaFieldDefinition* formula);
     bool isAnyActive() const;
 
@@ -67,7 +67,7 @@ private:
     template <class Visit>
     void forEachFormula(Visit&& visit) const;
     const ConditionSlot* findSlot(ConditionId id) const;
-    // Gives a formula from a file its place, and the name that goes with it.
+    // Takes a formula from a file for the option, and gives a condition formula the option's name.
     void adopt(ConditionId id, RDFieldDefinition* field);
 
     const FormatDescription* description_;

@@ -23,7 +23,7 @@ public:
 
     // Takes the options that values of the type use.
     static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
-    // The same from the type's own default, with the options that are common to all values.
+    // Takes the options of the type's default format, with those that are common to all values.
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type,
                              SymbolPlace place = SymbolPlace::column) const;
@@ -34,7 +34,8 @@ public:
     // For a field whose values changed their type; notSupported, and no change, where the types have nothing
     // in common.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
-    // The same, with the new type's defaults where they have nothing in common; false where it took them.
+    // As `convertFormatForValueType`, but takes the new type's defaults where the types have nothing in
+    // common; false then.
     bool adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const;
 
     LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric

@@ -106,7 +106,7 @@ ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CStri
     if (!formula || type.getsNewFormula)
         return manager.createConditionFormula(type.condition, text, syntax, formula);
     formula->setFormulaText(text, syntax);
-    // What is wrong with it shows when it is to run.
+    // A fault in the formula shows when it is to run.
     if (formula->useCount() > 0 && !manager.defersCompiling()) formula->compile().ignore();
     return errors::none;
 }

@@ -27,7 +27,7 @@ ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CStri
                                    RDFormulaFieldDefinition*& formula);
 
 // For the record of options that the type belongs to: field formats, fonts, borders, report objects. Others
-// ignore it, and have no formula for it. Failures reach the host as the interface's.
+// ignore it, and have no formula for it. Errors reach the host as those of `interfaceId`.
 HRESULT setConditionFormulaByType(RDFormatOptionsBase& record, LONG type, const CString& text,
                                   QVFormulaSyntax syntax, RDFieldManager& manager, const IID& interfaceId);
 RDFormulaFieldDefinition* getConditionFormulaByType(const RDFormatOptionsBase& record, LONG type);

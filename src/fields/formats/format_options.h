@@ -95,7 +95,7 @@ struct FormatOption {
     LONG minimum = 0;  // what the formula may answer
     LONG maximum = 0;
 
-    // One pair for texts, one for all others.
+    // For texts, `text` and `setText`; for all other options, `number` and `setNumber`.
     LONG (*number)(const RDFormatOptionsBase& record) = nullptr;
     void (*setNumber)(RDFormatOptionsBase& record, LONG number) = nullptr;
     const CString& (*text)(const RDFormatOptionsBase& record) = nullptr;

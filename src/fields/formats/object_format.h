@@ -28,7 +28,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 
     bool visible = true;
     QVAlignment horAlignment = QVAlignment::standard;
-    LONG verAlignment = usualVerAlignment;  // there is no other
+    LONG verAlignment = usualVerAlignment;  // always this
     bool keepTogether = true;
     bool openAtPageBreak = false;  // its border is not closed where a page ends
     bool canGrow = false;

@@ -17,7 +17,7 @@ struct OutsideFormulaPlace {
     ConditionId condition;
 };
 
-// New formulas belong to the manager. Failures are told as the component's.
+// New formulas belong to the manager. Its errors reach the host as those of `component`.
 HRESULT readOutsideFormula(IOutsideFormulas& formulas, const OutsideFormulaPlace& place,
                            RDFieldManager& manager, const IID& component, RDFormatOptionsBase& record);
 HRESULT writeOutsideFormula(IOutsideFormulas& formulas, LONG index, const RDFormulaFieldDefinition& formula);

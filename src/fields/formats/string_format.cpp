@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(RDStringFieldFormat, RDStringFieldFormatInstance)
 const FormatDescription& RDStringFieldFormatInstance::description() {
     using Self = RDStringFieldFormatInstance;
     using Id = ConditionId;
-    // Merging ignores formulas with the bit 0, which only files bring.
+    // Options with the condition bit 0 get formulas from files alone, and merging ignores these.
     static constexpr FormatOption options[] = {
         withConditionBit(formatOption<&Self::wordWrap>(0x01, Id::wordWrap), 0),
         withConditionBit(formatOption<&Self::firstLineIndent>(0x02, Id::firstLineIndent), 0),

@@ -66,7 +66,7 @@ void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
 RDFieldManager::~RDFieldManager() {
     closing_ = true;
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
-        // The database claims its parameters.
+        // The database keeps a use on each of its parameters, which ends here.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
         if (parameter.options().parameterType != QVParameterFieldType::report) field->releaseUse();
     }

@@ -61,7 +61,8 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     ValueCopy value;
     if (!declared.getDefaultValue(value) && value) parameter->addDefaultValue(value.get(), {});
     parameter->setServerTypeCode(getServerTypeCode(declared));
-    // Formulas must be able to tell it from the report's own parameters.
+    // Formulas must be able to tell the parameter from the report's own, so its number is added to a name
+    // that is taken.
     CString number;
     formatUShort(number, parameter->parameterNumber());
     while (findParameterFieldByName(parameter->storedName()))

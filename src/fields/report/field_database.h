@@ -84,7 +84,7 @@ public:
     // By "table.column", or by both names; columnNotFound when there is none.
     virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column);
     virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column);
-    // Whether findColumn takes what somebody has written for the table or column of this name.
+    // Whether `findColumn` takes `written` for the name of that table or column.
     virtual bool isTableName(TextView written, TextView alias) const;
     virtual bool isColumnName(TextView written, TextView name) const;
     virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }

@@ -46,7 +46,7 @@ struct ConnectionText {
     explicit ConnectionText(TextView text) {
         for (std::size_t start = 0; start < text.size();) {
             Setting setting;
-            std::size_t end = start;  // a "#" before it isn't the cube's
+            std::size_t end = start;  // the "#" of the cube can't stand before it
             if (const std::size_t equals = text.find_first_of(u"=;", start);
                 equals != none && text[equals] == u'=') {
                 setting.name = text.substr(start, equals - start);

@@ -88,7 +88,7 @@ bool isWrittenByLocale(DateCalendarType type) {
     return type >= DateCalendarType::japanese && type <= DateCalendarType::hebrew;
 }
 
-// What a format says of the elements; one date may be written with other choices than its format's.
+// The format's choices for the elements of a date; a single date may be written with others.
 struct ElementTypes {
     explicit ElementTypes(const RDDateFieldFormatInstance& format)
         : year(format.yearType),

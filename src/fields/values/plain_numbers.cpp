@@ -15,10 +15,10 @@ namespace {
 constexpr std::uint64_t powersOfTen[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000};
 constexpr int mostDecimals = 8;
 constexpr int decimalsOfEngineNumbers = 2;
-// With these, 32-bit numbers have no more digits than `mostUnits` lets others have.
+// With so many decimals at most, 32-bit numbers stay below `mostUnits`.
 constexpr int mostDecimalsOfIntegers = 3;
 constexpr double mostUnits = 1e13;
-// Below this, `roundEngineNumber` comes to the same, except for values right beside a half.
+// Below this, rounding here gives what `roundEngineNumber` would, except right beside a half.
 constexpr double mostUnitsWithRest = 1e10;
 constexpr double besideHalf = 1e-3;
 
