@@ -63,7 +63,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     DWORD holdCount() const noexcept { return holdCount_; }
     bool isClaimed() const noexcept { return useCount_ > 0 || holdCount_ > 0; }
     // Fields that exist for their users alone: giving back the last claim deletes them, so that their classes
-    // can't do anything after the root's `releaseUse` and `unhold`.
+    // can't do anything after `RDFieldDefinition::releaseUse` and `unhold`.
     virtual bool endsWithLastClaim() const { return false; }
     virtual void addUse();
     virtual void releaseUse();

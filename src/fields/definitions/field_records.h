@@ -42,8 +42,8 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
                                                                               : errors::wrongVersion;
 }
 
-// Writes a field's description, which stands beside saved data: the root's part, then `own`, by default
-// whether the field is in use.
+// Writes a field's description, which stands beside saved data: the part of `RDFieldDefinition`, then `own`,
+// by default whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
     return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {

@@ -67,7 +67,7 @@ class RDOlapGenerationFieldDefinition : public OlapMemberField {
         return static_cast<RDOlapDimensionFieldDefinition*>(dimension_.get());
     }
     std::int16_t level() const noexcept { return level_; }
-    // "Time, Level 1": people count below the one that holds all.
+    // "Time, Level 1": people count the levels below the one that holds all members.
     CString getDisplayName() const override;
 
     RecordKind recordKind() const override;

@@ -35,7 +35,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     const ParameterOptions& options() const noexcept { return options_; }
     // Everything but the name becomes as given.
     void redefine(const ParameterSettings& settings);
-    // Another type takes default values, browse field, and what only fits booleans away.
+    // A new type removes the default values, the browse field, and what only fits booleans.
     void setValueType(ValueType type);
     void setRangeLimitEnabled(bool enabled) noexcept { options_.rangeLimitEnabled = enabled; }
     // One of the minimums and maximums; the default values stay.

@@ -72,7 +72,7 @@ std::vector<Token> splitPicture(TextView picture, DateCalendarType calendar) {
             case u'g':
                 tokens.push_back(
                     element(Kind::era, length <= 2 ? DateEraType::shortEra : DateEraType::longEra));
-                // The year stands right behind its era.
+                // The blank between the era and its year is passed over.
                 if (picture.substr(position + length).starts_with(u" y")) ++position;
                 break;
             default: {

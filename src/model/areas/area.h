@@ -42,7 +42,7 @@ class RDArea : public RDNamedObjectWithProxy {
     WORD appendSection(std::unique_ptr<RDSection> section);
     // At the section's own index; those behind it move on.
     void insertSection(std::unique_ptr<RDSection> section);
-    // When one section stays, its page control options move into the area's.
+    // When only one section is left, its page control options move into the area's.
     std::unique_ptr<RDSection> removeSection(RDSection& section);
 
     void collectFields(FieldCollector& collector, bool includeSections) const;

@@ -41,7 +41,7 @@ Guideline* RulerOf<Self, Guideline>::createGuideline(LONG index) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::deleteGuideline(Guideline& guideline) {
-    // Callers that delete many begin with the last.
+    // Searched from the end, since callers that delete many begin there.
     const auto found = std::find_if(guidelines_.rbegin(), guidelines_.rend(),
                                     [&](const auto& one) { return one.get() == &guideline; });
     if (found != guidelines_.rend()) guidelines_.erase(std::next(found).base());

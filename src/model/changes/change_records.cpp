@@ -181,7 +181,7 @@ OwnerDocument* RDFormulaTextChangeData::getOwnerDocument() const {
     return formula.getDocument();
 }
 HRESULT RDFormulaTextChangeData::get_OldText(BSTR* out) {
-    // Hosts ask the document afterwards how to read the text.
+    // Hosts ask the document afterwards for the syntax of the text.
     if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument()))
         report->setLastGetFormulaSyntax(oldSyntax);
     return giveText(out, oldText);

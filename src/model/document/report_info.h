@@ -18,7 +18,8 @@ struct ReportInfoSummary {
     // Adds what the document and its subreports have.
     ErrorNumber gatherReportInfo(const RDReportDocument& document);
     ErrorNumber write(IStorage& storage) const;
-    // By them a report can name a library that is missing. None when the stream isn't there or can't be read.
+    // The libraries that the report needs, so that a missing one can be named. None when the stream isn't
+    // there or can't be read.
     static std::vector<UFUsedFunctionsInUFL> readLibraries(IStorage& storage);
 };
 

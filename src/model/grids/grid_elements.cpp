@@ -88,7 +88,7 @@ RDReportObject* RDGridObject::getObjectAt(const ObjectPosition& position) const 
 
 void RDGridObject::elementTypeChanged(RDReportObject& element) {
     ObjectPosition place;
-    // Only the type of a header is that of a group.
+    // Rules compare with the types of groups, which only headers show.
     if (locateObject(element, place) && place.sub[3] != ObjectPosition::none) validateHighlightingGroupRefs();
 }
 

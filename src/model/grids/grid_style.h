@@ -27,7 +27,7 @@ struct GridLevelFormat {
 struct RDGridStyle {
     static constexpr LONG widthNotSet = -1;
 
-    // Hosts switch both together.
+    // Hosts switch `showGrid` and `gridLinesTakeSpace` together.
     bool showGrid = true;
     bool gridLinesTakeSpace = true;
     bool repeatRowLabels = false;
@@ -62,7 +62,8 @@ struct RDGridStyle {
     // The grand totals of the rows stand in a column, those of the columns in a row.
     bool suppressRowGrandTotals = false;
     bool suppressColumnGrandTotals = false;
-    // Of the grand total's header when row labels are indented; that of the columns waits for a pivot.
+    // Of the grand total's header when row labels are indented; the columns' width is used only after a
+    // pivot.
     PerAxis<LONG> totalHeaderWidth{widthNotSet, widthNotSet};
     bool showSummaryLabels = false;
 

@@ -37,7 +37,7 @@ class RDDrawingObject : public RDReportObject {
     bool fieldTestA() const override { return false; }
     CString getToolTipText() const override;
 
-    // A shape without an end section then ends in its own.
+    // Lets a shape without an end section end in its own.
     ErrorNumber settle() override;
     ErrorNumber finishReading() override;
     ErrorNumber save(TslvStream& stream) const override;

@@ -107,7 +107,7 @@ private:
     // All formulas, for this object and its field; answers the last error.
     ErrorNumber compileFormats();
     SymbolPlace symbolPlace() const;
-    // To a format that follows the user's settings.
+    // Only if the format follows the user's settings.
     void applySystemDefaults();
     void applyGroupNameDefaults();
     void changed(ReportChange change);

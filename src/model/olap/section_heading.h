@@ -25,7 +25,7 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
         std::unique_ptr<RDTextObject> text{};
     };
     struct Line {
-        // Of the elements.
+        // Which of the elements stand in the line.
         std::size_t first = 0;
         std::size_t count = 0;
         LONG height = 0;

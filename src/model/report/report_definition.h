@@ -241,7 +241,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool keepImageColourDepth = false;
     bool use70TextCompatibility = false;
     LONG multiplyFontSize = 100;
-    // For viewers, which find them in the data of each page.
+    // Two options for viewers, which find them in the data of each page.
     WORD pageOptionFlag = 1;
     WORD pageOptionMode = 1;
     // After older files, until the database was verified.
@@ -255,7 +255,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setSuppressPrintingIfNoRecords(bool on);
     bool showAllHeadersOnDrillDown() const noexcept { return showAllHeadersOnDrillDown_; }
     void setShowAllHeadersOnDrillDown(bool on);
-    // A main report's holds for its subreports too, which can't set it.
+    // A main report's setting holds for its subreports, which can't set it.
     void setMorePrintEngineErrorMessages(bool on);
 
     // --- Records (report_records.cpp) and the oldest form (report_archive.cpp).

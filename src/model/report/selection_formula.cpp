@@ -57,7 +57,7 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
-    // The record selection counts even if it wasn't compiled yet.
+    // Unlike the additional selection, the record selection counts before it is compiled.
     if (!formula || formula->text().empty()) {
         formula = additionalSelection_.get();
         return errors::none;
