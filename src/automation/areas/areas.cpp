@@ -87,7 +87,9 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
     }
     static void ConditionFormula(RDArea& area, Argument name, TextView text) {
         RDReportDocument& document = *changeableReportOf(area).document();
-        writePrintCondition(document, area.options(), printConditionOf(name), text);
+        const PrintCondition& condition = printConditionOf(name);
+        condition.pageOption ? writePageCondition(document, area, condition, text)
+                             : writePrintCondition(document, area.options(), condition, text);
         markChanged(document);
     }
 

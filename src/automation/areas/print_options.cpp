@@ -4,7 +4,7 @@
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
-#include "model/report/named_object.h"
+#include "model/areas/section.h"
 
 namespace varnock {
 
@@ -40,6 +40,28 @@ void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
     require(condition.option != SectionOption::showArea && options.isAvailable(condition.option),
             refusal::invalidFormulaName, sectionConditionTypes);
     writeCondition(document, options, condition.id, text);
+}
+
+void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
+                        TextView text) {
+    writePrintCondition(document, area.options(), condition, text);
+    RDSectionOptions* const own = otherPageOptions(area, condition.option);
+    if (!own) return;
+    own->setConditionFormula(nullptr, condition.id);
+    if (!text.empty() && std::exchange(own->*condition.pageOption, false))
+        area.options().*condition.pageOption = true;
+}
+
+RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option) {
+    if (area.sections().size() != 1 || !area.options().isAvailable(option)) return nullptr;
+    RDSection& section = *area.sections().front();
+    // What a host sets in a format event holds for the section alone.
+    return isInFormatEvent(section) ? nullptr : &section.ownOptions();
+}
+
+RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option) {
+    RDArea& area = *section.area();
+    return otherPageOptions(area, option) ? &area.options() : nullptr;
 }
 
 void renameAreaOrSection(RDNamedObjectWithProxy& named, TextView name) {

@@ -46,11 +46,7 @@ struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
     static LONG Height(RDSection& section) { return section.getHeight(); }
     static void Height(RDSection& section, LONG wanted) {
         requireEditable(section);
-        const LONG height = soundLength(std::max(wanted, MinimumHeight(section)));
-        if (height == section.getHeight()) return;
-        RDSizeChangeData record(section, section.getHeight());
-        section.setHeight(height);
-        announce(documentOf(section), ReportChange::sectionHeight, &record);
+        reportOf(section).setSectionHeight(section, soundLength(std::max<LONG>(wanted, 0)), false);
     }
 
     static constexpr Option Suppress{SectionOptions{true}, Negated{&Options::visible}, Id::sectionVisibility};
@@ -73,24 +69,19 @@ struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
     static CString ConditionFormula(RDSection& section, Argument name) {
         const PrintCondition& condition = sectionsCondition(name);
         const RDSectionOptions& options =
-            condition.areaOption ? section.area()->options() : section.getOptions();
+            condition.pageOption ? section.area()->options() : section.getOptions();
         return textOfFormula(options.getConditionFormula(condition.id));
     }
     static void ConditionFormula(RDSection& section, Argument name, TextView text) {
         const PrintCondition& condition = sectionsCondition(name);
         RDReportDocument& document = documentOf(section);
-        const bool lasts = condition.areaOption || !isInFormatEvent(section);
-        RDArea& area = *section.area();
-        writePrintCondition(document, condition.areaOption ? area.options() : section.optionsToChange(),
-                            condition, text);
-        // The section's own option would count beside the area's formula, so it moves to the area.
-        const bool isOnlySection = area.sections().size() == 1 && !isInFormatEvent(section);
-        if (condition.areaOption && isOnlySection && !text.empty() &&
-            section.getOptions().*condition.areaOption) {
-            section.optionsToChange().*condition.areaOption = false;
-            area.options().*condition.areaOption = true;
+        if (condition.pageOption) {
+            writePageCondition(document, *section.area(), condition, text);
+        } else {
+            writePrintCondition(document, section.optionsToChange(), condition, text);
+            if (isInFormatEvent(section)) return;
         }
-        if (lasts) markChanged(document);
+        markChanged(document);
     }
 
 private:

@@ -71,14 +71,33 @@ TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     EXPECT_EQ(pages(report), divided);
 }
 
-TEST_F(ChangedReport, BreaksPagesWhereTheFormulaSaysOnceASectionHasOne) {
+TEST_F(ChangedReport, BreaksPagesAsItsAreaAndItsOnlySectionBothSay) {
     put("D", "{L.Id}").DecimalPlaces(0);
     report.RecordSelectionFormula("{L.Id} < 5");
-    const auto details = sectionOf(report, "D").NewPageAfter(true);
-    const auto pages = [&] { return report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Count(); };
-    const int each = pages();
-    details.ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, "{L.Id} = 2");
-    EXPECT_EQ(std::pair(each, pages()), std::pair(5, 2));
+    constexpr auto breaks = qvSectionAreaEnableNewPageAfterConditionFormulaType;
+    const char* const afterSecond = "{L.Id} = 2";
+    using Step = std::function<void(Section, Area)>;
+    // Each stands on those before it.
+    const std::tuple<Step, int, bool> steps[] = {
+        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[&](Section section, Area) { section.ConditionFormula(breaks, afterSecond); }, 2, true},
+        {[](Section section, Area) { section.ConditionFormula(breaks, ""); }, 5, true},
+        {[](Section section, Area) { section.NewPageAfter(false); }, 1, false},
+        {[](Section, Area area) { area.NewPageAfter(true); }, 5, true},
+        {[](Section section, Area) { section.NewPageAfter(false); }, 1, false},
+        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[&](Section, Area area) { area.ConditionFormula(breaks, afterSecond); }, 2, true},
+        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[](Section, Area area) { area.NewPageAfter(false); }, 1, false}};
+    int number = 0;
+    for (const auto& [step, pages, isTicked] : steps) {
+        SCOPED_TRACE(++number);
+        step(sectionOf(report, "D"), areaOf(report, "D"));
+        report = reopened(report);
+        EXPECT_EQ(report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Count(), pages);
+        EXPECT_EQ(sectionOf(report, "D").NewPageAfter(), isTicked);
+        EXPECT_EQ(areaOf(report, "D").NewPageAfter(), isTicked);
+    }
 }
 
 TEST_F(ChangedReport, HasNoRecordsLeftOfTheLinksOfARemovedTable) {
