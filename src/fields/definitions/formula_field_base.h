@@ -129,7 +129,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isCompiled() const noexcept { return compiled_; }
     void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
     bool isRecompiling() const noexcept { return recompiling_; }
-    // How many formulas stand on each other below this one.
+    // How deep the formulas that it uses are nested.
     DWORD nesting() const noexcept { return nesting_; }
     std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
     RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }

@@ -46,7 +46,7 @@ class RDFieldManager : public RDFieldManagerInterface {
                                    FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
                                    LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
                                    ReportObject* formattedObject = nullptr);
-    // Makes a formula for an option of a format. It is in use, and compiled, as soon as the option has it.
+    // Makes the formula of a format's option, in use and compiled as soon as the option has it.
     ErrorNumber createConditionFormula(ConditionId option, const CString& text, QVFormulaSyntax syntax,
                                        RDFormulaFieldDefinition*& formula,
                                        RDFieldDefinition* formattedField = nullptr,

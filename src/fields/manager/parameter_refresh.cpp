@@ -61,8 +61,7 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     ValueCopy value;
     if (!declared.getDefaultValue(value) && value) parameter->addDefaultValue(value.get(), {});
     parameter->setServerTypeCode(getServerTypeCode(declared));
-    // Formulas must be able to tell the parameter from the report's own, so its number is added to a name
-    // that is taken.
+    // A name that is taken gets the parameter's number, so that formulas can tell both apart.
     CString number;
     formatUShort(number, parameter->parameterNumber());
     while (findParameterFieldByName(parameter->storedName()))

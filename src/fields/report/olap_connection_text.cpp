@@ -87,8 +87,8 @@ private:
     }
 };
 
-// None when there is no password in the text. Each quoted value doubles the quotes within, so a text of some
-// length can't hold many within each other.
+// None when there is no password in the text. Quotes are doubled in each quoted value, so values can't be
+// nested deeply.
 std::optional<CString> withoutPasswords(TextView text, TextView cube = {}) {
     const ConnectionText parts(text);
     CString rest;

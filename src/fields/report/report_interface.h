@@ -120,7 +120,7 @@ public:
     virtual void removeFieldFromPlaces(RDFieldDefinition& field) = 0;
     // The conditions of specified groups, in the report's groups, cross-tabs and charts.
     virtual void rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) = 0;
-    // OLAP grids take slices from parameters.
+    // In OLAP grids, whose conditions may name parameters.
     virtual void renameParameterInGrids(const CString& oldName, const CString& newName) = 0;
     // Texts that say nothing but a column's name.
     virtual void renameHeadings(const CString& oldColumn, const CString& newColumn) = 0;

@@ -28,7 +28,7 @@ public:
 
     void run() {
         position_ = lineStart_ = std::min<std::size_t>(startOffset_, text_.size());
-        // `firstLineIndent` is for the beginning of the text alone, not for that of a further page.
+        // Further pages don't begin with `firstLineIndent`.
         x_ = position_ == 0 ? box_.firstLineIndent : box_.leftIndent;
         TextToken token;
         while (nextTextToken(text_.substr(0, position_ + longestToken), position_, token)) {

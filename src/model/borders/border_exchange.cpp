@@ -14,7 +14,7 @@ bool isKnownLine(LONG style) {
     return style >= 0 && style <= static_cast<LONG>(QVLineStyle::dotted);
 }
 
-// The component knows the lines that can be drawn; others are none.
+// Line styles that can't be drawn count as `none`, both ways.
 template <class Properties, class Get, class Put>
 void moveLine(Properties& properties, Get get, Put put, QVLineStyle& style) {
     LONG passed = isKnownLine(static_cast<LONG>(style)) ? static_cast<LONG>(style) : 0;
@@ -56,7 +56,7 @@ HRESULT RDAdornmentTypeInstance::readFromComponent(IOutsideBorder* component) {
 HRESULT RDAdornmentTypeInstance::writeToComponent(IOutsideBorder* component) const {
     if (!component) return E_INVALIDARG;
     RDAdornmentTypeInstance written = *this;
-    written.dropShadow = dropShadow;  // copies may lose it
+    written.dropShadow = dropShadow;  // copies with round corners lose it
     return moveOptions(*component, ExchangeDirection::write, written);
 }
 

@@ -19,8 +19,8 @@ constexpr ErrorNumber olderReport{29825};
 constexpr ErrorNumber invalidSchema{29831};
 constexpr ErrorNumber invalidVersion{29832};
 
-// Schemas of the archives that later versions of the program put beside the document's own: `sideArchives` in
-// any file, `laterSideArchives` since version 5.0b.
+// Schemas of archives beside the document's own: `sideArchives` in any file, `laterSideArchives` since
+// version 5.0b.
 constexpr WORD hostMembers = 0x0610;
 constexpr WORD sideArchives[] = {0x050A, 0x050B, hostMembers};
 constexpr WORD laterSideArchives[] = {0x0502, 0x050C, 0x0601};

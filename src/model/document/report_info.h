@@ -18,8 +18,7 @@ struct ReportInfoSummary {
     // Adds what the document and its subreports have.
     ErrorNumber gatherReportInfo(const RDReportDocument& document);
     ErrorNumber write(IStorage& storage) const;
-    // The libraries that the report needs, so that a missing one can be named. None when the stream isn't
-    // there or can't be read.
+    // To name a library that is missing. None when the stream isn't there or can't be read.
     static std::vector<UFUsedFunctionsInUFL> readLibraries(IStorage& storage);
 };
 

@@ -69,7 +69,7 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
             RDFieldDefinition* summary = model->getObjectAt(i)->getFieldDefinition();
             if (!summary) return setError(errors::notSupported);
             if (ErrorNumber error = cell->addSummaryObject(owner_, *summary)) return error;
-            // As thick as its neighbours, which may have been resized.
+            // The new object is as thick as its neighbours, which may have been resized.
             if (crossing->cells_.empty()) continue;
             const SIZE neighbour = crossing->cells_.front()->getObjectAt(i)->getSize();
             cell->setThickness(crossing->axis(), i, thicknessOf(crossing->axis(), neighbour));
@@ -117,7 +117,8 @@ void RDGridObjectDefinition::pivot() {
     }
     linkCells();
     attachGroups();
-    // The cells of a column were those of a row, which may differ in width; and likewise in height.
+    // After a pivot, the cells of a column may differ in width, as they were those of a row; likewise in
+    // height.
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) {
             group->resetHeaderSizes();

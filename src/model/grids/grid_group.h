@@ -82,7 +82,7 @@ class RDGridGroup : public CZObjectWithDependencies {
     LONG getLabelSpacing() const;
 
 protected:
-    // After the group got its index: prepares the fields that depend on it.
+    // Prepares the fields that depend on the group's index.
     virtual void attach() {}
     // Before the condition ends, whose fields they show.
     void deleteObjects() noexcept;

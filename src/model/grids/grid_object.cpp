@@ -194,7 +194,7 @@ void RDGridObject::computeLayout() {
 }
 
 void RDGridObject::setRect(const RECT& rect) {
-    // For one record it moves as a whole: its elements stay where they are designed.
+    // In a format event the grid moves as a whole: its elements stay where they are designed.
     if (isInFormatEvent()) return setPosition({rect.left, rect.top});
     RDReportObject::setRect(rect);
     computeLayout();

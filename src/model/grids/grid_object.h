@@ -124,7 +124,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual void layOutElements() { computeLayout(); }
     // The grid itself is giving its elements their sizes.
     bool isSizingElements() const noexcept { return sizingElements_; }
-    // What the element's row demands of it; 0 when the element isn't here.
+    // The height that the objects beside it demand; the largest number for headers, 0 when it isn't here.
     LONG getRequiredCellHeight(const RDReportObject& element) const;
 
     // --- Elements.

@@ -42,7 +42,7 @@ class RDOlapGridQualifyDimCondition : public CZObject {
 
     void fields(RecordFields& record, const RDFieldManagerBase& manager);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // A list of them in the oldest files.
+    // Reads a list of conditions of the oldest files.
     static void readArchivedList(ArchiveFields& fields, QualifyDimConditions& conditions);
 
     // Its unique name or path; with a parameter, the value that was shown last.
@@ -64,7 +64,7 @@ private:
 // None when there is none for the dimension.
 const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimConditions& conditions,
                                                              const CString& dimension);
-// They hold the same dimensions at the same fixed members, in any order.
+// Whether both lists hold the same dimensions at the same fixed members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
 // The reference to a field, and a list of such references behind its count. Those to no field are left out.

@@ -20,7 +20,7 @@ private:
 };
 
 // The index of an object in the list that it stands in, -1 when it isn't there. When it isn't at its last
-// place, all objects of the list note theirs, so that each is found at once in a long list.
+// index, all objects note theirs, so that each is found at once in a long list.
 template <class List>
 LONG findPlace(const List& list, const RDNamedObjectWithProxy& object) {
     const auto isThere = [&] {

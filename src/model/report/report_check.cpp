@@ -109,8 +109,7 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);
-        // The formula of specified groups may need values that are known only while printing: then it can't
-        // sort records.
+        // A formula of specified groups that is only known while printing can't sort records.
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);

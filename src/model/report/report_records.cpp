@@ -250,8 +250,7 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (ErrorNumber error = recordSort_.load(stream, parts.recordSortFields)) return error;
     if (ErrorNumber error = groupSort_.load(stream, parts.groupSortFields)) return error;
     for (WORD i = 0; i < parts.areaPairs; ++i) {
-        // Each pair joins the report before the next is read: sections and summaries look for their place in
-        // it.
+        // Pairs join the report one by one, since sections and summaries look for their place in it.
         std::unique_ptr<RDAreaPair> pair;
         if (ErrorNumber error = RDAreaPair::readAreaPair(stream, *this, pair)) return error;
         areaPairs_.push_back(std::move(pair));
