@@ -18,7 +18,7 @@ public:
         std::vector<DWORD> offsets;
     };
 
-    // None for a null that the report doesn't convert. It stands until the place is stored again.
+    // None for a null that the report doesn't convert. The pointer is valid until the place is stored again.
     const void* getValue(const FieldPlace& place) const noexcept;
     // None stores a null.
     void storeValue(const FieldPlace& place, const void* value);

@@ -73,8 +73,8 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // Only groups in a specified order have the order formula evaluated. Where records have a place for it,
-    // its value also marks the others beyond the largest groups.
+    // The order formula is evaluated only for groups in a specified order. Where records have a place for it,
+    // its value also marks the group of all others beside the largest ones.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

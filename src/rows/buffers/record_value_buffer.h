@@ -87,7 +87,7 @@ public:
     std::span<const DSMemoBlobValue> memoValues() const noexcept { return memoValues_; }
 
 protected:
-    // All that isn't in a loaded image as it stands.
+    // Reads the values that don't stand in a loaded image as they are.
     virtual ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor);
     virtual ErrorNumber readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                           DSRecordCursor* cursor);
@@ -95,7 +95,7 @@ protected:
     // texts empty.
     virtual ErrorNumber fetchImages() { return errors::none; }
     virtual ErrorNumber fetchLongValue(const FieldPlace&) { return errors::none; }
-    // The images are those of another record now.
+    // Called when the images have become those of another record.
     virtual void recordChanged() noexcept {}
 
 private:

@@ -88,7 +88,7 @@ ErrorNumber DSRecordValueCache::fetchLongValue(const FieldPlace& place) {
     return supplier_ ? supplier_->loadLongValue(*this, place) : errors::none;
 }
 
-// Special variables and the formulas that have side effects are only ever stored.
+// Leaves out special variables and formulas that have side effects: their values are only ever stored.
 ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCursor* cursor) {
     if (!place.field) return errors::none;
     if (place.slot < layout().onDemandFormulaCount()) return evaluateFormula(place, cursor);
@@ -145,8 +145,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // Formulas that are evaluated on demand may use the value, such as a page number, which changes where a
-    // record goes over two pages.
+    // The value may be one that changes where a record goes over two pages, such as a page number: formulas
+    // that are evaluated on demand may use it.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }

@@ -59,7 +59,8 @@ public:
     // Set a mark, and forget the summaries and names of the groups that it leaves behind.
     void markGroupBegin(WORD level);
     void markGroupEnd(WORD level);
-    // Forgets all of the above, the images and the print-time values; the memory serves the next record.
+    // Forgets the record's numbers and marks, its images and print-time values; the memory serves the next
+    // record.
     void releaseRecord();
 
     // --- Print-time values. None stores a null; a field that isn't in use is passed over. By field, values
@@ -107,8 +108,8 @@ protected:
     ~RunningTotalSource() = default;
 };
 
-// A record together with the running totals, for the summaries that sum those up. It lives for one call, and
-// has running totals only by field.
+// A record together with the running totals, for the summaries that sum those up. It lives for one call.
+// Running totals have no place in a layout, and are read by their field.
 class DSTotallerRecordValueCache final : public DSRecordValueBuffer {
 public:
     DSTotallerRecordValueCache(DSRecordValueBuffer& record, RunningTotalSource& runningTotals)

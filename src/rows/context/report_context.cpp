@@ -120,7 +120,7 @@ void DSReportContext::collectObjects() {
 }
 
 void DSReportContext::registerFields() {
-    // Grouped records bring their summaries, but not what those sum up.
+    // Without details, records come grouped, with their summaries but without the fields that these sum up.
     FieldCollector used(FieldCollector::Choice::all, true, includesDetails_);
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);
@@ -161,8 +161,7 @@ void DSReportContext::registerFields() {
     fields_->resortLikeReport();
 }
 
-// Every group has a formula for an order of its own; evaluating those that decide nothing would cost each
-// record.
+// Every group has an order formula; one that decides nothing would still be evaluated for each record.
 void DSReportContext::dropIdleOrderFormulas() {
     std::vector<RDFormulaFieldDefinition*> idle;
     for (const RDGroupAreaPair* group : groups_) group->collectOrderFormula(idle, false);

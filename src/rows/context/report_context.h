@@ -43,7 +43,7 @@ public:
     RDReportDocument* getDocument() const noexcept;
     TextOrder getStringCompare() const;
     NullConversion getNullConversion() const noexcept;
-    // As they stand in the report now; none where it has none.
+    // The formulas that the report has now; none where it has none.
     RDFormulaFieldDefinition* getRecordSelectionFormula() const;
     RDFormulaFieldDefinition* getGroupSelectionFormula() const;
     RDFormulaFieldDefinition* getViewTimeSelectionFormula() const;
@@ -92,9 +92,9 @@ public:
     // outer levels needs one like it on the last level. The context adds those that the report lacks.
     using Summaries = std::vector<RDSummaryFieldDefinition*>;
     Summaries collectSummaries(bool withAdded) const;
-    // Those in use of the level's area pair; for the details, of the innermost group.
+    // The summaries in use of the level's area pair; for the details, those of the innermost group.
     Summaries collectGroupSummaries(WORD level, bool withAdded = true) const;
-    // The first in the list that has an area pair and computes the same; -1 when there is none.
+    // The index in `list` of the first summary that has an area pair and computes the same; -1 without one.
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
     ErrorNumber rebuildLevelSummaries();

@@ -32,7 +32,7 @@ struct SavedStreamLocator {
 // The oldest files' entry for one data source.
 struct V60DataSourceEntry {
     DWORD values[6] = {};
-    WORD schema = 0;  // not in the entry: its reader's
+    WORD schema = 0;  // not part of the file's entry
 
     ErrorNumber loadArchive(CArchive& archive);
 };
@@ -70,7 +70,7 @@ private:
 };
 
 // The numbered streams of a document (`CZDoc::openBinaryData`), with the uses that data sources have of them.
-// No storage stands for the document's own. For the report's own thread.
+// A null storage means the document's own. For the report's own thread.
 class SubStorageCache {
 public:
     enum class Mode { open = 0, create = 1 };
@@ -87,10 +87,11 @@ public:
     // Ends a use. The last one closes the stream and, when asked, removes it from the document. notSupported
     // for a stream that isn't known here.
     ErrorNumber closeStorage(DWORD number, const CString& name, IStorage* storage, bool destroy);
-    // The number under which a save writes what stands in the stream now: the same for all who ask, until
-    // `closeAll`. With 0, for what stands in no stream yet.
+    // The number under which a save writes the data of the stream `number`, or, for 0, data that has no
+    // stream yet: the same for all who ask, until `closeAll`.
     DWORD assignStorageNumber(DWORD number, const CString& name, IStorage* storage = nullptr);
-    // At the end of a save, and before the document lets go of its file. Uses stay. Answers the first error.
+    // Closes the streams, and keeps their uses: at the end of a save, and before the document lets go of its
+    // file. Answers the first error.
     ErrorNumber closeAll();
 
 private:

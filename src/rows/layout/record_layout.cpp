@@ -72,7 +72,8 @@ void RecordLayout::buildIndex() {
     std::size_t count = 0;
     for (const auto& area : places_) count += area.size();
     index_.assign(std::bit_ceil(4 * count + 1), nullptr);
-    // The print-time values come last, and take the place of the summaries that the database computes.
+    // The print-time values come last, so a summary that the database computes, too, is found by its
+    // print-time place.
     for (auto& area : places_) {
         for (FieldPlace& place : area) {
             if (!place.field) continue;

@@ -70,7 +70,7 @@ public:
         DWORD databaseLength = sequenceNumberLength;
         DWORD formulaLength = 0;
         WORD onDemandFormulaCount = 0;
-        WORD printFormulaCount = 0;  // of both kinds
+        WORD printFormulaCount = 0;  // with those evaluated on demand
         // The first print-time slot of each level, from that of the whole report on.
         std::vector<WORD> levelStarts;
         NullConversion nulls;
@@ -79,7 +79,7 @@ public:
     explicit RecordLayout(Contents contents);
     RecordLayout(const RecordLayout&) = delete;
     RecordLayout& operator=(const RecordLayout&) = delete;
-    // Only the two images, for readers without an analysis.
+    // Lays out only the two images, for readers that have analysed no report.
     static CountedPtr<const RecordLayout> forFields(std::span<RDFieldDefinition* const> databaseFields,
                                                     std::span<RDFieldDefinition* const> formulas = {},
                                                     NullConversion nulls = {});

@@ -96,7 +96,8 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // A key that depends on the one before it says something new, wherever else it stands.
+    // A key behind one with `followsValue` counts only for some records: it neither replaces an equal key
+    // elsewhere nor is replaced by it.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

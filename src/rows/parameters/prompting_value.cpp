@@ -104,7 +104,7 @@ void DSPromptingVarValue::makeRoomForAnother() {
 }
 
 void DSPromptingVarValue::setSingleValue(const void* value) {
-    // The value may be one of those that go.
+    // `value` may point into the values that are cleared.
     const auto old = values_;
     clearValues();
     addValue(value);

@@ -51,7 +51,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     // notSupported for a set of single values.
     ErrorNumber addRange(const void* lower, const void* upper, BYTE flags);
     void clearValues();
-    // With the field.
+    // Takes over the field, too.
     void copyValuesFrom(const DSPromptingVarValue& source);
 
     // --- None beyond the end. Each range counts as two values, the lower one first.

@@ -34,7 +34,7 @@ enum class StatusStage : WORD {
     readingOlapCube = 17291
 };
 
-// Hears everything and does nothing. Counted: holders keep it in a CountedPtr.
+// Ignores all that it is told; derived classes show it. Counted: holders keep it in a CountedPtr.
 class DSStatusSink : public CZStatusSink {
     VARNOCK_RUNTIME_CLASS(DSStatusSink)
 
@@ -59,7 +59,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void pageOfPages(WORD /*page*/, WORD /*pageCount*/) {}
 
     virtual void exportingRecords(DWORD /*total*/) {}
-    // It has run to its end.
+    // The export has run to its end.
     virtual void exportEnded() {}
     // Both count from 1.
     virtual void printingCopy(DWORD /*copy*/) {}

@@ -20,7 +20,7 @@ void forEachCondition(Node& node, Visit&& visit) {
     for (auto& child : node.children) forEachCondition(child, visit);
 }
 
-// Into a condition of the junction on the same field, where that is exact.
+// Merges `added` into the junction's condition on the same field; false when that can't be done exactly.
 bool mergeCondition(SelectionNode& junction, const SelectionNode& added) {
     constexpr auto keep = FieldRangeSet::OnFailure::keep;
     for (SelectionNode& child : junction.children) {

@@ -13,7 +13,7 @@ namespace varnock {
 struct SelectionNode {
     enum class Kind { allOf = 1, anyOf = 2, condition = 3, dropped = 5, alwaysTrue = 8, alwaysFalse = 9 };
 
-    // What is dropped couldn't be told, and counts as true.
+    // A dropped node says nothing, and counts as true.
     Kind kind = Kind::dropped;
     std::vector<SelectionNode> children;
     FieldRangeSet condition;

@@ -43,7 +43,7 @@ private:
     bool isPattern() const {
         return comparison_ == Comparison::like || comparison_ == Comparison::startsWith;
     }
-    // A database may know fractions of the seconds that the report has.
+    // The database's values may have fractions of a second, which the report drops.
     bool hasSeconds() const {
         return field_.valueType() == ValueType::time || field_.valueType() == ValueType::dateTime;
     }
@@ -245,7 +245,7 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
             return std::ranges::find(compared, field) != compared.end();
         }
         default:
-            // Of what is dropped nothing is known, and the formula will be evaluated.
+            // A dropped part has the formula evaluated for each record anyway.
             return node.kind != SelectionNode::Kind::alwaysTrue;
     }
 }
@@ -265,7 +265,7 @@ SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
             if (!isNeeded(field))
                 guarded.children.push_back(SelectionNode::of({*field, ConditionKind::isNotNull}));
         }
-        // A junction may have its answer before it comes to its last field.
+        // A junction may have its answer without reading all of its fields.
         Fields& fields = node.kind == SelectionNode::Kind::condition ? asked : perhapsAsked;
         for (RDFieldDefinition* field : fieldsToCompare(node)) {
             if (std::ranges::find(fields, field) == fields.end()) fields.push_back(field);

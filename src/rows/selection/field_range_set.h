@@ -22,7 +22,7 @@ struct BoundValue {
     bool inclusive;
     RDFieldDefinition* otherField = nullptr;
 
-    // Constants come before other columns.
+    // Constants are less than other columns.
     bool isEqual(const BoundValue& other, TextOrder texts) const;
     bool isLessThan(const BoundValue& other, TextOrder texts) const;
 };

@@ -173,8 +173,8 @@ private:
         return static_cast<RDFieldDefinition&>(*code_.reference(instruction.operand));
     }
 
-    // "A and B" is compiled as "if A then B else false", "A or B" as "if A then true else B". Both branches
-    // have been walked, and lie on the condition.
+    // "A and B" is compiled as "if A then B else false", "A or B" as "if A then true else B". The values of
+    // both branches lie above the condition on the stack.
     void combineBranches() {
         Symbol otherwise = pop();
         Symbol then = pop();
@@ -183,7 +183,7 @@ private:
             return push(joinConditions(Symbol::Kind::allOf, std::move(condition), std::move(then)));
         if (then.isTruth(true))
             return push(joinConditions(Symbol::Kind::anyOf, std::move(condition), std::move(otherwise)));
-        // A parameter may have chosen the branch.
+        // The condition may be a constant, such as the value of a parameter, and choose the branch.
         push(condition.isTruth(true)    ? std::move(then)
              : condition.isTruth(false) ? std::move(otherwise)
                                         : Symbol());
@@ -237,7 +237,8 @@ private:
         failed_ = true;
     }
 
-    // Of the instructions that leave one value of which nothing is known.
+    // The count of operands of an instruction that leaves one value of which nothing is known; empty for all
+    // other instructions.
     static std::optional<std::size_t> operandsOfOther(FLOpcode code) {
         using enum FLOpcode;
         if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
@@ -307,7 +308,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // A null in it would end the formula, but not the selection that reads its default.
+        // A null in such a formula ends only that formula, whose default the selection then reads; walked in
+        // place, the null would end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || walk_.valuesLeft == 0) return {};
@@ -355,7 +357,7 @@ private:
 
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
                              SelectionConditionTree& tree, bool formulasAsFields) {
-    // A text that isn't compiled says what nobody can tell.
+    // What a text says that doesn't compile can't be told.
     if (!formula.code()) return formula.hasCode() || formula.text().empty();
     const auto* report =
         dynamic_cast<const RDReportDefinition*>(formula.owner() ? formula.owner()->getReport() : nullptr);

@@ -13,7 +13,7 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // as a condition, a boolean one that is true
+        field,              // as a condition: a boolean field that is true
         leadingCharacters,  // of the field
         list,               // of constants and fields, in `operands`
         comparison,         // of the first operand, a field or its leading characters, with the second
@@ -31,7 +31,7 @@ struct SymbolicValue {
     FLValue constant;
     RDFieldDefinition* field = nullptr;
     std::vector<SymbolicValue> operands;
-    // Of the junctions below this one.
+    // How deep the junctions below this one are nested.
     WORD depth = 0;
 
     static SymbolicValue of(Kind kind, RDFieldDefinition* field = nullptr) {

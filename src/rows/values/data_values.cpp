@@ -69,7 +69,7 @@ void DSCachedDataValue::setValue(const void* value) {
 
 ErrorNumber DSCachedDataValue::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive);
-    // One for each of the three classes that such a value once stood on.
+    // One version for each of the three classes that such a value was once derived from.
     for (int base = 0; base < 3; ++base) fields.version();
     RDFieldDefinition* field = readArchivedField(fields);
     fields.version();

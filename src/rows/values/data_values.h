@@ -47,7 +47,7 @@ private:
 
 using DataValuePtr = CountedPtr<DSDataValue>;
 
-// With a copy of its own.
+// Holds a copy of the value.
 class DSCachedDataValue final : public DSDataValue {
 public:
     static CountedPtr<DSCachedDataValue> create(const RDFieldDefinition& field, const void* value);
