@@ -1,4 +1,4 @@
-// The small values that everybody who keeps records in batches speaks in.
+// The small values that all who keep records in batches use.
 #pragma once
 
 #include <span>

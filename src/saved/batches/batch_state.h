@@ -27,7 +27,7 @@ struct RecordIndexState {
 
 using BatchStates = std::vector<RecordIndexState>;
 
-// `count` records in a row; only loading needs it.
+// Saves or loads the states in a row; only loading needs `count`.
 void batchStateFields(RecordFields& record, BatchStates& states, DWORD count);
 
 }  // namespace varnock

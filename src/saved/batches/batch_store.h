@@ -23,7 +23,7 @@ public:
 
     const BatchShape& shape() const noexcept { return shape_; }
     DWORD recordCount() const noexcept { return closedCount() + fillCount(); }
-    // Of the closed ones. The batch that is being filled has the next number.
+    // The count of closed batches. The batch that is being filled has the next number.
     WORD batchCount() const noexcept { return static_cast<WORD>(batches_.size()); }
     // 0 for a batch that isn't there.
     DWORD batchRecordCount(WORD batch) const noexcept;
@@ -66,7 +66,8 @@ public:
     ErrorNumber bringAllBatchesIn();
     // Of all closed batches, uncompressed.
     std::uint64_t imageSize() const noexcept;
-    // Their states, when all batches are in sources that the save under way can leave as they are.
+    // The states of the closed batches, when all are in sources that the save under way can leave as they
+    // are.
     std::optional<BatchStates> statesThatStay() const;
     // Copies or compresses the closed batches; `states` gets one more for each.
     ErrorNumber storeBatches(StoredStreamWriter& images, StoredStreamWriter* longValues, BatchStates& states);

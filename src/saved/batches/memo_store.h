@@ -24,7 +24,7 @@ public:
 
     // One value for each of the layout's memo places.
     ErrorNumber addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values);
-    // Of all records of the other store, which has as many items.
+    // Adds the values of all records of `older`, which has as many items.
     ErrorNumber addAllValues(MemoValueStore& older, const JoinedValues& values);
     ErrorNumber finish();
     // Null for a field that the records were stored without.

@@ -34,7 +34,7 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // The two bytes say which record stands at each position. Only older files have that.
+    // Whether the two bytes for each record say which one stands at its position. Only older files have that.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;
@@ -83,7 +83,7 @@ public:
     // Leaves the batch as it is, so that one thread may pack while another reads. An empty `order` keeps the
     // present one.
     PackedRecords pack(std::span<const TextSlot> textSlots, std::span<const WORD> order) const;
-    // From now on these are the records. Answers the memory that they had.
+    // Replaces the batch's records, and answers the memory that they had.
     std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
     // Moves what is packed but still in memory to the spill streams; a small batch may stay while there is
     // room.

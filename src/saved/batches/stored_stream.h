@@ -22,7 +22,7 @@ public:
     // That of a stream with this name of which nothing is stored.
     SavedStreamLocator emptyLocator() const { return {.name = locator_.name, .version = writtenVersion_}; }
 
-    // In the place of what was stored: a part of the file that is being read, or of the one just written.
+    // Replace what was stored, by a part of the file that is being read or of the one just written.
     void attachLoaded(const SavedStreamLocator& locator);
     void attachWritten(const SavedStreamLocator& locator);
     // The stream leaves the file with its last user, unless the report is being closed.
@@ -33,11 +33,11 @@ public:
                        const CZBatchStreamCodec::Sink& sink) const;
     // All of it, compressed in one piece. `restart` is called when what the sink got so far doesn't count.
     ErrorNumber expandWhole(const CZBatchStreamCodec::Sink& sink, const std::function<void()>& restart) const;
-    // The same for the oldest files, which have a stream for each user and implode it.
+    // Like `expandWhole`, for the oldest files, which have a stream for each user and implode it.
     ErrorNumber explodeWhole(const CZBatchStreamCodec::Sink& sink) const;
 
-    // During a save: pieces can be copied when they are enciphered as new ones would be, and stay when the
-    // save also goes to their file.
+    // During a save: whether pieces can be copied, being enciphered as new ones would be, and whether they
+    // can stay, since the save goes to the file that holds them.
     bool canBeCopied() const;
     bool canStay() const;
 

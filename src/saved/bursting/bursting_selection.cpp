@@ -17,7 +17,7 @@ constexpr std::size_t mostLookedUpValues = 500;
 
 using ValuePositions = std::optional<std::vector<DWORD>>;
 
-// Where a range begins, or where the values behind it do.
+// The position of the first value that isn't below the range, or of the first one above it.
 ErrorNumber findBoundPosition(const SRFieldBurstingIndex& index, const BoundValue& bound, bool isLower,
                               DWORD& position) {
     bool found = false;

@@ -43,7 +43,7 @@ struct SRBurstingIndexSet::ImageIndexes {
     bool isBuilding = false;
     // The rows haven't been read yet.
     bool isInFile = false;
-    // Belongs to the batch thread while they are built.
+    // Belongs to the batch thread while the indexes are built.
     bool hasFailed = false;
 };
 

@@ -15,7 +15,8 @@ class SRFieldBurstingIndex;
 class TslvStream;
 struct SavedStreamLocator;
 
-// For the report's thread, but for `addBatch`; the saved records keep the two apart.
+// For the report's thread, but for `addBatch`, which the batch thread may call; `SRSavedRecords` keeps the
+// two apart.
 class SRBurstingIndexSet {
 public:
     explicit SRBurstingIndexSet(KindEntryTable& streams);
@@ -36,7 +37,7 @@ public:
     // --- In the report's file. Records that a file doesn't have before the stop tag are no error.
     ErrorNumber store(TslvStream& stream);
     ErrorNumber load(TslvStream& stream, WORD stopTag);
-    // The indexes stay, without the file.
+    // The indexes stay in memory, and need the file no more.
     void discardSavedStreams();
 
 private:

@@ -236,7 +236,7 @@ void SRSavedRecords::dropUnfitIndex() {
     if (recordIndex_ && recordIndex_->recordCount() != recordCount_) resetIndexStore();
 }
 
-// The next save writes them in the present form.
+// The next save writes the data in the present form.
 ErrorNumber SRSavedRecords::expandOlderData() {
     if (!older_) return errors::none;
     const bool isWhole = older_->form != DirectoryForm::batches;
@@ -267,7 +267,7 @@ ErrorNumber SRSavedRecords::buildBatches(const SavedRecordsDirectory& directory)
     return error;
 }
 
-// These can't be read batch by batch.
+// Older streams can't be read batch by batch.
 ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& directory) {
     const DiagnosticsEvent event(u"Loading saved data for pre-8.0");
     if (recordCount_ == 0) return errors::none;

@@ -72,7 +72,7 @@ public:
     // That of a new analysis. What is stored stays, and is read only by a layout with images of its lengths:
     // otherwise `reset` or `resetFormulaLayout` must follow.
     void setRecordLayout(RecordLayoutPtr layout);
-    // Hears of loading and saving.
+    // The sink learns how far loading and saving have come.
     void setProgressSink(DSStatusSink* sink);
     DSStatusSink* progressSink() const noexcept { return sink_.get(); }
 
@@ -91,7 +91,7 @@ public:
     // buffer as they are, so they must have been read.
     ErrorNumber addRecord(const DSRecordValueBuffer& record, bool keepSorted = true);
     ErrorNumber finishWriting();
-    // For the records in the order of their numbers.
+    // Called once for each record, in the order of their numbers.
     ErrorNumber appendFormulaRecord(const DSRecordValueBuffer& record);
     ErrorNumber finishFormulaWriting();
     bool isFinished() const noexcept { return finished_; }
