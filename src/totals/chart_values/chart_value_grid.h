@@ -47,7 +47,7 @@ public:
     static constexpr WORD mostLines = 0xFFFE;
     static constexpr COLORREF noColour = 0xFF000000;
 
-    // Of the object's kind.
+    // A chart's grid or a map's, as the owner is.
     static std::unique_ptr<DSGridValueBase> create(RDAnalysisObject& owner);
     ~DSGridValueBase() override;
 
@@ -90,7 +90,7 @@ public:
     // The row of an equal item, under the condition of its group, or a further one.
     std::optional<WORD> findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item, LONG condition,
                                          const CString& label);
-    // Values that meet in one place are added up.
+    // Adds to the value that the cell has already.
     virtual void addValue(WORD row, WORD column, WORD series, double value) = 0;
     // A chart passes over nulls and takes dates and times as days since 1899; a map has 0 for all of these.
     void setValueFromTyped(WORD row, WORD column, WORD series, const void* value, ValueType type);
@@ -116,7 +116,7 @@ protected:
     // Answers the sum.
     double addToCell(DWORD row, DWORD column, WORD series, double value);
     WORD tableSize(GridAxis axis) const noexcept { return tableSize_[axis]; }
-    // The kind's own fields, stored before those of all grids.
+    // The fields that only charts or only maps have, stored before those of all grids.
     virtual void ownFields(RecordFields& record) = 0;
 
 private:
@@ -166,7 +166,7 @@ private:
     double largestValue_ = 0;
 };
 
-// Those who fill it speak of columns and rows as they do for a chart; for its readers the two are exchanged.
+// It is filled like a chart's grid, with its groups as columns; readers find them as rows.
 class DSMapValueGrid final : public DSGridValueBase {
 public:
     static constexpr WORD firstTag = 102;

@@ -22,7 +22,7 @@ public:
         });
     }
 
-    // The groups inside them become its series, by their names.
+    // The groups inside the outermost ones become the chart's series, by their names.
     ErrorNumber fillWithInnerGroups() {
         std::map<std::u16string, std::optional<WORD>> rows;
         std::map<const DSGridHeaderNode*, std::u16string> names;
@@ -49,7 +49,7 @@ public:
         });
     }
 
-    // Its series are the outermost groups of the other axis, or the grand total of that.
+    // The chart's series are the outermost groups of the other axis, or the grand total of that axis.
     ErrorNumber fillWithOtherAxis(bool withGroups) {
         const DSGridHeaderNode& total = grandTotal(otherAxis(axis_));
         std::vector<std::pair<const DSGridHeaderNode*, WORD>> series;
@@ -81,7 +81,7 @@ private:
         return error;
     }
 
-    // A header that has no value of its field stands for its name.
+    // `item` is the header's value or, without one, its name.
     ErrorNumber describe(const DSGridHeaderNode& header, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
         const RDGridGroup* group = header.getGroup(*cells_.gridObject());

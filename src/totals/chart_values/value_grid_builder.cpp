@@ -17,8 +17,8 @@ namespace varnock {
 
 namespace {
 
-// Of the first rule that matches. `valueOf` answers the value of a field and its type, or false where it has
-// none.
+// Gives the column the colour of the first highlighting rule that matches. `valueOf` answers the value of a
+// field and its type, or false where it has none.
 template <class ValueOf>
 void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
     for (const auto& rule : grid.getOwner()->definition()->getHighlightingItems()) {
@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    // A group that has no value stands for its name.
+    // `item` is the group's value or, without one, its name.
     ErrorNumber describe(const TotallerGroup& group, WORD condition, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
         CountedPtr<DSFieldDataValue> value;

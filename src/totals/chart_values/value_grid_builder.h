@@ -9,12 +9,12 @@ namespace varnock {
 class RDCrossTabValueGridDefinition;
 
 // Fills an empty grid for the group that holds the record, on the level of the grid's owner; nothing without
-// records. `records` serve where values of printing are needed. Values of OLAP grids don't come from here
-// (totals/olap/olap_slices.h).
+// records. `records` serve where values are known only while printing. Values of OLAP grids don't come from
+// here (totals/olap/olap_slices.h).
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid);
 
-// The same for a chart or map of a cross-tab, from its `cells`.
+// Fills an empty grid for a chart or map of a cross-tab, from its `cells`.
 ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
                                   DSGridValueBase& grid);
 

@@ -27,8 +27,8 @@ public:
     bool hasCell(WORD row, WORD column) const override { return findCell(row, column) != nullptr; }
     const void* getValueSlot(WORD row, WORD column, const RDFieldDefinition& summaryField) const override;
 
-    // Once, for a grid that has just been totalled: the summaries that are percentages of the total of a row
-    // or column become that.
+    // Once, for a grid that has just been totalled: makes percentages of the summaries that are shown as
+    // parts of the total of a row or column.
     void computePercentages();
 
 private:

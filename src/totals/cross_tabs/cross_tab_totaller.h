@@ -14,7 +14,7 @@ namespace varnock {
 // A record is totalled only in the cell of its innermost row and column; all totals are merged from those.
 class DSCrossTabTotaller {
 public:
-    // The descriptor must outlive it.
+    // `info` must outlive the totaller.
     explicit DSCrossTabTotaller(const DSCrossTabTotallerInfo& info);
     DSCrossTabTotaller(const DSCrossTabTotaller&) = delete;
     DSCrossTabTotaller& operator=(const DSCrossTabTotaller&) = delete;

@@ -1,4 +1,4 @@
-// The grids of those cross-tabs that need values of printing, for which a totaller keeps none.
+// The grids of cross-tabs with values that are known only while printing: totallers keep none of these.
 #pragma once
 
 #include <functional>

@@ -137,7 +137,7 @@ ErrorNumber GridStream::readIndex(bool hasUnicodeTexts, const TakeEntry& takeEnt
     const DWORD dataLength = reader.value<DWORD>();
     loadedForm_ = {headerSize >= gridStoreHeaderSize ? reader.value<WORD>() : gridStoreMark,
                    {hasUnicodeTexts}};
-    // Before they had ids, only OLAP grids were kept like this, in a form that isn't shown any more.
+    // Versions without grid ids kept only OLAP grids here, in a form that isn't shown any more.
     if (count != 0 && loadedForm_.version < GridRecordForm::firstWithGridIds)
         return setError(errors::notSupported);
     reader.check(std::uint64_t{dataOffset} + dataLength <= loaded_->size());

@@ -95,7 +95,7 @@ ErrorNumber DSSpilledCrossTabGrids::load(SpillFile& region, const StoredPlace& p
         const Stored stored{findStoredCrossTab(level, keys.value<WORD>(), place.version),
                             keys.value<DWORD>(),
                             {keys.value<DWORD>(), place.keySize == keyRecordSize ? keys.value<DWORD>() : 1}};
-        // Nobody asks for those of a cross-tab that has gone.
+        // Nobody asks for the grids of a deleted cross-tab.
         if (stored.crossTab) grids.push_back(stored);
     }
     if (keys.error()) return setError(totallerErrors::gridStoreUnreadable, keys.error());

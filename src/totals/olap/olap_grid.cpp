@@ -71,7 +71,7 @@ private:
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);
-        // Levels beyond those of the design stand with its first or its last one.
+        // Levels outside those of the design get the entry of its first or its last one.
         const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
         for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
             const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);

@@ -10,10 +10,10 @@ namespace varnock {
 namespace {
 
 constexpr TextView olapStreamName = u"OlapGridStream";
-// Earlier ones are computed anew.
+// Grids of earlier versions are computed anew.
 constexpr WORD oldestShownGrids = 0x0900;
 
-// Each member with a semicolon; that alone for none.
+// Each member with a semicolon behind it; only a semicolon when there are no members.
 CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& members) {
     const bool arePaths = object.hasPendingSelections() && object.getCubeInfo();
     CString text;

@@ -1,4 +1,4 @@
-// All that a totaller keeps of its groups once they are in their places.
+// All that a totaller keeps of its groups once they stand in print order.
 #pragma once
 
 #include <deque>

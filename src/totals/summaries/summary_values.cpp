@@ -136,7 +136,8 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     return addTypedValue(index, type, value, secondValue);
 }
 
-// A distinct count may find its values with another summary, which has no result without any.
+// Makes counts 0 where only nulls come. A distinct count may use the values of another summary, such as a
+// median: that one starts, too, and has no result without values.
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];

@@ -91,7 +91,8 @@ struct TextValueOrder {
         : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
-    // The list of a running total gives back what it took, and has its values in the order of the records.
+    // The list of a running total may lose values again, so its texts stay as they came: always in the order
+    // of the records.
     void unite(CString& kept, TextView other) const {
         if (!isRunning && standsForEqual(other, kept)) kept = other;
     }

@@ -49,7 +49,7 @@ bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRena
         isRenamed = rename(last, key);
         return true;
     }
-    // Here the group has the value of its last record, not of its first.
+    // For a condition of booleans the group has the value of its last record, not of its first.
     if (compare(last.key(), key) != 0) return false;
     last.setKey(key);
     return true;

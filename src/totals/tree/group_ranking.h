@@ -13,7 +13,7 @@ public:
     GroupRanking(std::span<const DSSummaryValues* const> totals,
                  std::span<const DSGroupSubtotalInfo::SortKey> keys);
 
-    // Puts the groups into that order.
+    // Puts the groups into the order of their totals.
     template <class Group>
     void sort(std::vector<Group>& groups) const {
         std::vector<Group> sorted;

@@ -113,7 +113,8 @@ public:
     // records, and for a cross-tab without summaries or groups. For those that pass `testDefinitionFields`:
     // the totaller keeps their grids.
     ErrorNumber getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
-    // For cross-tabs that don't pass it: a new grid, from the records as they are printed.
+    // For cross-tabs that don't pass `testDefinitionFields`: a new grid, from the records as they are
+    // printed.
     ErrorNumber buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, PrintedRecords& records,
                                   CountedPtr<DSValueGrid>& grid);
 
@@ -135,7 +136,7 @@ public:
                             std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);
     // The stored names of the outermost groups don't hold any more.
     void dropNameTables();
-    // Memory that the next question brings back.
+    // Frees memory that is filled again when it is next needed.
     void releaseBuffers();
 
 private:

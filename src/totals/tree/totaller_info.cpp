@@ -175,7 +175,7 @@ ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool r
     return errors::none;
 }
 
-// The level of the whole gets a plain copy of the percentage, behind its own summaries.
+// The level whose total counts as 100% gets a plain copy of the percentage, behind its own summaries.
 void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
     for (WORD level = 0; level <= getGroupCount(); ++level) {
         DSSubtotalInfo& subtotal = levels_[level];

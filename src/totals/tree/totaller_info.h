@@ -33,7 +33,7 @@ struct DSGroupSubtotalInfo {
     // The condition field, where the records outside the specified groups have groups of their own.
     RDFieldDefinition* othersConditionField() const noexcept;
     bool usesRecordOrder() const noexcept { return options.sortDirection() == QVSortDirection::recordOrder; }
-    // Whether the record is in none of the specified groups, of which no others are wanted.
+    // Whether the record is in none of the specified groups, and no group of others is wanted.
     ErrorNumber discardsRecord(DSRecordValueBuffer& record, bool& discards) const;
     bool isHierarchical() const noexcept;
 
@@ -106,7 +106,7 @@ public:
 
     WORD getGroupCount() const noexcept { return static_cast<WORD>(levels_.size() - 1); }
     const DSSubtotalInfo& getLevelInfo(WORD level) const noexcept { return levels_[level]; }
-    // Those of the whole report, of which a context may cover fewer.
+    // The count of levels of the whole report; a context may cover fewer.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
     // Whether the groups are those of a chart or map. Then nothing is written into the records, and they
