@@ -31,7 +31,7 @@ public:
         : connection_(std::move(connection)), definition_(definition) {}
     // A new connection without driver or properties.
     static ErrorNumber create(const DBDatabaseDefinition* definition, QEObjectRef& made);
-    // An equal connection that can change by itself.
+    // A copy of the connection, which can be changed by itself.
     ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }
@@ -76,7 +76,7 @@ public:
     // Tells the connection where relative paths start.
     void passReportPath() const;
 
-    // Of an open connection.
+    // The connection must be open.
     ErrorNumber findTable(const CString& name, QETablePtr& table) const;
 
 private:

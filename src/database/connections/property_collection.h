@@ -10,7 +10,7 @@ namespace varnock {
 // Makes the property where it is missing.
 QEProperty& setCollectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value);
 LONG countVisibleProperties(const QEPropertySet& properties);
-// From 0 on.
+// `position` counts the visible properties from 0.
 ErrorNumber getVisibleProperty(const QEPropertySet& properties, LONG position, CString& name, Variant& value);
 // Empty for a secret.
 Variant visiblePropertyValue(const QEProperty& property);

@@ -99,7 +99,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
     bool tableHasReportFields(TextView alias) const;
 
-    // Only between tables that are in the list above.
+    // Only between tables that `getTables` has.
     TableLinks links;
     ProcedureParameterSets parameterSets;
     void removeAllParameterSets() override { parameterSets.clear(); }
@@ -142,7 +142,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // unless `neighboursFollow` and none of them has a logon of its own.
     ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
                                       QEObjectRef& connection) const;
-    // For a logon to that table.
+    // The connection that a host's logon to that table is to change.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
@@ -167,7 +167,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
                                  const CString& driverName, const CString& dataFile);
     ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
                                  const CString& dataFile) override;
-    // The rows of a host's object.
+    // The rows of a host's object take the table's place.
     ErrorNumber setDataSource(std::size_t index, IUnknown& dataObject);
     ErrorNumber replaceTable(QETablePtr oldTable, const QETablePtr& newTable, const ReplaceOptions& options);
 

@@ -21,7 +21,7 @@ constexpr TextView sessionStream = u"QESession";
 constexpr TextView olderDescriptionStream = u"Database (TLV)";
 constexpr RecordKind databaseRecord{.tag = 351, .width = LengthWidth::four};
 
-// The session's tables or links, by their numbers.
+// The numbers of the session's tables or links: always 0 to `count` - 1.
 void objectNumbers(RecordFields& record, std::size_t count) {
     std::vector<DWORD> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 0);

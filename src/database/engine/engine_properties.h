@@ -43,7 +43,8 @@ inline constexpr TextView useSavedProperties = u"Use Saved Properties";
 inline constexpr TextView databaseDriver = u"Database DLL";
 }  // namespace property_name
 
-// Its one table is the query of a query file; the property "Database DLL" names the driver that runs it.
+// A connection with this driver has one table, the query of a query file; the property "Database DLL" names
+// the driver that runs it.
 inline constexpr TextView queryFileDriver = u"qvdb_query.dll";
 
 class QEProperty;

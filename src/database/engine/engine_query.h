@@ -105,7 +105,7 @@ struct QESortKey {
     bool descending = false;  // nulls come first ascending, last descending
 };
 
-// How the report compares texts; a database must do as it does, or leave texts alone.
+// How the report compares texts; a database must compare them alike, or leave that to the report.
 struct QETextRules {
     // Appends bytes that are in the order of `compare`; the last one is the only 0. Each serves one query.
     using SortKeyMaker = std::function<void(TextView text, std::vector<BYTE>& key)>;
@@ -130,7 +130,7 @@ struct QEQuery {
     std::vector<QEOperand> groups;
     std::vector<QESortKey> sorts;
     QEFilter selection;
-    // Linked tables are joined in this order; all others that are named here or above are cross joined.
+    // Linked tables are joined in this order; all others that the query names are cross joined.
     std::vector<QELink> links;
     std::vector<QETablePtr> tables;
     QEArguments arguments;

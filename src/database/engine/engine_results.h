@@ -22,7 +22,7 @@ struct QEErrorRecord {
     CString description;
 };
 
-// The error object that a failed call leaves may answer this too.
+// An interface that the error object of a failed call may have, too.
 class QEErrorRecords : public IUnknown {
 public:
     static constexpr IID iid{0x210D3820, 0x32A9, 0x11D4, {0xAA, 0xA2, 0x00, 0x90, 0x27, 0x41, 0xF1, 0xFC}};

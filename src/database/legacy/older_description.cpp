@@ -314,7 +314,7 @@ private:
         return true;
     }
 
-    // One that breaks off ends them, without an error.
+    // A block that breaks off ends the list, without an error.
     void readLogonBlocks() {
         namespace tag = description_tag;
         constexpr DWORD kindWithoutBytes = 3;

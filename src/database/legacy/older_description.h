@@ -24,7 +24,7 @@ struct LegacyTable {
     // The last in the file comes first, and indexes count in this order.
     std::vector<QEField> fields;
     std::vector<QEParameter> parameters;
-    // The places of their fields; none for an index on an expression.
+    // For each index the places of its fields; none for an index on an expression.
     std::vector<std::vector<WORD>> indexes;
 };
 
@@ -39,14 +39,14 @@ struct LegacyTableLink {
 };
 
 struct LegacyDescription {
-    // For a report on a query file or a dictionary, all there is.
+    // The file that the report reads, a query file or a dictionary; then the description has nothing else.
     std::optional<CString> sourcePath;
 
     std::vector<LegacyConnection> connections;
     std::vector<LegacyTable> tables;
     std::vector<LegacyTableLink> links;
     SQLQueryChangeRecord clauses;
-    // The start of a block of 112 bytes, or all of it.
+    // The options, in a block of 112 bytes; some descriptions have only its start.
     LegacyChunk options;
     bool verifyOnEveryPrint = false;
     // The defaults of its procedures' parameters are the values of the last run.

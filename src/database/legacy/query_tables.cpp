@@ -53,7 +53,7 @@ public:
         }
     }
 
-    // With a column for each of its fields.
+    // Also gives `columns` one for each field of the query.
     QEQuery make(std::vector<QEField>& columns) const {
         constexpr DWORD unsorted = 2;
         QEQuery query;

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// What a database asks for.
+// How a database wants its links to be ordered.
 struct LinkOptions {
     bool applyInnerJoinsFirst = false;
     bool sortByJoinType = false;

@@ -33,7 +33,7 @@ ErrorNumber DBDatabaseDefinition::addDescribedTable(QEObjectRef connection, cons
     std::vector<QETablePtr> tables;
     if (ErrorNumber error = tablesOfSource(connection, source, tables)) return error;
     for (const QETablePtr& table : tables) {
-        // An alias that isn't valid would be changed by the first verification, under the host's hands.
+        // The first verification would change an invalid alias, when the host may use it already.
         table->alias = makeValidAlias(source.alias.empty() || tables.size() > 1 ? table->name : source.alias);
         if (ErrorNumber error = addTable(table, values)) return error;
     }

@@ -56,7 +56,7 @@ struct FieldMappingEvent {
     bool useDefault = false;
 };
 
-// Tells the host of the document.
+// Asks the document's host for its mapping.
 Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook();
 
 }  // namespace varnock

@@ -26,7 +26,7 @@ public:
     const std::vector<QELink>& all() const noexcept { return links_; }
     // Those between the same two tables together.
     std::vector<QELinkList> groups() const;
-    // As often as links use them.
+    // The columns of the table that links use, each as often as they do.
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
     // Whether any link is a look-up.
     bool hasSpecialJoins() const noexcept;

@@ -146,7 +146,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
 
 // Without a column that it relies on, a run would succeed, and show other records or totals.
 ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
-    // Who was shown the columns that are left over has given them up.
+    // A user who was shown the columns that are left over has given them up.
     if (fieldMappingType == FieldMappingType::prompt && mapFieldsDialogHook().get()) return errors::none;
     const std::vector<QEColumn> linked = links.columnsOf(mapping.newTable.table());
     for (const ColumnRefPtr& column : mapping.unmapped) {
