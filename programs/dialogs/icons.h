@@ -1,3 +1,4 @@
+// The pictures that items and controls have.
 #pragma once
 
 #include <QIcon>
