@@ -41,7 +41,7 @@ std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefini
     return object;
 }
 
-// Of a value of that many bytes, in the object's font.
+// The size of a value of `length` bytes, in the object's font.
 SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     constexpr LONG usualHeight = 200;
     const LogicalFont& font = *object.getFontColour()->font;
@@ -56,7 +56,8 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     // Values that are known before any record may be longer than their sample.
     constexpr double earlyFieldRoom = 1.35f;
 
-    // In sections of the report and its groups, a summary becomes theirs; elsewhere it stays as it is.
+    // In a section of the report or a group, a summary is replaced by the one over that section's records;
+    // elsewhere it stays as it is.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
     // A formula knows its type once it is in use.

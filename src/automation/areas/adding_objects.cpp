@@ -73,7 +73,7 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     return existing(objectCast<RunningDocument>(&document), refusal::notSupported);
 }
 
-// The subdocument goes again when it gets no object.
+// When the subreport can't get an object, its document is deleted again.
 AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
     constexpr SIZE usualSize{8640, 720};
     RDReportDefinition& report = reportOf(section);

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// As a kind for `Option`.
+// Lets `Option` read and change the options of an area.
 struct AreaOptions {
     using Owner = RDArea;
     void admit(RDArea& area) const { changeableReportOf(area); }

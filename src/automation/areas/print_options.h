@@ -22,13 +22,13 @@ const PrintCondition& printConditionOf(const Argument& name);
 // Refuses where the area or section can't have the option.
 void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
                          const PrintCondition& condition, TextView text);
-// The same for an option that decides about pages. The formula stands with the area, and takes the place of
-// what its only section says.
+// Writes the formula of an option that decides about pages. It stands with the area, and takes the place of
+// what the area's only section says.
 void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
                         TextView text);
 
-// Pages follow an area and its only section alike, so that hosts find the same at either. None where the two
-// differ, and where the option is a fixed part of the area.
+// The options of the area's only section, or of the section's area: pages follow both alike, so that hosts
+// must find the same at either. None with several sections, and where the area can't have the option.
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 

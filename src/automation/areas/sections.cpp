@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// As a kind for `Option`.
+// Lets `Option` read and change the options of a section.
 struct SectionOptions {
     using Owner = RDSection;
     void admit(RDSection& section) const { requireEditable(section); }

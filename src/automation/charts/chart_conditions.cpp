@@ -43,7 +43,8 @@ ConditionFields conditionFieldsOf(const RDChartObject& chart) {
     return fields;
 }
 
-// The layout that has just these; there is none but for the outermost groups of the cross-tab.
+// The layout with exactly these groups. Only the outermost groups of the cross-tab have one; others are
+// refused.
 ValueGridLayout layoutWithConditions(const RDCrossTabObject* crossTab, const ConditionFields& wanted) {
     using enum ValueGridLayout;
     constexpr Outcome invalidCrossTabField = Outcome::message(30450);

@@ -17,7 +17,7 @@ struct OfDatabase : OfReport {
 
 // E_ACCESSDENIED while a job runs its report.
 DBDatabaseDefinition& changeable(DBDatabaseDefinition& database);
-// With the runs that were made of it.
+// Also ends the runs that were made of the saved data.
 void dropSavedData(RDReportDocument& document);
 // A table's data is somewhere else now.
 void announceNewLocation(DBDatabaseDefinition& database);

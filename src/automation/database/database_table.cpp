@@ -17,7 +17,7 @@ struct OfTable : OfDatabase {
 
     DBDatabaseDefinition& database() const { return existing(subject()); }
     DBDatabaseDefinition& databaseToChange() const { return changeable(database()); }
-    // E_POINTER when there aren't so many any more.
+    // E_POINTER when the report has fewer tables by now.
     QETableRef& table() const { return existing(database().getTable(index)); }
     QEObjectRef connectionToLogOn() const {
         table();

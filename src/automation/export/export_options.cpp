@@ -16,7 +16,7 @@ struct OfExportOptions : OfHostedReport {
     }
 };
 
-// A value whose setter knows which ones it takes.
+// An option whose setter refuses the values that it can't have.
 template <class Value>
 struct CheckedExportOption {
     LONG operator()(const ExportOptionValues& values) const { return static_cast<LONG>(values.*member); }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr Outcome alreadyAmongValues = Outcome::message(31439);
 
-// Those of the parameter's document.
+// The values for the next run of the parameter's report.
 DSDataSourceParameters* findRunValues(const RDPromptingVarFieldDefinition& parameter) {
     RDReportDocument& document = documentOf(parameter);
     auto* const root = objectCast<RunningDocument>(&document.rootReport());

@@ -12,7 +12,7 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
-// What refusals of a type say.
+// What refusals tell about the types of condition formulas that can be given.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
     u"\"Suppress\", as far as they have the option.";
@@ -27,7 +27,7 @@ ConditionId conditionOfType(LONG type) noexcept;
 
 // Empty without a formula.
 CString textOfFormula(const RDFormulaFieldDefinition* formula);
-// The same, and the report notes in which syntax it is written.
+// Like `textOfFormula`; the report also notes in which syntax the formula is written.
 CString handOutFormulaText(const RDFormulaFieldDefinition* formula);
 
 // What a formula formats decides which texts compile.

@@ -17,7 +17,8 @@ namespace {
 
 struct FieldElementMembers;
 
-// Changed in whatever state the section is; in its format event, looks hold for that record.
+// Hosts can change it whatever the section's state is. What they change of its format in the section's format
+// event holds for that record.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,
@@ -67,7 +68,8 @@ public:
         change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); }, !text().isInFormatEvent());
     }
 
-    // A font that is given as a whole is taken in every state, and told as a change of the text.
+    // A font that is given as a whole is taken whatever the section's state is, and announced as a change of
+    // the text.
     void putFont(IFontDisp* font) {
         takesWholeFont_ = true;
         try {

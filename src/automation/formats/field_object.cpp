@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Its font and colour, as a kind for `Option`.
+// Lets `Option` read and change the font and colour of a field object.
 struct FieldFontColour {
     using Owner = RDFieldObject;
     void admit(Owner&) const {}

@@ -73,7 +73,7 @@ public:
     }
     HRESULT OnRequestEdit(DISPID) override { return S_OK; }
 
-    // None once it has let go of the font, which may keep the sink all the same.
+    // None once the link has let go of the font, which may keep the sink all the same.
     FontLink* link;
 };
 
@@ -88,7 +88,8 @@ IFontDisp& FontLink::fontObject() {
         CountedPtr<IFontDisp> made;
         check(varnockCreateFont(existing(shownFont(), E_FAIL).getFaceName().c_str(), made.out()));
         connect(*made);
-        // The object takes its values when it is asked for one, and may outlive the report.
+        // Makes the object take its values now: it does so when it is asked for one, and may outlive the
+        // report.
         std::int16_t weight = 0;
         check(made->get_Weight(&weight));
     }

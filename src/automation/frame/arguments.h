@@ -103,7 +103,7 @@ Model* modelObjectOf(IUnknown* object, const OwnerDocument* document) {
 // A field of this report, given as its object or as formulas write it; empty for anything else. A field that
 // was made for the text lives as long as the answer, or as others claim it.
 FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field);
-// The same, and never empty.
+// Like `resolveFieldArgument`, but refuses what names no field.
 FieldReference requireField(RDReportDefinition& report, const Argument& field,
                             Outcome failure = E_INVALIDARG);
 FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure = E_INVALIDARG);

@@ -24,17 +24,17 @@ void requireEditable(const RDSection& section);
 
 // Tells the views and hosts, and marks the report modified. A job that runs keeps its data and pages.
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record = nullptr);
-// The same for an object, which settles. Does nothing in its format event.
+// Announces a change of one object, which also settles. Does nothing in its section's format event.
 void announce(RDReportObject& object, ReportChange change, CZChangeData* record = nullptr);
-// The same for a change that has no number.
+// Announces a change that has no number of its own.
 void markChanged(RDReportDocument& document);
 // Pages point into the report, so they go before anything in it does.
 void dropPages(RDReportDocument& document);
 void announceNewName(CZNamedObjectWithProxy& renamed);
 
-// The section becomes so high unless it is already, and tells of it.
+// Makes a lower section that high, and tells hosts.
 void growSection(RDSection& section, LONG height);
-// To the height that its objects need.
+// Makes the section high enough for its objects.
 void fitSection(RDSection& section);
 // E_INVALIDARG for more twips than can be added up, in either direction.
 LONG soundLength(std::int64_t twips);

@@ -13,7 +13,8 @@ Call::Call(CCmdTarget& object, const IID& calledInterface) noexcept
     } else {
         initPerThread();
     }
-    // What an earlier call left must not pass for this one's. Jobs leave their own, and answer a plain code.
+    // Error information of an earlier call must not pass for this one's. Jobs leave their own, and answer a
+    // plain code.
     setErrorInfo(nullptr);
     object_.externalAddRef();
 }

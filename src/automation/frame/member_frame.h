@@ -63,8 +63,8 @@ struct PlainSelf {
     Object& object;
 };
 
-// The same for an object that stands for something else. As a reference it answers E_POINTER once that is
-// gone.
+// A member's first argument, for an object that stands for something else, its `subject`. References to
+// either answer E_POINTER once the subject is gone.
 template <class Object, class Subject>
 struct SelfWithSubject {
     operator Subject&() const { return existing(object.subject()); }

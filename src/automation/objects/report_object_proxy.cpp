@@ -13,7 +13,7 @@ namespace {
 
 const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistration;
 
-// What the records of changes say of those that hosts make.
+// Marks the changes that hosts make, in the records of changes.
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";

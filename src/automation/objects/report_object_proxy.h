@@ -21,7 +21,7 @@ inline constexpr LONG smallestObjectLength = 60;
 RDSection& sectionOf(const RDReportObject& object);
 // The section grows where it must.
 void moveObject(RDReportObject& object, const RECT& rect);
-// The same for a line or box; both sections grow to hold their ends. The end counts from the top of its
+// Moves both ends of a line or box; their sections grow to hold them. The end counts from the top of its
 // section.
 void moveEnds(RDDrawingObject& drawing, POINT start, POINT end);
 // One whose end section isn't known ends in its own.

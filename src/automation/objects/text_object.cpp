@@ -19,7 +19,7 @@ void announceTextFormat(RDTextObject& text) {
     announce(text, ReportChange::objectFormat, &record);
 }
 
-// Of what decides how much room the words need.
+// Makes a change that decides how much room the words need.
 void changeFormat(RDTextObject& text, const std::function<void()>& change) {
     if (changeWords(text, change)) announceTextFormat(text);
 }
@@ -63,7 +63,7 @@ struct TextObjectMembers : ReportObjectMembers {
         RDReportDocument& document = documentOf(text);
         const ObservedPtr<RDTextObject> living(&text);
         dropPages(document);
-        // Hosts hear of each field that isn't used any more.
+        // One by one, so that hosts hear of each field that isn't used any more.
         while (living && !text.isInFormatEvent() && !text.isPlainText())
             text.removeElement(*text.getEmbeddedFieldElement(text.countEmbeddedFieldElements() - 1));
         changeFormat(existing(living.get()), [&] { text.setText(content); });

@@ -35,7 +35,7 @@ SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& f
     constexpr LONG highestNewText = 7200;  // a page has room for it
     CZDrawContext& context = existing(report.page().printer(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(&font);
-    // Between lines stands the font's leading; the last of six would lack the room otherwise.
+    // Several lines have the font's leading between them: without it, the last of six would lack room.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
     SIZE size{};

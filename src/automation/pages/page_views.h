@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// Keeps an object, and leads to the part of it that says what it stands for.
+// Keeps a wrapper alive, and leads to its `Place`, the base that says what the wrapper stands for.
 template <class Place>
 struct HeldPlace {
     Place* operator->() const noexcept { return place; }

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Before the report is touched, and without a trace.
+// Finds out whether the file can be written, before the report is touched, and leaves no trace.
 ErrorNumber testWritable(TextView path) {
     const std::string target = nativePath(path);
     std::error_code ignored;
