@@ -107,7 +107,7 @@ public:
 
     const Source& source() const noexcept { return source_; }
     void setSource(Source source) noexcept { source_ = source; }
-    // For the evaluator's short road: turn a value that holds no memory into another such value in place.
+    // Turn a value that holds no memory into another such value in place: the evaluator's fastest way.
     void setNumeric(FLValueKind kind, double engineNumber) noexcept {
         number_ = engineNumber;
         kind_ = kind;

@@ -27,8 +27,8 @@ bool compute(FLFunctionCall& call) {
     if constexpr (statistic == Statistic::average) {
         result = elements.empty() ? 0 : sum / count;
     } else if constexpr (statistic != Statistic::sum) {
-        // From the distances to the average: squares of the values themselves would leave nothing of small
-        // ones.
+        // Adds up squares of the distances to the average: small distances would be lost in squares of the
+        // values.
         double squares = 0;
         for (const FLValue& element : elements)
             squares += std::pow(element.engineNumber() - sum / count, 2) / 100.0;
@@ -114,7 +114,7 @@ bool hasBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(std::ranges::all_of(argument.asArray().elements, has)));
 }
 
-// For an array, the range that reaches furthest answers.
+// For an array of ranges, the one that reaches furthest gives the answer.
 template <bool lower>
 bool includesBound(FLFunctionCall& call) {
     const FLValue& argument = call.argument(0);

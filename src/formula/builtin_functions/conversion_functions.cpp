@@ -269,7 +269,7 @@ bool isNumericText(FLFunctionCall& call) {
     return call.result(FLValue::boolean(readAmount(call.text(0), FLValueKind::number).has_value()));
 }
 
-// The number that a text begins with, in the same notation everywhere.
+// The number that a text begins with, read in the same way under every locale.
 bool leadingNumber(FLFunctionCall& call) {
     DigitCollector digits;
     bool isNegative = false;

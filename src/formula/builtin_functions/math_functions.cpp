@@ -83,7 +83,7 @@ bool roman(FLFunctionCall& call) {
     return call.textResult(std::move(text));
 }
 
-// The value that stands for "none of them": that of the first choice's type.
+// The result when no choice applies: the default value of the first choice's type.
 bool noChoice(FLFunctionCall& call, const FLValue& first) {
     FLValue standard = defaultValue(first.kind());
     if (first.kind() == FLValueKind::range) {

@@ -97,7 +97,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     // Held until the formula has its new list, which may name the same variables.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    // The tree holds the fields that it refers to for as long.
+    // Outlives the passes, since it holds the fields that it refers to.
     Node tree;
     std::shared_ptr<const FLCode> code;
     const FormulaShape oldShape = formula.shape();

@@ -84,7 +84,7 @@ inline constexpr ErrorNumber runningTotalUsesFormula{29277};
 
 // "A number is required here." and its like.
 ErrorNumber requiredTypeError(FLType::Code type) noexcept;
-// The same, unless the value is only an array that lacks its subscript.
+// As `requiredTypeError`, unless the value is only an array that lacks its subscript.
 ErrorNumber wrongTypeError(FLType::Code have, FLType::Code wanted) noexcept;
 
 }  // namespace varnock

@@ -221,7 +221,7 @@ bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
         return true;
     }
     if (FLType::toRangeType(type) == FLType::none) return fail(numberOrDateRequired, arguments[0]->get());
-    // A single value bounds itself.
+    // A single value is its own bound, which it includes.
     call = FLParseNode::constant(FLValue::boolean(true), call->start, call->end);
     return true;
 }

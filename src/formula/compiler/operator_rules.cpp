@@ -21,7 +21,7 @@ bool isMoment(FLType::Code type) {
     return type >= FLType::date && type <= FLType::dateTime;
 }
 
-// What remains of a prefix operator covers its text too.
+// The operand that remains takes over the operator's place in the text.
 void replaceByOperand(FLParseNode::Ptr& node, FLParseNode::Ptr operand) {
     operand->start = node->start;
     operand->end = node->end;

@@ -321,7 +321,7 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
 DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     using namespace functionIds;
     const std::vector<FLParseNode*> arguments = listElements(call.right.get());
-    // Each of them once, whatever the function: any may assign a variable.
+    // Measures each argument once, whatever the function does with it: any may assign a variable.
     std::vector<DWORD> sizes;
     for (const FLParseNode* argument : arguments) sizes.push_back(sizeOf(argument));
     const LONG id = call.left->functionId;

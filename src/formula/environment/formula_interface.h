@@ -56,7 +56,7 @@ class FLFormulaInterface : public CZObject {
     virtual ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const;
     virtual bool checkFieldUse(const RDFieldDefinition& field,
                                const RDFormulaFieldDefinitionBase& formula) const;
-    // The same rule against the alert's other formula: its condition for its message, and the reverse.
+    // Applies `checkFieldUse` to the alert's other formula: its condition for its message, and the reverse.
     virtual bool checkFieldUseByAlert(const RDFieldDefinition& field,
                                       const RDFormulaFieldDefinitionBase& formula) const;
     // The condition's number for a word such as "monthly"; an empty text is condition 0.

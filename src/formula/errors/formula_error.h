@@ -56,7 +56,7 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
 // Makes the formula error the thread's last one, on top of `cause`, and answers its number.
 ErrorNumber setFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
                             LONG end, ErrorNumber cause = errors::none, const CString& detail = {});
-// The same for what is wrong with the formula's text.
+// Like `setFormulaError`, for what is wrong with the formula's text.
 ErrorNumber setFormulaTextError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, TextView text,
                                 LONG start, LONG end, ErrorNumber cause, const CString& detail);
 

@@ -9,8 +9,8 @@ namespace varnock {
 
 namespace {
 
-// More than formulas can stand on each other. Alerts may run each other's formulas; this ends a circle of
-// them.
+// More than the formulas that can use each other in a chain. Alerts may run each other's formulas; this ends
+// a circle of them.
 constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
 // A result as the formula keeps it. Arrays are results of intermediate steps only and aren't kept.

@@ -277,7 +277,7 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
             return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
         next = runPlain(one, program);
         if (!next || stopped_) return next != nullptr;
-        // What ran outside may have given variables other holders.
+        // Other formulas that ran meanwhile may have given variables new holders.
         forgetReplacedVariables();
         steps.resume();
     }

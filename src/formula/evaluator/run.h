@@ -74,8 +74,8 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
-    // The same for errors that have a record already, such as those of another formula: that record becomes
-    // the cause.
+    // Like `checked`, for errors that have a record already, such as those of another formula: that record
+    // becomes the cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 
@@ -93,7 +93,7 @@ private:
     void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
     FLFormulaVariable& variableAt(DWORD reference) const;
     FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting);
-    // What ran outside may have given variables other holders.
+    // Other formulas that ran meanwhile may have given variables new holders.
     void forgetReplacedVariables() {
         if (variables_ && slotsVersion_ != variables_->version()) forgetVariables();
     }

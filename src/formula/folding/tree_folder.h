@@ -44,7 +44,7 @@ private:
 
 // The value as a constant, arrays as literals of constants.
 FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG start, LONG end);
-// The other way round; none for an expression that isn't constant.
+// The value of a constant expression; none for any other.
 FLValue valueFromConstant(const FLParseNode& node);
 // The value of a tree that does nothing but give it to a local variable and answer that, as Basic formulas
 // do; none for any other tree.

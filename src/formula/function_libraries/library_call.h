@@ -6,8 +6,8 @@
 namespace varnock {
 
 bool callUserFunction(FLFunctionCall& call, WORD function);
-// How many characters, with the closing zero, each text of its result can have. The library is asked when all
-// arguments are known.
+// The most characters, with the closing zero, that each text of the function's result can have. The library
+// is asked when all arguments are known.
 DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& arguments);
 
 }  // namespace varnock

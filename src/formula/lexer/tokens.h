@@ -10,8 +10,8 @@ struct FLToken {
     FLType::Code type = FLType::none;
     LONG start = 0;
     LONG end = 0;
-    CString text;   // names, and the value of a string
-    FLValue value;  // literals
+    CString text;   // of names and strings
+    FLValue value;  // of literals
     FLScope scope = FLScope::shared;
     LONG functionId = 0;
     LONG libraryFunction = 0;

@@ -184,7 +184,7 @@ public:
     bool isConstantExpression() const;
     // A number constant that holds a whole number of 32 bits becomes an integer constant.
     bool toIntegerConstant();
-    // "to" between two such constants becomes an integer range constant.
+    // "to" between two constants that `toIntegerConstant` takes becomes an integer range constant.
     bool toIntegerRange();
     void swapRangeBounds() { left.swap(right); }
     void updateHeight() noexcept;
@@ -197,17 +197,17 @@ public:
     // Of the tree below. The parsers keep it in bounds, so that trees can be walked by recursion; but the
     // long side of a list (right) and of a sequence (left) doesn't count and must be walked with a loop.
     LONG height = 1;
-    CString text;   // names of names, variables and functions
-    FLValue value;  // constants
-    Ptr left;       // operators, statements and lists
+    CString text;   // of names, variables and functions: the name
+    FLValue value;  // of constants
+    Ptr left;       // of operators, statements and lists
     Ptr right;
 
-    FLScope scope = FLScope::shared;  // variables
-    LONG functionId = 0;              // function names
-    LONG libraryFunction = 0;         // their number in the user function library
+    FLScope scope = FLScope::shared;  // of variables
+    LONG functionId = 0;              // of function names
+    LONG libraryFunction = 0;         // of function names: the number in the user function library
     // What the folder found out about the tree below, and in which of its passes.
     DWORD foldMark = 0;
-    FieldReference field;  // field references and custom functions
+    FieldReference field;  // of field references and custom functions
     CountedPtr<ReportAlert> alertObject;
 };
 
@@ -217,7 +217,7 @@ bool numberToLong(double engineNumber, LONG& out);
 // Lists are chains of `list` nodes whose last one holds the last element itself in `right`.
 LONG listLength(const FLParseNode* list);
 std::vector<FLParseNode*> listElements(FLParseNode* list);
-// The same, each where it can be replaced.
+// The elements of a list, each where it can be replaced.
 std::vector<FLParseNode::Ptr*> listPlaces(FLParseNode::Ptr& list);
 // Statements are chained the other way round: ((a; b); c). Answers them in order; some may be null.
 std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence);
