@@ -10,7 +10,7 @@ struct ServerLogon {
     CString driverName;
     CString serverType;
     LogOnInfo info;
-    // A host's own connection string; it passes as it is.
+    // A host's own connection string, which is passed on as it is.
     CString connectionText;
 };
 

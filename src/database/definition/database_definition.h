@@ -213,7 +213,7 @@ private:
     ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);
-    // Adds to `mappings` what is to be mapped.
+    // Adds the table to `mappings` when its fields have changed.
     ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences,
                             std::vector<FieldMapping>& mappings, bool& parametersChanged);
     ErrorNumber checkColumnsOfRun(const FieldMapping& mapping) const;
@@ -228,12 +228,12 @@ private:
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
-    // What SQL expressions result in, by their texts, until the tables change.
+    // The results that SQL expressions have, by their texts, until the tables change.
     mutable std::unordered_map<CString, QEField> expressionResults_;
     CountedPtr<DBQueryCallback> callback_;
     std::atomic<bool> cancelRequested_ = false;
 
-    // Of reports with an older description of their database.
+    // For reports with an older description of their database, like the next two.
     bool fromOlderDescription_ = false;
     bool queryFileReport_ = false;  // any table name means the only table
     std::unordered_map<CString, ValueCopy> legacyParameterValues_;

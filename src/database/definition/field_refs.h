@@ -21,7 +21,7 @@ public:
     const QEColumn& column() const noexcept { return column_; }
     const CString& getName() const noexcept { return column_.field.name; }
     const CString& getTableAlias() const noexcept { return column_.table->alias; }
-    // As the user wants to see columns that have a description.
+    // The name, the description or both, as the user's settings say.
     CString getDisplayName(bool useFullName) const;
 
     void addRef() override { ++uses_; }

@@ -43,7 +43,7 @@ ErrorNumber getQueryEngine(QEEnginePtr& engine);
 
 // Loads the module from the library's folder.
 ErrorNumber createQueryEngine(QEEnginePtr& engine);
-// The first when a thread's last application object ends, the second when that of the process does.
+// The first is called when a thread's last application object ends, the second when that of the process does.
 void releaseQueryEngineForThread();
 void releaseSharedQueryEngine();
 

@@ -104,8 +104,8 @@ public:
         : database_(database), old_(description) {}
 
     ErrorNumber convertTables() {
-        // No sound description comes near it, and putting links in order takes time that grows fast with
-        // them.
+        // No sound description comes near this limit, and putting links in order takes time that grows fast
+        // with them.
         constexpr std::size_t mostTablesOrLinks = 500;
         std::size_t pairs = 0;
         for (const LegacyTableLink& link : old_.links)
@@ -223,7 +223,7 @@ private:
         return type;
     }
 
-    // The pairs before the first that can't be found become links.
+    // The pairs of fields before the first that can't be found become links.
     void convertLink(const LegacyTableLink& old) {
         const LegacyTable* oldFrom = findOldTable(old.fromAlias);
         const LegacyTable* oldTo = findOldTable(old.toAlias);

@@ -86,7 +86,7 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
         connection.setProperty(u"PreQEConnectionString",
                                protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
-        // Server, database and user, which are set below, must do.
+        // Without the connection text, the server, database and user that are set below must do.
         clearCurrentError();
     }
 

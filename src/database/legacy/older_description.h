@@ -32,7 +32,7 @@ struct LegacyTableLink {
     CString fromAlias;
     std::vector<CString> fromFields;
     CString toAlias;
-    // Of the target table: one for all fields, or one for each.
+    // Indexes of the target table: one for all fields, or one for each.
     std::vector<WORD> indexes;
     WORD joinCode = 3;
     WORD lookupKind = 0;

@@ -26,8 +26,8 @@ DWORD differencesOf(const QETableChanges& changes) {
            (all & ~inNumber ? table_difference::fieldsChanged : 0);
 }
 
-// The report's own definitions may differ from a table that hasn't changed: after its setting for date-times
-// has.
+// A report's own definitions may differ from a table that hasn't changed, since its setting for date-times
+// may have.
 DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETableRef& table,
                        const RDFieldManager& manager, const DBDatabaseDefinition& database) {
     for (const ColumnRefPtr& field : reportFields) {
@@ -124,7 +124,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
         changes.fields = checkTableFields(reportFields, table, *fieldManager(), *this);
     differences |= differencesOf(changes);
 
-    // While the report isn't mapped, its tables must stay as it knows them.
+    // Nothing is mapped in a check, so the tables must stay as the report knows them.
     if (options.checkOnly) {
         live = *snapshot;
         return errors::none;

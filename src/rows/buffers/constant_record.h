@@ -14,7 +14,7 @@ public:
     // One area as files hold it: presence bits, then the values at their true lengths.
     struct Packed {
         std::vector<BYTE> image;
-        // By presence bit. Without them, values lie where the layout says.
+        // By presence bit: where each value begins. Empty when values lie where the layout says.
         std::vector<DWORD> offsets;
     };
 

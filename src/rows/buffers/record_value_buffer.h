@@ -54,7 +54,7 @@ public:
 
     // --- Filling. A record begins with all values null and its images in place.
     void beginRecord();
-    // For a record whose images are fetched when a value is first asked for.
+    // Begins a record whose images are fetched when a value is first asked for.
     void forgetRecord();
     // After the images were written directly. They are as long as the layout says.
     void setImagesLoaded() noexcept { imagesLoaded_ = true; }

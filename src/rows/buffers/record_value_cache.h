@@ -53,7 +53,7 @@ public:
     // The records before this one were passed over, so no mark told of the groups that began among them.
     bool skipped = false;
 
-    // There is no such record: it has neither values of its own nor summaries.
+    // The cache stands behind the last record: it has neither values of its own nor summaries.
     bool isAtEnd() const noexcept { return atEnd_; }
     void setAtEnd(bool atEnd);
     // Set a mark, and forget the summaries and names of the groups that it leaves behind.
@@ -71,7 +71,7 @@ public:
     ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
     void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
-    // Those of the level and all deeper ones.
+    // Clears the group names and summaries of the level and all deeper ones.
     void clearLevelValues(WORD level) noexcept;
     // Takes over the values that last from record to record: special variables, the summaries and names of
     // the groups that go on, and, when asked, the results of formulas that aren't evaluated on demand.

@@ -125,7 +125,8 @@ void DSReportContext::registerFields() {
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);
     };
-    // A group's name doesn't bring what its formula uses, so the groups come before all that may show one.
+    // Collecting a group's name doesn't collect what its formula uses, so the groups come before all that may
+    // show one.
     for (const RDGroupAreaPair* group : groups_) group->groupOptions().collectFields(used, true);
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());

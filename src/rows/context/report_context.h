@@ -27,7 +27,7 @@ class SubStorageCache;
 class TempStreamCache;
 enum class AreaPairKind : LONG;
 
-// The lists hold until the report changes; then it must be prepared again. The report outlives it.
+// The lists hold until the report changes; then the context must be prepared again. The report outlives it.
 class DSReportContext final : public Counted<DSReportContext> {
 public:
     explicit DSReportContext(RDReportDefinition& report);
@@ -82,7 +82,7 @@ public:
     // -1 when it isn't there.
     LONG findSection(const RDSection& section) const noexcept;
     std::vector<RDGroupAreaPair*> groupsInRecordOrder() const;
-    // The condition fields of those levels; none for a range that ends with the details.
+    // The condition fields of those levels; none when `lastLevel` is that of the details.
     std::vector<RDFieldDefinition*> collectGroupFields(WORD firstLevel, WORD lastLevel) const;
     // Charts and maps.
     std::vector<RDReportObject*> collectAnalysisObjects() const;
@@ -119,7 +119,7 @@ private:
     WORD rangeStart_ = 0;
     bool includesDetails_ = false;
     std::unique_ptr<DSFieldManagerInterface> fields_;
-    // They end before the fields, which they name as their owner.
+    // Destroyed before `fields_`, which they name as their owner.
     std::vector<std::unique_ptr<RDSummaryFieldDefinition>> addedSummaries_;
     std::unique_ptr<TempStreamCache> tempStreams_;
     std::unique_ptr<SubStorageCache> subStorages_;

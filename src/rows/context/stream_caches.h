@@ -80,8 +80,8 @@ public:
     SubStorageCache& operator=(const SubStorageCache&) = delete;
     ~SubStorageCache();
 
-    // A stream that is open already stays where it stands, so that users can append to each other's parts. It
-    // is valid until `closeAll` or the end of its last use; none after a failure.
+    // A stream that is open already keeps its position, so that users can append to each other's parts. It is
+    // valid until `closeAll` or the end of its last use; none after a failure.
     CZFileBase* openStorage(DWORD number, const CString& name, Mode mode, IStorage* storage = nullptr);
     void addUse(DWORD number, const CString& name, IStorage* storage = nullptr);
     // Ends a use. The last one closes the stream and, when asked, removes it from the document. notSupported

@@ -75,7 +75,7 @@ ErrorNumber DSKeyEntry::load(TslvStream& stream, const RDFieldManagerBase& field
     RDFieldDefinition* keyField = nullptr;
     if (ErrorNumber error = reference.resolve(fields, keyField)) return error;
     field.set(keyField);
-    // Older files count the characters of a text.
+    // In older files the length of a text counts characters, not bytes.
     if (type == ValueType::string && keyField && keyField->valueLength() == 2 * length) length *= 2;
     length = slotLengthOf(type, length);
     return errors::none;

@@ -33,7 +33,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     DSPromptingVarValue& operator=(const DSPromptingVarValue&) = delete;
 
     RDPromptingVarFieldDefinition* getParameterField() const noexcept;
-    // Decides whether the set holds ranges; single values go when it does.
+    // The field decides whether the set holds ranges. Single values go when it does from now on.
     void setParameterField(RDPromptingVarFieldDefinition* field);
     // The key is the number of the parameter.
     bool matchesKey(WordParam key) const override;

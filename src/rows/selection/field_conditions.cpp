@@ -111,7 +111,7 @@ private:
     RangeBound bound(const SymbolicValue& value, bool isLower, bool inclusive) {
         if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
         const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_;
-        // Times that are equal here may differ in the database.
+        // Times that are equal for the report may differ in the database.
         RangeBound made = isOtherField && !(hasSeconds() && inclusive)
                               ? BoundValue::referringTo(*value.field, inclusive)
                               : std::nullopt;
@@ -150,7 +150,7 @@ private:
     std::optional<FieldRangeSet> convertOrder() {
         const bool isLess = comparison_ == Comparison::less;
         const bool isLower = isLess == negated_;
-        // The beginning of a text tells nothing of how far the whole may go.
+        // The beginning of a text sets no upper bound to the whole text.
         if (isPrefix_ && !isLower) return std::nullopt;
         RangeBound made;
         if (right_.isConstant(FLValueKind::range)) {
@@ -245,7 +245,7 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
             return std::ranges::find(compared, field) != compared.end();
         }
         default:
-            // A dropped part has the formula evaluated for each record anyway.
+            // With a dropped part, the formula is evaluated for each record, whatever the answer here.
             return node.kind != SelectionNode::Kind::alwaysTrue;
     }
 }

@@ -87,7 +87,7 @@ public:
     // One of `bounds()`, or the value that `isTrue` and `isFalse` stand for; empty beyond the end.
     RangeBound getBound(std::size_t index) const;
 
-    // Up to `notInRanges`.
+    // The kinds up to `notInRanges`.
     bool isRangeKind() const noexcept;
     bool isPositiveKind() const noexcept;
     bool hasFieldReference() const noexcept;

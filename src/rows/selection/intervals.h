@@ -30,7 +30,7 @@ public:
     ValueIntervals complement(const ValueIntervals& intervals) const;
 
 private:
-    // Whether the first lets values pass that the second doesn't.
+    // Whether `first`, as a lower bound, lets values pass that `second` doesn't.
     bool beginsBefore(const RangeBound& first, const RangeBound& second) const;
     bool endsAfter(const RangeBound& first, const RangeBound& second) const;
     bool hasValuesBetween(const RangeBound& lower, const RangeBound& upper) const;

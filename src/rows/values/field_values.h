@@ -51,7 +51,7 @@ int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept
 void appendSortKey(std::vector<BYTE>& key, const void* value, ValueType type, LONG condition,
                    QVSortDirection direction, TextSortKeys& texts);
 
-// Zero, false, the empty text, no date or no time; empty for blobs and pictures. It stands for ever.
+// Zero, false, the empty text, no date or no time; empty for blobs and pictures. The bytes are never freed.
 std::span<const BYTE> getNullReplacementValue(ValueType type) noexcept;
 
 // Which nulls a report turns into defaults.

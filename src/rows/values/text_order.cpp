@@ -73,7 +73,7 @@ TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
     }
 }
 
-// The table doubles up to its bound; from then on it starts again whenever it is full.
+// The table doubles up to its bound; from then on it is emptied whenever it is full.
 void TextSortKeys::makeRoom() {
     if (entries_.size() >= mostSortKeyEntries || bytes_.size() > mostSortKeyBytes) {
         entries_.assign(entries_.size(), {});

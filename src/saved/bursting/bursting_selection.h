@@ -37,7 +37,7 @@ private:
 
     BatchBits emptyMasks() const;
     ErrorNumber resolveConditions(const SelectionNode& node, Masks& masks) const;
-    // With `reduced`, children that can't be answered are left out, which it then says.
+    // With `reduced`, children that can't be answered are left out, and it becomes true.
     ErrorNumber resolveChildren(const SelectionNode& node, Masks& masks, bool* reduced) const;
     ErrorNumber resolveCondition(const SelectionNode& node, Masks& masks) const;
     bool convertsNulls(const RDFieldDefinition& field) const;

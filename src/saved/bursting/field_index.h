@@ -34,7 +34,7 @@ public:
     // None once it has been deleted.
     RDFieldDefinition* field() const noexcept { return field_.get(); }
     ValueType valueType() const noexcept { return type_; }
-    // Its values are told apart and ordered as they would be now.
+    // Whether an index that is made now would have the same values in the same order.
     bool suits(TextOrder texts) const;
 
     // --- Building.

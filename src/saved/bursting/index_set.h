@@ -43,7 +43,7 @@ public:
 private:
     struct ImageIndexes;
 
-    // Those of the image, when they are finished and at hand.
+    // The finished indexes of an image, which are read from the file if need be; none without any.
     ImageIndexes* bringIn(std::size_t area);
     ErrorNumber storeStreams(ImageIndexes& image, std::span<SavedStreamLocator, 2> locators);
 

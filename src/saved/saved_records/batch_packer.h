@@ -30,7 +30,7 @@ public:
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
     // Sorts the fill buffers, which stay open.
     ErrorNumber sortFillBuffers(const Stores& stores);
-    // Its records aren't yet where they will be.
+    // The batch's records will still change their places.
     bool isBeingSorted(WORD batch) const noexcept { return batch >= completedEnd_ && batch < sortedEnd_; }
     void waitForBatches() { thread_.waitForBatches(); }
 

@@ -125,7 +125,7 @@ public:
     using SortedRuns = std::vector<DSDataViewBlock>;
     std::shared_ptr<const SortedRuns> sortedRuns() const noexcept;
     bool fitsKeys(const DSKeyList& keys) const noexcept;
-    // Appends the record's keys, as the maker has them. Its keys must fit the images.
+    // Appends the record's keys, as `maker` makes them. `keys` must fit the images.
     ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
                             std::vector<BYTE>& key);
     // By other keys than those it was stored under. Records with equal keys stay in their order of arrival.
@@ -146,7 +146,7 @@ public:
     // The oldest files. `records` stays as it is when the archive has none.
     static ErrorNumber loadFromArchive(CArchive& archive, DSReportContext& context, RecordLayoutPtr layout,
                                        CountedPtr<SRSavedRecords>& records);
-    // False between a load and `loadSavedData`, which holds the records against the layout.
+    // False between a load and `loadSavedData`, which checks the records against the layout.
     bool isLoaded() const noexcept { return !awaitsLoading_; }
     // Older files hold their records in one piece, which is expanded on first use. When that fails, as
     // without their key, it may be tried again.
@@ -207,7 +207,7 @@ private:
     bool needsSorting_ = false;
     DWORD sortedCount_ = 0;
     bool awaitsLoading_ = false;
-    // Nothing in an image is trusted.
+    // Then nothing in an image is trusted.
     bool comesFromFile_ = false;
     // Kept for older readers.
     std::array<WORD, 2> reservedWords_{};

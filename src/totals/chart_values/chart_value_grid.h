@@ -54,7 +54,7 @@ public:
     // None once it has been deleted.
     RDAnalysisObject* getOwner() const noexcept;
     DSGridKey key;
-    // The generation of its data source when it was last handed out.
+    // The generation of the data source when the grid was last handed out.
     DWORD stamp = 0;
     // It has no use count of its own, and ends with the grid.
     IGridValueData& dataInterface();
@@ -87,7 +87,7 @@ public:
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
     // A further column; none when the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
-    // The row of an equal item, under the condition of its group, or a further one.
+    // The row of an item that equals this one under `condition`, or a further row.
     std::optional<WORD> findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item, LONG condition,
                                          const CString& label);
     // Adds to the value that the cell has already.

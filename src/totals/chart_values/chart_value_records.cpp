@@ -17,7 +17,7 @@ void markChartValues(RecordFields& record, WORD tag) {
     record.record(chartValueRecord(tag, LengthWidth::none), [](RecordFields&) {});
 }
 
-// Its type, its length, and its bytes in words; in files without Unicode, byte by byte.
+// A value's type, its length, and its bytes in words; in files without Unicode, byte by byte.
 void gridValueFields(RecordFields& record, DSGridValueBase::GridValue& value, bool hasUnicodeTexts) {
     const CString* label = std::get_if<CString>(&value);
     ValueType type = label ? ValueType::string : ValueType::number;

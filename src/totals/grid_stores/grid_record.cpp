@@ -101,7 +101,8 @@ public:
     }
 
 private:
-    // Each header has a total of the level above it behind it, up to the one grand total.
+    // A header is followed by a deeper one, one of its own level or the total right above it; the only grand
+    // total comes last.
     static bool isInStoredOrder(const std::vector<DSGridHeaderNode>& headers) {
         for (std::size_t i = 0; i + 1 < headers.size(); ++i) {
             if (headers[i].level == 0 || headers[i + 1].level + 1 < headers[i].level) return false;

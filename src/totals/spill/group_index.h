@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Of a group whose records can't be read again.
+// The name and value of a group whose records can't be read again.
 struct GroupLabel {
     CString name;
     CountedPtr<DSFieldDataValue> value;
@@ -25,7 +25,7 @@ struct GroupIndex {
     }
 
     RDReportDocument* document;
-    // Those that the blocks of every level cover.
+    // The count of records, all of which the blocks of each level cover.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
     // By level and block; only for the totallers of charts and maps.

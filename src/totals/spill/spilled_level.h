@@ -55,7 +55,7 @@ public:
     // Valid until the next call; without results for a block that has no totals yet.
     ErrorNumber readValues(DWORD block, const DSSummaryValues*& values);
     DWORD valueLength() const noexcept { return values_.size(); }
-    // Of a level that was loaded.
+    // Only a level that was loaded has names here.
     const CString* findStoredName(DWORD block) const noexcept;
     void dropNameTable() noexcept { names_ = {}; }
     void releaseBuffers() noexcept;

@@ -11,7 +11,7 @@ class DSSummaryValues;
 
 struct ValueRecordForm {
     bool hasUnicodeTexts = true;
-    // In the oldest, texts have no length before them, and percentages aren't stored.
+    // In the oldest files, texts have no length before them, and percentages aren't stored.
     bool isOldest = false;
 };
 

@@ -43,7 +43,7 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     return makeStatisticsSummary(info);
 }
 
-// One value, or the number of another slot.
+// Takes in one value, or the number of another slot.
 void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DWORD count) {
     if (slot.state == SummarySlot::State::empty) {
         slot.number = number;

@@ -62,7 +62,8 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
             group.firstRecordNumber = recordNumber;
             if (ErrorNumber error = startGroup(number, record)) return error;
         } else if (level.isHierarchical && record.getSequenceNumber() < group.more().idRecord) {
-            // Whatever the order in which saved records come: the first that was read names the parent.
+            // The record that was read first names the parent, whatever the order in which saved records
+            // come.
             if (ErrorNumber error = readHierarchyIds(*level.info.group, record, group)) return error;
         }
         if (level.ordinalSlot && *level.ordinalSlot < record.layout().groupOrdinals().size()) {

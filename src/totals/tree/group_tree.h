@@ -60,7 +60,7 @@ private:
     // --- After the last record (group_ordering.cpp).
     void numberRecords(WORD level, DSSubtotaller& group, DWORD firstNumber);
     void selectTopGroups(WORD level, DSSubtotaller& parent);
-    // The first group takes all of the others.
+    // The first group takes in all others.
     void mergeGroups(WORD level, std::span<DSSubtotaller* const> groups);
     void buildHierarchies(WORD level, DSSubtotaller& parent);
 

@@ -63,7 +63,7 @@ struct GroupTreeRequest {
 class DSTotaller {
 public:
     // `sortedInput`: the records come in the order of their groups. `external`: from level 0 on, for the
-    // levels that the descriptor doesn't total.
+    // levels that `info` doesn't total.
     DSTotaller(const DSTotallerInfo& info, TotalsHost& host, bool sortedInput,
                std::vector<ExternalSummaries> external = {});
     ~DSTotaller();
@@ -130,7 +130,7 @@ public:
         bool isImploded = false;  // of the oldest files: from the offset to the end of the stream
         bool hasUnicodeTexts = true;
     };
-    // What was stored for a descriptor of the same shape; an error for anything else.
+    // What was stored for an `info` of the same shape; an error for anything else.
     static ErrorNumber load(CZFileBase& stream, const StoredPlace& place, const StoredForm& form,
                             const DSTotallerInfo& info, TotalsHost& host,
                             std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);
