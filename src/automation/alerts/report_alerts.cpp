@@ -22,7 +22,7 @@ struct AlertRenameChange : CZChangeData {
     CString newName;
 };
 
-// In the data of the report's own run, which is made ready when there is none yet.
+// The instances in the data of the report's own run, which is made ready when there is none yet.
 DWORD countAlertInstances(const RDReportAlert& alert) {
     auto& document = static_cast<DataDocument&>(*reportOf(alert).document()).rootData();
     DSReportParametersRef* run = document.getSharedObjectPool().findParametersRef(document, false, true);

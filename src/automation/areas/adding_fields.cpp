@@ -107,7 +107,7 @@ constexpr UnboundKind unboundKinds[] = {{ValueType::number, u"Number", u"0.0"},
                                         {ValueType::string, u"String", u"Space(10)"},
                                         {ValueType::dateTime, u"DateTime", u"DateTime(0, 0, 0, 0, 0, 0)"}};
 
-// One that neither an object nor a formula has.
+// A name that neither an object nor a formula has.
 CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kind) {
     constexpr DWORD firstUntried = 16000;
     for (DWORD number = 1; number < firstUntried; ++number) {

@@ -28,7 +28,7 @@ namespace varnock {
 
 namespace {
 
-// Report files hold no place left of a section or above it.
+// Report files can't hold places left of a section or above it.
 POINT placeInSection(LONG left, LONG top) {
     return {std::max<LONG>(soundLength(left), 0), std::max<LONG>(soundLength(top), 0)};
 }

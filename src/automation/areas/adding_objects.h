@@ -42,7 +42,7 @@ struct AddingMembers {
     static AddedObject AddCrossTabObject(RDSection& section, LONG left, LONG top);
     static AddedObject AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top);
     static AddedObject ImportSubreport(RDSection& section, TextView path, LONG left, LONG top);
-    // Bars side by side, as yet of no fields.
+    // The new chart has bars side by side, and no fields yet.
     static AddedObject AddGraphObject(RDSection& section, host::QVGraphDataType type, LONG left, LONG top,
                                       Argument crossTab);
 

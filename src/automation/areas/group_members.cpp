@@ -62,7 +62,7 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     return state;
 }
 
-// None takes the group's sort fields away.
+// Without `sort`, the group only loses its sort fields.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
     for (auto place = static_cast<WORD>(report.groupSort().all().size()); place-- > 0;) {

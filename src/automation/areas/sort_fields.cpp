@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Records keep no other order than these two.
+// Records are sorted up or down, and in no other way.
 QVSortDirection upOrDown(host::QVSortDirection direction) {
     require(direction == host::qvAscendingOrder || direction == host::qvDescendingOrder);
     return static_cast<QVSortDirection>(direction);

@@ -7,7 +7,7 @@ namespace varnock {
 
 class RDChartObject;
 
-// The fields on whose change it groups. A chart of an OLAP grid has none, and refuses.
+// The fields on whose change the chart groups. A chart of an OLAP grid has none, and refuses.
 CountedPtr<CZCollection> createChartConditions(RDChartObject& chart);
 CountedPtr<CZCollection> createChartSummaries(RDChartObject& chart);
 

@@ -15,7 +15,7 @@ using ConditionFields = std::vector<RDFieldDefinition*>;
 
 constexpr std::size_t mostConditionFields = 2;
 
-// The first `count` that the layout takes, as far as the cross-tab has them.
+// The condition fields that the layout takes from the cross-tab: at most `count`.
 ConditionFields conditionsInCrossTab(const RDCrossTabObject* crossTab, ValueGridLayout layout,
                                      std::size_t count) {
     using enum ValueGridLayout;

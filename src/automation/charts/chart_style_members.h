@@ -17,7 +17,7 @@ void admit(const RDChartObject& chart, Given given) {
     styleToChange(chart);
     if constexpr (std::is_enum_v<Given>) requireMember(given);
     if constexpr (std::is_same_v<Given, double>) require(std::isfinite(given));
-    // Of the settings, only numbers of divisions are whole.
+    // Among the settings, only counts of divisions are whole numbers.
     if constexpr (std::is_same_v<Given, LONG>) require(given >= 1 && given <= mostDivisions);
 }
 
@@ -63,7 +63,7 @@ struct SeriesScale {
 
 struct TitleText {
     const CString& operator()(RDChartObject& chart) const { return styleOf(chart).title(which).text; }
-    // From now on the system doesn't make this title.
+    // The host's text stays: the system doesn't make this title any more.
     void operator()(RDChartObject& chart, TextView text) const;
 
     ChartTitle which;

@@ -117,7 +117,7 @@ struct RunningTotalsMembers
 };
 
 struct SummariesMembers : FieldListMembers<FieldKind::summary> {
-    // A summary that came from a file and has no user would go with the first claim that ends.
+    // A summary that came from a file, and that nothing uses, would be deleted when its first claim ends.
     static RDFieldDefinition& Item(RDReportDefinition& report, LONG index) {
         auto& summary = static_cast<RDSummaryFieldDefinition&>(FieldListMembers::Item(report, index));
         if (!summary.isClaimed()) summary.keep();
@@ -141,7 +141,7 @@ struct SummariesMembers : FieldListMembers<FieldKind::summary> {
             deleteUnusedField(FieldListMembers::Item(report, *position));
         } else {
             require(index.find<TextView>().has_value(), refusal::invalidName);
-            // Before the name is looked up, which makes the summary that it names.
+            // Listed before the name is looked up, which makes the summary that it names.
             const std::vector<RDFieldDefinition*> items = listed(report);
             const FieldReference field = requireField(report, index, refusal::invalidName);
             require(std::ranges::count(items, field.get()) > 0, refusal::invalidName);

@@ -50,7 +50,7 @@ ParameterMoment momentLimit(const ParameterOptions& options, ValueType type, Lim
     return isMinimum ? options.minimumDateTime : options.maximumDateTime;
 }
 
-// As a measure; a limit that was never set is endless.
+// The limit as `measureOf` gives values; infinite when it was never set.
 double limitOf(const ParameterOptions& options, ValueType type, Limit which) {
     if (hasNumberLimits(type)) return which == Limit::minimum ? options.minimum : options.maximum;
     const ParameterMoment moment = momentLimit(options, type, which);

@@ -13,7 +13,7 @@ ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const 
 // No value for an argument that isn't given.
 ValueCopy parameterValueOf(ValueType type, const Argument& value);
 
-// Refuse where the parameter's limits are on and don't allow it. Of a text, they limit the length.
+// Refuse what the parameter's limits, if they are on, don't allow. They limit the length of a text.
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value);
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
                  const ValueCopy& end);

@@ -18,7 +18,7 @@ ConditionId servedCondition(const ObjectConditions& conditions, const Argument& 
     return option;
 }
 
-// None for the formulas that the object keeps itself.
+// None for options whose formulas the object keeps itself.
 RDFormatOptionsBase* conditionRecordToChange(RDReportObject& object, ConditionId option) {
     auto* const field = objectCast<RDFieldObject>(&object);
     switch (describeCondition(option).record) {

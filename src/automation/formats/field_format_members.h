@@ -28,7 +28,7 @@ protected:
 // Whether setting an option by hand ends the use of the user's regional settings.
 enum class Defaults { stay, end, endForCurrency };
 
-// One part of the format, as a kind of record for `Option`.
+// Lets `Option` read and change one part of the format.
 template <class Part>
 struct FormatPart {
     using Owner = FieldFormatOwner;

@@ -116,7 +116,8 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // The parts of a percentage are shown to hosts without being fields of the report.
+    // Hosts also see the parts of a percentage, which are no fields of the report: one that they hand in
+    // becomes one.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }

@@ -37,7 +37,7 @@ void refuseUnknownName(TextView name, bool caseCounts) {
 
 void requireNewName(TextView name, bool isTaken) {
     require(!isTaken, refusal::invalidName, u"There is already a \"" + CString(name) + u"\" here.");
-    // No formula could name it.
+    // No formula could use a name with braces.
     require(name.find_first_of(u"{}") == name.npos, refusal::invalidName, plainNames);
 }
 

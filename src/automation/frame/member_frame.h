@@ -37,7 +37,7 @@ private:
 
     CCmdTarget& object_;
     const IID& interface_;
-    // Of the operation in whose event the host calls.
+    // The last error of the operation in whose event the host calls.
     CZErrorInfoPtr outerError_;
 };
 

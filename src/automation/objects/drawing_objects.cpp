@@ -133,7 +133,7 @@ private:
 
 struct CornerOfBox {
     LONG operator()(RDBoxObject& box) const { return box.getBorderFormat().*length; }
-    // Round corners have no shadow, and are closed at the end of a page.
+    // A box with round corners has no shadow, and is closed at the end of a page.
     void operator()(RDBoxObject& box, LONG twips) const {
         requireDesign(sectionOf(box));
         require(soundLength(twips) >= 0 || mayBeNegative);

@@ -24,7 +24,7 @@ void moveObject(RDReportObject& object, const RECT& rect);
 // Moves both ends of a line or box; their sections grow to hold them. The end counts from the top of its
 // section.
 void moveEnds(RDDrawingObject& drawing, POINT start, POINT end);
-// One whose end section isn't known ends in its own.
+// A line or box whose end section isn't known ends in its own section.
 RDSection& endSectionOf(const RDDrawingObject& drawing);
 // After a change of the object's border or size.
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent);

@@ -1,4 +1,5 @@
-// What the page engine, its generators and their pages stand for. All the work is the report's request's.
+// What the page engine, its generators and their pages stand for. The report's `ExportRequest` does all the
+// work.
 #pragma once
 
 #include "automation/pages/call_log.h"

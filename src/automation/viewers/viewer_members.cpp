@@ -11,7 +11,7 @@ namespace {
 
 enum class AnswerKind : LONG { bytes = 1, pageNumber = 2, drilledView = 3, result = 4, found = 5 };
 
-// What the failed call left, or else the number.
+// The text of the error that the failed call left, or else the result's number.
 CString textOfResult(HRESULT result) {
     Bstr text;
     if (const CountedPtr<IErrorInfo> error = getErrorInfo(); error && failed(result)) {

@@ -18,7 +18,7 @@ bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis);
 bool requireEarlier(FLFunctionCall& call, LONG first, LONG second);
 bool requirePositive(FLFunctionCall& call, LONG index);
 bool requireNotNegative(FLFunctionCall& call, LONG index);
-// For arguments that are sound, but not together; always false.
+// For arguments that are each sound, but don't go together; always false.
 bool badCombination(FLFunctionCall& call);
 
 // The root near the guess; `failure` when there is none.

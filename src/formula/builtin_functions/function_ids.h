@@ -11,7 +11,7 @@ enum Id : LONG {
 #define ALIAS(name, other) other = name,
 #define CONSTANT(number, name, ...) name = number,
 #include "formula/builtin_functions/functions.inc"
-    // Named by the words of each syntax (lexer/keywords.cpp).
+    // Each syntax has its own words for these two (lexer/keywords.cpp).
     Previous = 4,
     Next = 5,
     // Resolved through the report, not by a name of the language. They are the last that compiled code can

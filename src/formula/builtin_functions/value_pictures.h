@@ -12,7 +12,7 @@ bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm,
 bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator,
                         CString& number);
-// Behind the point of a number's picture.
+// How many digits a number's picture has behind the point.
 LONG decimalsOfPicture(TextView picture);
 
 // The most characters that the picture can yield.

@@ -25,7 +25,7 @@ LONG stepsFrom(FLNodeKind first, const FLParseNode& node) {
     return static_cast<LONG>(node.kind) - static_cast<LONG>(first);
 }
 
-// Zero-based from rangeTo on: the flags of the range that each operator makes.
+// The flags of the range that each operator makes, from `rangeTo` on.
 constexpr BYTE flagsOfRangeMakers[] = {3, 1, 2, 0, 11, 10, 7, 5};
 
 class Encoder {

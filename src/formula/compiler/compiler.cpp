@@ -142,7 +142,7 @@ bool FLFormulaCompiler::runPasses(Node& tree, std::shared_ptr<const FLCode>& cod
         if (!checked(recognizeCustomFunctionCall(*formula_, tree, folder, call), nullptr)) return false;
         formula_->setExpertValue(std::move(call));
     }
-    // The folder records its errors itself.
+    // `FLTreeFolder` records its errors itself.
     firstError_ = folder.run(formula_, formula_->isRecompiling(), true, tree);
     if (firstError_) return false;
     firstError_ = FLEncoder(environment_).encode(formula_, tree.get(), code);

@@ -46,7 +46,8 @@ private:
     friend class FLFormulaCompiler;
     class FieldText;
 
-    // Around the passes over one formula. Refuses formulas that nest too deep through their references.
+    // These two stand around the passes over one formula. `begin` refuses formulas that nest too deep through
+    // their references.
     ErrorNumber begin(const RDFormulaFieldDefinitionBase& formula);
     void end(ErrorNumber failure);
     // What a formula failed with since the outermost compile began: formulas that share a broken one would

@@ -22,7 +22,7 @@ bool isOneOf(FLType::Code type, std::initializer_list<FLType::Code> types) {
     return std::ranges::find(types, type) != types.end();
 }
 
-// What an argument of each letter must be, and the error when it isn't.
+// What an argument must be by its letter (function_table.h), and the error when it isn't.
 ErrorNumber checkArgument(char letter, Node& argument) {
     const FLType::Code type = argument->type;
     switch (letter) {

@@ -31,7 +31,7 @@ ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula)
 
 }  // namespace
 
-// Takes the next free run for as long as it stands.
+// Takes the next free `Run`, and gives it back at its own end.
 class FLEvaluator::ActiveRun {
 public:
     explicit ActiveRun(FLEvaluator& evaluator) : evaluator_(evaluator) {

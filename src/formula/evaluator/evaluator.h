@@ -36,7 +36,7 @@ public:
     FLFormulaInterface& environment() const noexcept { return environment_; }
     bool isCaseSensitive() const noexcept;
     const EvaluationContext& context() const noexcept;
-    // For the formula that runs; none for bare code.
+    // The formula that runs; none for bare code.
     RDFormulaFieldDefinitionBase* formula() const noexcept;
     FLRandomGenerator& randomNumbers() noexcept { return randomNumbers_; }
     // Records a formula error at the running instruction; always false.

@@ -65,7 +65,7 @@ protected:
     bool requireNewName(ErrorNumber redeclared);
 
     bool parseExpression(Node& result) { return parseBinary(lowestLevel, result); }
-    // The levels of "+" and below, where "to" ends the expression.
+    // A bound of a range: "to" ends it, like all that binds less tightly than "+".
     bool parseBound(Node& result) { return parseBinary(additiveLevel, result); }
     bool parseList(Node& result);
     // An operand that must be there.

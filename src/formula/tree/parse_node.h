@@ -1,4 +1,4 @@
-// The one node of tokens, parsers, folder, type rules and encoder.
+// The one node of tokens, parsers, constant folding, type rules and encoder.
 #pragma once
 
 #include <memory>
@@ -205,7 +205,7 @@ public:
     FLScope scope = FLScope::shared;  // of variables
     LONG functionId = 0;              // of function names
     LONG libraryFunction = 0;         // of function names: the number in the user function library
-    // What the folder found out about the tree below, and in which of its passes.
+    // What `FLTreeFolder` found out about the tree below, and in which of its passes.
     DWORD foldMark = 0;
     FieldReference field;  // of field references and custom functions
     CountedPtr<ReportAlert> alertObject;

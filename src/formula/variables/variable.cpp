@@ -151,7 +151,7 @@ void FLFormulaVariableManager::remove(FLFormulaVariable& variable) {
     if (last == variables_.rend()) return;
     const auto found = std::prev(last.base());
     unlist(variable);
-    // Whoever hears of its end no longer finds it here.
+    // Whoever hears of the variable's end must not find it here any more.
     const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
     variables_.erase(found);
 }

@@ -88,7 +88,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     // then.
     DWORD version() const noexcept { return version_; }
 
-    // A variable's value ends with it; those of others go on, for they may count through a whole run.
+    // The value of a deleted variable goes; those of others stay, for they may count through a whole run.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     bool isEqual(const CZObject& other) const override;
 
