@@ -1,20 +1,14 @@
 // From a SQLite file through selection, sorting and totals to a cursor.
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include "allocation_count.h"
 #include "database/queries/query_callback.h"
+#include "peak_memory.h"
 #include "records/source/subreport_data.h"
 #include "support/sales_report.h"
 
 namespace varnock {
 namespace {
-
-double peakMegabytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return static_cast<double>(usage.ru_maxrss) / 1024;
-}
 
 // Unsorted rows, two groups and five totals on each level. Arguments: the rows; whether they are sorted here
 // and not by SQLite; whether the details are passed over.
@@ -57,7 +51,7 @@ void groupedWalk(benchmark::State& state) {
     }
     const auto records = static_cast<double>(state.iterations() * state.range(0));
     state.counters["allocations/record"] = static_cast<double>(allocations - allocatedBefore) / records;
-    state.counters["peak MiB"] = peakMegabytes();
+    state.counters["peak MiB"] = peakMebibytes();
 }
 BENCHMARK(groupedWalk)
     ->ArgsProduct({{1000000}, {1, 0}, {0, 1}})
@@ -88,7 +82,7 @@ void linkedSubreports(benchmark::State& state) {
         if (error || std::ssize(sales.run().linkedDataSources()) != state.range(0))
             return state.SkipWithError(errorChain().c_str());
     }
-    state.counters["peak MiB"] = peakMegabytes();
+    state.counters["peak MiB"] = peakMebibytes();
 }
 // Once each: a second round would find its memory ready, which halves the time.
 BENCHMARK(linkedSubreports)

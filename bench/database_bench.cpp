@@ -3,8 +3,8 @@
 // grew by.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
-#include <sys/resource.h>
 
+#include "peak_memory.h"
 #include "rows/selection/condition_tree.h"
 #include "support/database_report.h"
 
@@ -29,12 +29,6 @@ const TempFolder& ordersFolder() {
 
 void check(bool isGood) {
     if (!isGood) throw std::runtime_error("the benchmark failed: " + lastErrorText());
-}
-
-double peakMiB() {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return static_cast<double>(usage.ru_maxrss) / 1024;
 }
 
 void bareSqlite(benchmark::State& state, const char* statement) {
@@ -77,7 +71,7 @@ void intoRecords(benchmark::State& state, TestDriver driver, Work work) {
         selection.andCondition(
             FieldRangeSet::between(*fields[5].field, BoundValue(ValueType::number, &zero), {}));
 
-    const double peakBefore = peakMiB();
+    const double peakBefore = peakMebibytes();
     std::vector<BYTE> record(size);
     for (auto _ : state) {
         QEQueryBuilder query(document->database());
@@ -93,7 +87,7 @@ void intoRecords(benchmark::State& state, TestDriver driver, Work work) {
             check(!binding.readRowValues(fields, record.data(), nullptr) && !binding.moveNext());
         check(count == rowCount);
     }
-    state.counters["grownMiB"] = peakMiB() - peakBefore;
+    state.counters["grownMiB"] = peakMebibytes() - peakBefore;
     releaseSharedQueryEngine();
 }
 

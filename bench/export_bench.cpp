@@ -1,11 +1,11 @@
 // From a database to a file, beside what the database takes to send its rows in the order of the groups.
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <chrono>
 
 #include "allocation_count.h"
 #include "export/request/export_request.h"
+#include "peak_memory.h"
 #include "support/outside_readers.h"
 #include "support/paged_report.h"
 
@@ -17,12 +17,6 @@ double secondsOf(Work work) {
     const auto start = std::chrono::steady_clock::now();
     work();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-double peakMegabytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return static_cast<double>(usage.ru_maxrss) / 1024;
 }
 
 // Five fields of each order, in two levels of groups with sums. Arguments: the rows; the format's type.
@@ -49,7 +43,7 @@ void exportOfAListing(benchmark::State& state) {
     options.diskFileName = folder.text("out");
     for (auto _ : state) {
         const double reading = secondsOf([&] { request.refreshData({}, true); });
-        const double peakBefore = peakMegabytes();
+        const double peakBefore = peakMebibytes();
         const std::uint64_t allocatedBefore = allocations;
         const double writing = secondsOf([&] { request.exportReport(Variant(false), {}); });
         if (request.status() != PrintingProgress::completed) return state.SkipWithError(errorChain().c_str());
@@ -59,7 +53,7 @@ void exportOfAListing(benchmark::State& state) {
         state.counters["times the floor"] = (reading + writing) / floor;
         state.counters["allocations/row"] =
             static_cast<double>(allocations - allocatedBefore) / static_cast<double>(state.range(0));
-        state.counters["more peak MiB"] = peakMegabytes() - peakBefore;
+        state.counters["more peak MiB"] = peakMebibytes() - peakBefore;
     }
 }
 BENCHMARK(exportOfAListing)

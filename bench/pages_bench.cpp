@@ -1,8 +1,8 @@
 // From records that have been read to pages.
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include "allocation_count.h"
+#include "peak_memory.h"
 #include "support/paged_report.h"
 
 namespace varnock {
@@ -23,12 +23,7 @@ void pagesOfAListing(benchmark::State& state) {
     // This reads the records.
     const DWORD pages = sales.page(std::numeric_limits<LONG>::max())->pageNumber();
 
-    const auto peakMegabytes = [] {
-        rusage usage{};
-        getrusage(RUSAGE_SELF, &usage);
-        return static_cast<double>(usage.ru_maxrss) / 1024;
-    };
-    const double peakBefore = peakMegabytes();
+    const double peakBefore = peakMebibytes();
     const std::uint64_t allocatedBefore = allocations;
     for (auto _ : state) {
         sales.startAnew();
@@ -42,7 +37,7 @@ void pagesOfAListing(benchmark::State& state) {
     state.counters["pages"] = pages;
     state.counters["allocations/row"] = static_cast<double>(allocations - allocatedBefore) /
                                         static_cast<double>(state.iterations() * state.range(0));
-    state.counters["more peak MiB"] = peakMegabytes() - peakBefore;
+    state.counters["more peak MiB"] = peakMebibytes() - peakBefore;
 }
 BENCHMARK(pagesOfAListing)->ArgsProduct({{1000000}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
 

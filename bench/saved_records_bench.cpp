@@ -1,11 +1,11 @@
 // A million wide records are stored, sorted on two texts and fetched in order; and the first page's records
 // are read from a file that holds them all.
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <random>
 
 #include "allocation_count.h"
+#include "peak_memory.h"
 #include "platform/text/numbered_name.h"
 #include "support/saving_report.h"
 #include "support/temp_folder.h"
@@ -47,9 +47,7 @@ void storeSortAndFetch(benchmark::State& state) {
     const auto count = static_cast<DWORD>(state.range(0));
     const std::uint64_t before = allocations;
     for (auto _ : state) fetchInOrder(*storeRecords(count), count);
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
-    state.counters["peak MiB"] = static_cast<double>(usage.ru_maxrss) / 1024;
+    state.counters["peak MiB"] = peakMebibytes();
     state.counters["allocations a record"] =
         static_cast<double>(allocations - before) / count / static_cast<double>(state.iterations());
 }

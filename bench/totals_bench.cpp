@@ -1,10 +1,10 @@
 // A million records are totalled: in many groups, and with the summaries that keep their values.
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <random>
 
 #include "allocation_count.h"
+#include "peak_memory.h"
 #include "platform/text/numbered_name.h"
 #include "support/totalled_report.h"
 
@@ -42,10 +42,8 @@ void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bo
         }
         if (totaller.finish()) std::abort();
     }
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
     // With the sample records.
-    state.counters["peak MiB"] = static_cast<double>(usage.ru_maxrss) / 1024;
+    state.counters["peak MiB"] = peakMebibytes();
     state.counters["allocations a record"] =
         static_cast<double>(allocations - before) / totalledRecords / static_cast<double>(state.iterations());
 }

@@ -137,7 +137,7 @@ endfunction()
 
 # Each file of tests/modules/ is a loadable module that the tests find in the folder TEST_MODULES.
 function(varnock_test_modules)
-  add_library(test_main OBJECT tests/support/test_main.cpp)
+  add_library(test_main OBJECT tests/support/test_main.cpp tests/support/sanitizer_options.cpp)
   target_include_directories(test_main PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/tests)
   target_link_libraries(test_main PUBLIC GTest::gtest GTest::gmock)
   add_custom_target(test_modules)

@@ -14,7 +14,7 @@ file(WRITE ${CMAKE_BINARY_DIR}/reports.words ${limits})
 
 foreach(name reports formulas markup rich_text pictures maps settings)
   set(program fuzz_${name})
-  add_executable(${program} tests/fuzzers/${name}.cpp)
+  add_executable(${program} tests/fuzzers/${name}.cpp tests/support/sanitizer_options.cpp)
   target_include_directories(${program} PRIVATE ${CMAKE_BINARY_DIR}/interfaces/src tests include)
   target_compile_options(${program} PRIVATE ${VARNOCK_WARNINGS})
   target_compile_definitions(${program} PRIVATE PROJECT_SOURCES="${PROJECT_SOURCE_DIR}")

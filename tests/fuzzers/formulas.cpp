@@ -1,7 +1,6 @@
 // Compiles any text as a formula, and runs it. The first letter chooses the syntax: "b" is the second.
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
-#include "support/sanitizer_options.h"
 
 using namespace varnock;
 
@@ -21,10 +20,6 @@ public:
 };
 
 }  // namespace
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static Formulas formulas;

@@ -2,13 +2,8 @@
 #include <sstream>
 
 #include "map_control/geojson.h"
-#include "support/sanitizer_options.h"
 
 using namespace varnock;
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::istringstream file({reinterpret_cast<const char*>(data), size});

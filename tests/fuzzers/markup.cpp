@@ -3,7 +3,6 @@
 #include "platform/markup/xml_document.h"
 #include "platform/text/code_page.h"
 #include "support/placed_objects.h"
-#include "support/sanitizer_options.h"
 
 using namespace varnock;
 
@@ -21,10 +20,6 @@ public:
 };
 
 }  // namespace
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static Markup markup;

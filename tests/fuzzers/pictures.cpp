@@ -2,13 +2,8 @@
 #include "platform/com/stock_objects.h"
 #include "platform/documents/stock_picture.h"
 #include "support/ink.h"
-#include "support/sanitizer_options.h"
 
 using namespace varnock;
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     CountedPtr<IPictureDisp> picture;

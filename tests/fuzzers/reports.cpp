@@ -3,7 +3,6 @@
 
 #include "support/altered_files.h"
 #include "support/outside_readers.h"
-#include "support/sanitizer_options.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -54,10 +53,6 @@ void use(const TempFolder& folder, const Report& report) {
 }  // namespace varnock
 
 using namespace varnock;
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const Application application;

@@ -2,7 +2,6 @@
 #include "model/text/rich_text_content.h"
 #include "platform/text/code_page.h"
 #include "support/placed_objects.h"
-#include "support/sanitizer_options.h"
 
 using namespace varnock;
 
@@ -18,10 +17,6 @@ public:
 };
 
 }  // namespace
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static RichText text;

@@ -1,13 +1,8 @@
 // Reads any text as settings, and changes one of them.
 #include "platform/settings/settings_file.h"
-#include "support/sanitizer_options.h"
 #include "support/temp_folder.h"
 
 using namespace varnock;
-
-extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const TempFolder folder;

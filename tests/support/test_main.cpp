@@ -6,15 +6,6 @@
 #include "platform/locale/locale_settings.h"
 #include "support/sanitizer_options.h"
 
-// Under the sanitizers, a size that can't be had is an answer as anywhere else.
-constexpr char sanitizerOptions[] = "allocator_may_return_null=1:" SANITIZER_OPTIONS;
-extern "C" const char* __asan_default_options() {
-    return sanitizerOptions;
-}
-extern "C" const char* __tsan_default_options() {
-    return sanitizerOptions;
-}
-
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
 #ifdef __SANITIZE_THREAD__

@@ -1,0 +1,11 @@
+// What the sanitizers do by themselves in tests and fuzzers.
+#include "support/sanitizer_options.h"
+
+// A size that can't be had is an answer as anywhere else.
+constexpr char sanitizerOptions[] = "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+extern "C" const char* __asan_default_options() {
+    return sanitizerOptions;
+}
+extern "C" const char* __tsan_default_options() {
+    return sanitizerOptions;
+}
