@@ -13,7 +13,6 @@
 #include "platform/modules/loader.h"
 #include "platform/settings/registry.h"
 #include "records/instances/instance_manager.h"
-#include "support/archived_object.h"
 #include "support/ink.h"
 #include "support/memory_stream.h"
 #include "support/old_objects.h"
@@ -522,7 +521,7 @@ TEST_F(ChartPages, AGroupKeepsItsOwnStyleAndItsPartOfTheValuesThroughTheFile) {
 
 TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
     for (const WORD typeCode : {WORD{41}, WORD{7}}) {
-        const Written old("RDDetailChartDefinition", [&](CArchive& out) {
+        const OldObject old("RDDetailChartDefinition", [&](CArchive& out) {
             writeWords(out, {firstArchiveVersion});
             writeNumbers(out, {12});
             writeWords(out, {0, 0xFFFF, typeCode, 1});

@@ -12,7 +12,6 @@
 #include "model/grids/cross_tab_object.h"
 #include "platform/text/code_page.h"
 #include "saved/batches/record_batch.h"
-#include "support/archived_object.h"
 #include "support/old_objects.h"
 #include "support/sql_databases.h"
 
@@ -449,7 +448,7 @@ private:
 
     bool withOlapGrid_;
     bool hasCharts_;
-    std::map<std::string, Written> objects_;
+    std::map<std::string, OldObject> objects_;
 };
 
 Bytes batchOf(StoreKind kind, DWORD recordSize, const Bytes& records) {

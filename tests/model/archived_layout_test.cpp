@@ -18,11 +18,11 @@ void writeLineEnd(CArchive& out, POINT end) {
 TEST(ArchivedLayout, LinesHangOnGuidelines) {
     // Each of the three names the others.
     const OldObject* parts[3] = {};
-    const OldObject line(RDLineObject::runtimeClass, [&](CArchive& out) {
+    const OldObject line("RDLineObject", [&](CArchive& out) {
         writeReportObjectPart(out, nullptr, {parts[1]});
         writeLineEnd(out, {500, 700});
     });
-    const OldObject connection(RDGuidelineConnection::runtimeClass, [&](CArchive& out) {
+    const OldObject connection("RDGuidelineConnection", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(parts[0]);
         writeWords(out, {firstArchiveVersion, 1, 2});
@@ -30,7 +30,7 @@ TEST(ArchivedLayout, LinesHangOnGuidelines) {
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(parts[2]);
     });
-    const OldObject guideline(RDVerticalGuideline::runtimeClass, [&](CArchive& out) {
+    const OldObject guideline("RDVerticalGuideline", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(nullptr);
         writeNumbers(out, {1440, 1});
@@ -81,7 +81,7 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
     std::vector<std::unique_ptr<OldObject>> lines(count);
     std::vector<std::unique_ptr<OldObject>> connections(count);
     for (std::size_t i = 0; i < count; ++i) {
-        sections[i] = std::make_unique<OldObject>(RDDetailSection::runtimeClass, [&, i](CArchive& out) {
+        sections[i] = std::make_unique<OldObject>("RDDetailSection", [&, i](CArchive& out) {
             writeWords(out, {firstArchiveVersion});
             out.WriteObject(area);
             writeWords(out, {firstArchiveVersion});
@@ -94,41 +94,39 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
             out.WriteObject(lines[i].get());
             writeWords(out, {firstArchiveVersion});
         });
-        containers[i] =
-            std::make_unique<OldObject>(RDSectionContainerRef::runtimeClass, [&, i](CArchive& out) {
-                writeWords(out, {firstArchiveVersion});
-                out.WriteObject(sections[i].get());
-                writeNumbers(out, {static_cast<LONG>(i), 0});
-            });
-        lines[i] = std::make_unique<OldObject>(RDLineObject::runtimeClass, [&, i](CArchive& out) {
+        containers[i] = std::make_unique<OldObject>("RDSectionContainerRef", [&, i](CArchive& out) {
+            writeWords(out, {firstArchiveVersion});
+            out.WriteObject(sections[i].get());
+            writeNumbers(out, {static_cast<LONG>(i), 0});
+        });
+        lines[i] = std::make_unique<OldObject>("RDLineObject", [&, i](CArchive& out) {
             writeReportObjectPart(out, containers[i].get(), {connections[i].get()});
             writeLineEnd(out, {0, 100});
         });
-        connections[i] =
-            std::make_unique<OldObject>(RDGuidelineConnection::runtimeClass, [&, i](CArchive& out) {
-                writeWords(out, {firstArchiveVersion});
-                out.WriteObject(lines[i].get());
-                writeWords(out, {firstArchiveVersion, 0, 2});
-                writeNumbers(out, {0, 0});
-                writeWords(out, {firstArchiveVersion});
-                out.WriteObject(guideline);
-            });
+        connections[i] = std::make_unique<OldObject>("RDGuidelineConnection", [&, i](CArchive& out) {
+            writeWords(out, {firstArchiveVersion});
+            out.WriteObject(lines[i].get());
+            writeWords(out, {firstArchiveVersion, 0, 2});
+            writeNumbers(out, {0, 0});
+            writeWords(out, {firstArchiveVersion});
+            out.WriteObject(guideline);
+        });
     }
-    const OldObject theGuideline(RDVerticalGuideline::runtimeClass, [&](CArchive& out) {
+    const OldObject theGuideline("RDVerticalGuideline", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(ruler);
         writeNumbers(out, {1440, count});
         for (const auto& connection : connections) out.WriteObject(connection.get());
         writeWords(out, {firstArchiveVersion});
     });
-    const OldObject theRuler(RDHorizontalRulerDefinition::runtimeClass, [&](CArchive& out) {
+    const OldObject theRuler("RDHorizontalRulerDefinition", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion, firstArchiveVersion});
         writeNumbers(out, {1});
         out.WriteObject(guideline);
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(nullptr);
     });
-    const OldObject theArea(RDArea::runtimeClass, [&](CArchive& out) {
+    const OldObject theArea("RDArea", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});
         writeOptions(out);
         out.WriteObject(nullptr);
@@ -164,12 +162,12 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
 
 TEST(ArchivedLayout, NothingLiesInsideItself) {
     const OldObject* self = nullptr;
-    const OldObject container(RDTextContainerRef::runtimeClass, [&](CArchive& out) {
+    const OldObject container("RDTextContainerRef", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});
         out.WriteObject(self);
         writeNumbers(out, {10, 20});
     });
-    const OldObject line(RDLineObject::runtimeClass, [&](CArchive& out) {
+    const OldObject line("RDLineObject", [&](CArchive& out) {
         writeReportObjectPart(out, &container);
         writeLineEnd(out, {});
     });

@@ -23,7 +23,7 @@ ErrorNumber load(RDReportObject& object, const std::function<void(CArchive&)>& w
 }
 
 TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
-    OldObject font(RDFontColour::runtimeClass, [](CArchive& out) {
+    OldObject font("RDFontColour", [](CArchive& out) {
         out.writeValue(firstArchiveVersion);
         out.writeValue(firstArchiveVersion);
         out.writeString(u"Liberation Sans");
@@ -34,7 +34,7 @@ TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
         out.WriteObject(nullptr);
     });
     // One link is missing.
-    OldObject links(RDSubreportPromptingVarLinkObject::runtimeClass, [](CArchive& out) {
+    OldObject links("RDSubreportPromptingVarLinkObject", [](CArchive& out) {
         out.writeValue(firstArchiveVersion);
         writeNumbers(out, {1});
         out.WriteObject(nullptr);

@@ -4,54 +4,49 @@
 #include "fields/definitions/olap_fields.h"
 #include "fields/formats/conditioned_format.h"
 #include "foundation/text/connection_text.h"
-#include "support/archived_object.h"
 #include "support/compound_files.h"
 #include "support/fonts.h"
+#include "support/old_objects.h"
 #include "support/stored_report.h"
 
 namespace varnock {
 namespace {
 
-constexpr WORD firstVersion = 0x0500;
-
-void writeWords(CArchive& out, std::initializer_list<WORD> words) {
-    for (const WORD word : words) out.writeValue(word);
-}
-
 void writeOptions(CArchive& out, AreaPairKind kind, bool isHeader) {
-    writeWords(out, {firstVersion, firstVersion, static_cast<WORD>(kind), isHeader});
+    writeWords(out, {firstArchiveVersion, firstArchiveVersion, static_cast<WORD>(kind), isHeader});
     // Neither a section's nor hidden anywhere, and without page control.
     writeWords(out, {0, 1, 1, 0, 0, 0, 0, 0, 0, 0});
     out.writeValue(LONG{-1});
-    out.writeValue(firstVersion);
+    out.writeValue(firstArchiveVersion);
     for (const ConditionId id : RDSectionOptionsInstance::description().storedConditions) {
         if (id <= FormatConditions::newestInArchives) out.WriteObject(nullptr);
     }
 }
 
-struct WrittenArea : Written {
+struct WrittenArea : OldObject {
     WrittenArea(const CObject*& pair, AreaPairKind kind, bool isHeader)
-        : Written("RDArea", [&pair, kind, isHeader](CArchive& out) {
-              out.writeValue(firstVersion);
+        : OldObject("RDArea", [&pair, kind, isHeader](CArchive& out) {
+              out.writeValue(firstArchiveVersion);
               writeOptions(out, kind, isHeader);
               out.WriteObject(pair);
-              writeWords(out, {firstVersion, firstVersion, static_cast<WORD>(kind), 0, isHeader});
+              writeWords(out,
+                         {firstArchiveVersion, firstArchiveVersion, static_cast<WORD>(kind), 0, isHeader});
               out.writeValue(DWORD{0});
               out.writeValue(DWORD{0});
           }) {}
 };
 
-struct WrittenPair : Written {
+struct WrittenPair : OldObject {
     WrittenPair(const char* name, const CObject*& report, AreaPairKind kind)
-        : Written(name,
-                  [this, &report, kind](CArchive& out) {
-                      out.writeValue(firstVersion);
-                      out.WriteObject(report);
-                      writeWords(out, {firstVersion, static_cast<WORD>(kind), 0});
-                      out.WriteObject(&header);
-                      out.WriteObject(&footer);
-                      out.writeValue(firstVersion);
-                  }),
+        : OldObject(name,
+                    [this, &report, kind](CArchive& out) {
+                        out.writeValue(firstArchiveVersion);
+                        out.WriteObject(report);
+                        writeWords(out, {firstArchiveVersion, static_cast<WORD>(kind), 0});
+                        out.WriteObject(&header);
+                        out.WriteObject(&footer);
+                        out.writeValue(firstArchiveVersion);
+                    }),
           header(self, kind, true),
           footer(self, kind, false) {}
 
@@ -62,12 +57,12 @@ struct WrittenPair : Written {
 
 // The part that all fields have.
 void writeField(CArchive& out, TextView name, const CObject* manager) {
-    out.writeValue(firstVersion);
+    out.writeValue(firstArchiveVersion);
     out.writeString(name);
     writeWords(out, {static_cast<WORD>(ValueType::string), 8});
     out.WriteObject(manager);
     out.writeString(u"");
-    out.writeValue(firstVersion);
+    out.writeValue(firstArchiveVersion);
 }
 
 // As it stands in a file: nothing but its fonts tells where a printer ends.
@@ -82,74 +77,74 @@ protected:
         const CObject* owner = nullptr;
         const WrittenPair whole("RDReportAreaPair", owner, AreaPairKind::report);
         const WrittenPair details("RDDetailArea", owner, AreaPairKind::details);
-        const Written printer("SpecificPrinter",
-                              [](CArchive& to) { to.write(unreadable, sizeof unreadable - 1); });
+        const OldObject printer("SpecificPrinter",
+                                [](CArchive& to) { to.write(unreadable, sizeof unreadable - 1); });
         const CObject* faceSelf = nullptr;
-        const Written font("LogicalFont", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject font("LogicalFont", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.WriteObject(faceSelf);
             writeWords(to, {0, 0, 0, 700, 12});
         });
-        const Written face("TypeFace", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject face("TypeFace", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.writeString(u"Liberation Sans");
             writeWords(to, {0x20, 0x02, 0, 0});
             to.writeValue(DWORD{1});
             to.WriteObject(&font);
         });
         faceSelf = &face;
-        const Written fonts("FontManager", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject fonts("FontManager", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.WriteObject(&printer);
             to.writeValue(DWORD{1});
             to.WriteObject(&face);
         });
         const CObject* cubesSelf = nullptr;
-        const Written cube("RDOlapCubeInfo", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject cube("RDOlapCubeInfo", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.WriteObject(cubesSelf);
             for (const TextView text : {u"OLE DB", u"", u"P7STARVS.DLL", u"", u"Sales", u"ann", u"P=a"}) {
                 writeWords(to, {text.empty()});
                 if (!text.empty()) to.writeString(text);
             }
         });
-        const Written cubes("RDOLAPCubeManager", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject cubes("RDOLAPCubeManager", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.WriteObject(self);
             to.writeValue(DWORD{1});
             to.WriteObject(&cube);
         });
         cubesSelf = &cubes;
         const CObject* manager = nullptr;
-        const Written dimension("RDOlapDimensionFieldDefinition", [&](CArchive& to) {
+        const OldObject dimension("RDOlapDimensionFieldDefinition", [&](CArchive& to) {
             writeField(to, u"Time", manager);
             writeWords(to, {0});
             to.writeString(u"Time");
             to.WriteObject(&cube);
         });
-        const Written level("RDOlapGenerationFieldDefinition", [&](CArchive& to) {
+        const OldObject level("RDOlapGenerationFieldDefinition", [&](CArchive& to) {
             writeField(to, u"Year", manager);
             writeWords(to, {2});
             to.WriteObject(&dimension);
         });
-        const Written fields("RDFieldManager", [&](CArchive& to) {
+        const OldObject fields("RDFieldManager", [&](CArchive& to) {
             to.writeValue(WORD{0x0501});
             to.WriteObject(self);
             for (int kind = 0; kind < 6; ++kind) to.writeValue(DWORD{0});
-            for (const Written* field : {&dimension, &level}) {
+            for (const OldObject* field : {&dimension, &level}) {
                 to.writeValue(DWORD{1});
                 to.WriteObject(field);
             }
             to.WriteObject(nullptr);
         });
         manager = &fields;
-        const Written unused("RDPaigeManager", [&](CArchive& to) {
-            to.writeValue(firstVersion);
+        const OldObject unused("RDPaigeManager", [&](CArchive& to) {
+            to.writeValue(firstArchiveVersion);
             to.WriteObject(self);
         });
-        const Written definition("RDReportDefinition", [&](CArchive& to) {
+        const OldObject definition("RDReportDefinition", [&](CArchive& to) {
             writeWords(to, {0x0502, 2, 3, 4});
-            to.writeValue(firstVersion);
+            to.writeValue(firstArchiveVersion);
             for (const TextView text : {u"a", u"b"}) to.writeString(text);
             for (const LONG value : {2880, 0, 0, 0}) to.writeValue(value);
             to.writeValue(WORD{1});
@@ -250,20 +245,20 @@ protected:
             out.WriteObject(&definition);
             for (const LONG value : {40000, 3600}) out.writeValue(value);
             out.writeValue(WORD{1});
-            const Written formulas("RDReportFormulaInterface", [&](CArchive& to) {
-                to.writeValue(firstVersion);
+            const OldObject formulas("RDReportFormulaInterface", [&](CArchive& to) {
+                to.writeValue(firstArchiveVersion);
                 to.WriteObject(&definition);
                 to.WriteObject(nullptr);
-                to.writeValue(firstVersion);
+                to.writeValue(firstArchiveVersion);
                 to.WriteObject(nullptr);
             });
             out.WriteObject(&formulas);
             // The document, without subreports.
-            out.writeValue(firstVersion);
+            out.writeValue(firstArchiveVersion);
             for (const LONG value : {36000, 60, 9}) out.writeValue(value);
             out.writeValue(WORD{0});
             // The data of the last run.
-            writeWords(out, {3, 1, 1, firstVersion});
+            writeWords(out, {3, 1, 1, firstArchiveVersion});
             for (const LONG number : {4, 0, 5, 0, 0, 6}) out.writeValue(number);
         });
         const std::vector<BYTE> bytes = file.detach();

@@ -1,22 +1,20 @@
 // Texts of the oldest report files.
 #include "foundation/drawing/font_description.h"
-#include "support/archived_object.h"
+#include "support/old_objects.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
 namespace {
 
-constexpr WORD firstVersion = 0x0500;
-
 void writeFont(CArchive& out) {
-    for (const WORD version : {firstVersion, firstVersion}) out.writeValue(version);
+    for (const WORD version : {firstArchiveVersion, firstArchiveVersion}) out.writeValue(version);
     out.writeString(u"Arial");
     out.writeString(u"");
     for (const BYTE value : {BYTE{0}, BYTE{0}}) out.writeValue(value);
     for (const DWORD value : {0u, 240u, fontGroup::all, fontGroup::italic | fontGroup::weight, 0x55u}) {
         out.writeValue(value);
     }
-    out.writeValue(firstVersion);
+    out.writeValue(firstArchiveVersion);
     out.WriteObject(nullptr);
 }
 
@@ -25,20 +23,20 @@ protected:
     ErrorNumber load(RDTextContent& content, WORD paragraphVersion) {
         CZMemoryFile file;
         CArchive out(file.getFile(), CArchive::Mode::store);
-        const Written element("RDTextElement", [](CArchive& archive) {
-            archive.writeValue(firstVersion);
+        const OldObject element("RDTextElement", [](CArchive& archive) {
+            archive.writeValue(firstArchiveVersion);
             archive.WriteObject(nullptr);
             writeFont(archive);
-            archive.writeValue(firstVersion);
+            archive.writeValue(firstArchiveVersion);
             archive.writeString(u"old\r\ntext\n");
         });
-        const Written tabStop("RDTabStop", [](CArchive& archive) {
-            archive.writeValue(firstVersion);
+        const OldObject tabStop("RDTabStop", [](CArchive& archive) {
+            archive.writeValue(firstArchiveVersion);
             archive.WriteObject(nullptr);
             archive.writeValue(LONG{700});
             archive.writeValue(WORD{3});
         });
-        const Written paragraph("RDParagraph", [&](CArchive& archive) {
+        const OldObject paragraph("RDParagraph", [&](CArchive& archive) {
             archive.writeValue(paragraphVersion);
             archive.WriteObject(nullptr);
             archive.writeValue(DWORD{1});
@@ -59,7 +57,7 @@ protected:
 
 TEST_F(ArchivedTexts, GetTheirFontsFromTheReport) {
     RDTextContent content;
-    ASSERT_EQ(load(content, firstVersion), errors::none);
+    ASSERT_EQ(load(content, firstArchiveVersion), errors::none);
     report().use70TextCompatibility = true;
     report().multiplyFontSize = 90;
     content.finishArchive(report());
@@ -81,7 +79,7 @@ TEST_F(ArchivedTexts, GetTheirFontsFromTheReport) {
     EXPECT_EQ(element.colour(), 0x55u);
 
     RDTextContent refused;
-    EXPECT_EQ(load(refused, firstVersion + 1), errors::wrongVersion);
+    EXPECT_EQ(load(refused, firstArchiveVersion + 1), errors::wrongVersion);
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/field_object.h"
 #include "model/text/text_object.h"
-#include "support/archived_object.h"
 #include "support/fonts.h"
 #include "support/old_objects.h"
 #include "support/stored_report.h"
@@ -135,7 +134,7 @@ TEST_F(CrossTabDesign, ShowsOnlyTotalsInBold) {
 TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
     const CObject* grid = nullptr;
     const auto cell = [&](LONG margin) {
-        return Written("RDCrossTabCell", [&grid, margin](CArchive& out) {
+        return OldObject("RDCrossTabCell", [&grid, margin](CArchive& out) {
             out.writeValue(firstArchiveVersion);
             writeNumbers(out, {margin, margin});
             writeWords(out, {0});
@@ -151,7 +150,7 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
         for (const CObject* object : objects) out.WriteObject(object);
     };
     const auto group = [&](const char* kind, LONG colour, std::vector<const CObject*> cells) {
-        return Written(kind, [&, colour, cells](CArchive& out) {
+        return OldObject(kind, [&, colour, cells](CArchive& out) {
             out.writeValue(firstArchiveVersion);
             writeNumbers(out, {colour, 0, 0, 0, 0});
             list(out, cells);
@@ -167,11 +166,11 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
             out.WriteObject(grid);
         });
     };
-    const Written first = cell(11), second = cell(22);
-    const Written total = group("RDCrossTabRow", -1, {&second});
-    const Written row = group("RDCrossTabRow", 0x02123456, {&first});
-    const auto read = [&](const Written& column) {
-        const Written whole("RDCrossTabObject", [&](CArchive& out) {
+    const OldObject first = cell(11), second = cell(22);
+    const OldObject total = group("RDCrossTabRow", -1, {&second});
+    const OldObject row = group("RDCrossTabRow", 0x02123456, {&first});
+    const auto read = [&](const OldObject& column) {
+        const OldObject whole("RDCrossTabObject", [&](CArchive& out) {
             writeReportObjectPart(out);
             writeWords(out, {firstArchiveVersion, 1, 0});
             writeNumbers(out, {0, 0, 0, 0, 0});

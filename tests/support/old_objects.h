@@ -10,18 +10,20 @@
 
 namespace varnock {
 
-inline constexpr WORD firstArchiveVersion = 1280;
+inline constexpr WORD firstArchiveVersion = 0x0500;
 
-// Writes itself under the name of another class.
+// Stands in an archive under the name of a stored class.
 class OldObject : public CObject {
 public:
-    OldObject(const CRuntimeClass& record, std::function<void(CArchive&)> write)
-        : record_(record), write_(std::move(write)) {}
+    OldObject(const char* name, std::function<void(CArchive&)> write)
+        : record_{name, 0, 0, []() -> CObject* { return nullptr; }, &CObject::runtimeClass},
+          write_(std::move(write)) {}
+
     const CRuntimeClass& GetRuntimeClass() const noexcept override { return record_; }
     void Serialize(CArchive& archive) override { write_(archive); }
 
 private:
-    const CRuntimeClass& record_;
+    CRuntimeClass record_;
     std::function<void(CArchive&)> write_;
 };
 
