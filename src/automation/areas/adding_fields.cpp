@@ -56,8 +56,7 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     // Values that are known before any record may be longer than their sample.
     constexpr double earlyFieldRoom = 1.35f;
 
-    // In a section of the report or a group, a summary is replaced by the one over that section's records;
-    // elsewhere it stays as it is.
+    // In a section of the report or a group, a summary becomes the one over that section's records.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
     // A formula knows its type once it is in use.

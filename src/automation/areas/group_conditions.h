@@ -17,8 +17,7 @@ bool hasGroupConditions(ValueType type) noexcept;
 // The engine numbers the conditions of each type of values from 0. None for what the type doesn't have.
 std::optional<LONG> groupConditionFromAutomation(ValueType type, host::QVGroupCondition condition) noexcept;
 std::optional<host::QVGroupCondition> groupConditionToAutomation(ValueType type, LONG code) noexcept;
-// The engine's number of a condition, for a group of a report; refuses a condition that the field doesn't
-// have.
+// Like `groupConditionFromAutomation`, but refuses what the field doesn't have.
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition);
 
 // `none` without a field.

@@ -27,8 +27,8 @@ void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
 void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
                         TextView text);
 
-// The options of the area's only section, or of the section's area: pages follow both alike, so that hosts
-// must find the same at either. None with several sections, and where the area can't have the option.
+// The options of the area's only section, or of the section's area, since pages follow both. None with
+// several sections, and for an option that the area can't have.
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 

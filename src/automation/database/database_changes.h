@@ -19,7 +19,7 @@ struct OfDatabase : OfReport {
 DBDatabaseDefinition& changeable(DBDatabaseDefinition& database);
 // Also ends the runs that were made of the saved data.
 void dropSavedData(RDReportDocument& document);
-// Tells that a table's data is somewhere else now, and drops the saved data.
+// A table's data is somewhere else now, so the saved data goes.
 void announceNewLocation(DBDatabaseDefinition& database);
 // An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);

@@ -61,8 +61,7 @@ struct FormulaFieldMembers : FieldMembers {
         RDReportDefinition& report = changeableReportOf(formula);
         const ObservedPtr<RDFormulaFieldDefinition> living(&formula);
         report.setFormulaText(formula, text, report.document()->getFormulaSyntax());
-        // Compiled at once, since formats follow the formula's type, and hosts may change them next. A
-        // mistake shows in the next run.
+        // Compiled at once, since formats follow the formula's type. A mistake shows in the next run.
         if (living && formula.isClaimed()) formula.compile().ignore();
     }
     static void Check(RDFormulaFieldDefinition& formula, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {

@@ -12,7 +12,7 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
-// What refusals tell about the types of condition formulas that can be given.
+// What refusals say about types of condition formulas.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
     u"\"Suppress\", as far as they have the option.";

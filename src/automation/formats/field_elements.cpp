@@ -17,8 +17,8 @@ namespace {
 
 struct FieldElementMembers;
 
-// Hosts can change it whatever the section's state is. What they change of its format in the section's format
-// event holds for that record.
+// Hosts can change it in any state of the section. In the section's format event, its format changes for that
+// record.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,

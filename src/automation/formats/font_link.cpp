@@ -88,8 +88,7 @@ IFontDisp& FontLink::fontObject() {
         CountedPtr<IFontDisp> made;
         check(varnockCreateFont(existing(shownFont(), E_FAIL).getFaceName().c_str(), made.out()));
         connect(*made);
-        // Makes the object take its values now: it does so when it is asked for one, and may outlive the
-        // report.
+        // Makes the object take its values now, since it may outlive the report.
         std::int16_t weight = 0;
         check(made->get_Weight(&weight));
     }

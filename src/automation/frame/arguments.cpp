@@ -116,8 +116,7 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // Hosts also see the parts of a percentage, which are no fields of the report: one that they hand in
-    // becomes one.
+    // Hosts see parts of percentages that are no fields of the report: one that they hand in becomes a field.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }

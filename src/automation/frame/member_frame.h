@@ -63,8 +63,8 @@ struct PlainSelf {
     Object& object;
 };
 
-// A member's first argument, for an object that stands for something else, its `subject`. References to
-// either answer E_POINTER once the subject is gone.
+// A member's first argument, for an object that stands for another, its `subject`. References answer
+// E_POINTER once that is gone.
 template <class Object, class Subject>
 struct SelfWithSubject {
     operator Subject&() const { return existing(object.subject()); }

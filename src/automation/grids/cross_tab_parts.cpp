@@ -147,7 +147,7 @@ struct CrossTabGroupsMembers : CollectionMembers {
         groups.checked(position);
         announceCrossTab(*groups.subject());
         const CrossTabGroupPlace place{groups, position};
-        // Keeps the field in use until the grid is whole again: hosts hear when a field loses its last use.
+        // Keeps the field in use until the grid is whole: hosts hear of the end of its last use.
         const FieldReference field(place.options().conditionField());
         reshapeCrossTab(*groups.subject(),
                         [&] { check(groups.subject()->removeEntry(groups.axis, groups.checked(position))); });
@@ -182,7 +182,7 @@ struct CrossTabSummariesMembers : CollectionMembers {
         placeOf(position, Count(&parent));
         announceCrossTab(*parent.subject());
         RDCrossTabObject& crossTab = existing(parent.subject());
-        // Keeps the summary in use until the grid is whole again: hosts hear when a field loses its last use.
+        // Keeps the summary in use until the grid is whole: hosts hear of the end of its last use.
         const FieldReference summary(Item(crossTab, position));
         reshapeCrossTab(crossTab, [&] { crossTab.removeSummaryAt(static_cast<WORD>(position - 1)); });
     }

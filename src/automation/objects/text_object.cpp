@@ -63,7 +63,7 @@ struct TextObjectMembers : ReportObjectMembers {
         RDReportDocument& document = documentOf(text);
         const ObservedPtr<RDTextObject> living(&text);
         dropPages(document);
-        // One by one, so that hosts hear of each field that isn't used any more.
+        // One by one, so that hosts hear of each field.
         while (living && !text.isInFormatEvent() && !text.isPlainText())
             text.removeElement(*text.getEmbeddedFieldElement(text.countEmbeddedFieldElements() - 1));
         changeFormat(existing(living.get()), [&] { text.setText(content); });

@@ -75,7 +75,7 @@ struct GeneratorMembers;
 using CMPageGenerator = Wrapper<OfPageGenerator, IPageGeneratorFace, GeneratorMembers>;
 CountedPtr<CCmdTarget> createGenerator(HeldPlace<OfPageEngine> engine, PageRequestContext view);
 
-// A member that reads a part of the generator's view.
+// Reads a part of the generator's view.
 template <class Read>
 struct ViewPart {
     auto operator()(OfPageGenerator& generator) const {

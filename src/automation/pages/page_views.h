@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Keeps a wrapper alive, and leads to its `Place`, the base that says what the wrapper stands for.
+// Keeps a wrapper alive, and leads to its `Place`, which says what it stands for.
 template <class Place>
 struct HeldPlace {
     Place* operator->() const noexcept { return place; }

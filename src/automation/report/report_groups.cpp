@@ -21,7 +21,7 @@ void alignWithDetails(RDReportDefinition& report) {
         const auto& place = section->code();
         if (place.kind != AreaPairKind::group && (place.kind != AreaPairKind::report || place.isHeader))
             continue;
-        // A copy of the list, since moving objects changes their order in the section.
+        // A copy, since moving objects changes their order.
         std::vector<RDReportObject*> objects;
         for (const auto& object : section->objects()) objects.insert(objects.begin(), object.get());
         for (RDReportObject* object : objects) {

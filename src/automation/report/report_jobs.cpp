@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Finds out whether the file can be written, before the report is touched, and leaves no trace.
+// Tests, without a trace, whether the file can be written.
 ErrorNumber testWritable(TextView path) {
     const std::string target = nativePath(path);
     std::error_code ignored;

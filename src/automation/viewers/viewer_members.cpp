@@ -11,7 +11,7 @@ namespace {
 
 enum class AnswerKind : LONG { bytes = 1, pageNumber = 2, drilledView = 3, result = 4, found = 5 };
 
-// The text of the error that the failed call left, or else the result's number.
+// The text that the failed call left, or else that of the result.
 CString textOfResult(HRESULT result) {
     Bstr text;
     if (const CountedPtr<IErrorInfo> error = getErrorInfo(); error && failed(result)) {

@@ -13,7 +13,7 @@ struct DriverWord {
     TextView word;
 };
 
-// In both tables the first entry counts whose `start` begins the name.
+// In both tables the first entry that fits counts.
 constexpr DriverWord serverTypeWords[] = {
     {u"ODBC - ", u"odbc"},
     {u"FDSN - ", u"odbc"},

@@ -142,7 +142,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // unless `neighboursFollow` and none of them has a logon of its own.
     ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
                                       QEObjectRef& connection) const;
-    // The connection that a host's logon to that table is to change.
+    // The connection to change for a logon to that table.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);

@@ -18,7 +18,7 @@ struct LegacyChunk {
     WORD word(std::size_t at) const noexcept;
     DWORD dword(std::size_t at) const noexcept;
     std::span<const BYTE> part(std::size_t at, std::size_t most) const noexcept;
-    // A text with one byte for each character, up to its first zero.
+    // A text of single bytes, up to its first zero.
     CString text(std::size_t at = 0, std::size_t most = 0xFFFF) const;
 
     WORD tag = 0;

@@ -86,7 +86,7 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
         connection.setProperty(u"PreQEConnectionString",
                                protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
-        // Without the connection text, the server, database and user that are set below must do.
+        // Without that text, the server, database and user set below must do.
         clearCurrentError();
     }
 

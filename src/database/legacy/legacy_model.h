@@ -32,7 +32,7 @@ struct LegacyConnection {
 
 // Answers its place in the list.
 std::size_t findOrAddLegacyConnection(std::vector<LegacyConnection>& connections, LegacyConnection wanted);
-// Marks the present values of a connection's properties as read from a file, so that they are trusted less.
+// Marks a connection's present values as read from a file, and so trusted less.
 void markPropertiesAsFromFile(const QEObjectRef& connection);
 
 // `length` counts characters. A type that this system doesn't have makes a string.

@@ -39,7 +39,7 @@ struct LegacyTableLink {
 };
 
 struct LegacyDescription {
-    // The file that the report reads, a query file or a dictionary; then the description has nothing else.
+    // The query file or dictionary that the report reads; then there is nothing else.
     std::optional<CString> sourcePath;
 
     std::vector<LegacyConnection> connections;

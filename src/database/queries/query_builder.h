@@ -37,7 +37,7 @@ public:
     ErrorNumber setSelection(const SelectionConditionTree& selection);
     // All links of the definition, in the order that its databases ask for.
     ErrorNumber addLinks();
-    // Sets the values for each table with an input parameter that has the field's name in the database.
+    // Sets it for each table with an input parameter of the field's name.
     ErrorNumber setParameterValue(const DSPromptingVarValue& value);
     ErrorNumber setDistinct(bool distinct);
 

@@ -7,7 +7,7 @@ namespace varnock {
 
 // The registry value "InvalidAliasCharList" may name the characters that no alias has.
 bool isValidAlias(TextView alias);
-// Puts "_" in the place of each character that no alias may have.
+// Puts "_" in the place of invalid characters.
 CString makeValidAlias(TextView alias);
 // Not when formulas would end the name early, or take it for a field of another kind.
 bool canFormulasName(TextView alias);

@@ -26,7 +26,7 @@ public:
     const std::vector<QELink>& all() const noexcept { return links_; }
     // Those between the same two tables together.
     std::vector<QELinkList> groups() const;
-    // The columns of the table that links use, each as often as they do.
+    // The table's columns, as often as links use them.
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
     // Whether any link is a look-up.
     bool hasSpecialJoins() const noexcept;

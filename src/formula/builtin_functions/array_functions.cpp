@@ -114,7 +114,7 @@ bool hasBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(std::ranges::all_of(argument.asArray().elements, has)));
 }
 
-// For an array of ranges, the one that reaches furthest gives the answer.
+// Of several ranges, the one that reaches furthest answers.
 template <bool lower>
 bool includesBound(FLFunctionCall& call) {
     const FLValue& argument = call.argument(0);

@@ -38,7 +38,7 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // The separators are added with the picture, so the digits come without.
+        // The separators come with the picture.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";

@@ -46,8 +46,7 @@ private:
     friend class FLFormulaCompiler;
     class FieldText;
 
-    // These two stand around the passes over one formula. `begin` refuses formulas that nest too deep through
-    // their references.
+    // Around the passes over one formula. `begin` refuses those that nest too deep through their references.
     ErrorNumber begin(const RDFormulaFieldDefinitionBase& formula);
     void end(ErrorNumber failure);
     // What a formula failed with since the outermost compile began: formulas that share a broken one would

@@ -31,7 +31,7 @@ RDReportFormulaInterface::RDReportFormulaInterface(ReportInterface* report)
 }
 
 RDReportFormulaInterface::~RDReportFormulaInterface() {
-    // Others may keep the set, which must not ask a deleted interface for its parent.
+    // Others may keep the set longer than its parent source.
     variables_->setParentSource({});
 }
 

@@ -15,7 +15,7 @@ ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result)
 // The elements must be of the type's kind; whole-number constants may stand for numbers.
 ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t count, FLValue& result);
 ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue& result);
-// Whether both texts together are no longer than a formula's text may be.
+// Whether one text has room for both.
 bool fitsTogether(const FLValue& left, const FLValue& right) noexcept;
 ErrorNumber concatenateTexts(FLValue& left, const FLValue& right);
 

@@ -6,8 +6,8 @@
 namespace varnock {
 
 bool callUserFunction(FLFunctionCall& call, WORD function);
-// The most characters, with the closing zero, that each text of the function's result can have. The library
-// is asked when all arguments are known.
+// The most characters of each text in the function's result, with the closing zero. The library is asked when
+// all arguments are known.
 DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& arguments);
 
 }  // namespace varnock

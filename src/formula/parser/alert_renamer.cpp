@@ -46,7 +46,7 @@ std::vector<Place> findNames(const FLParseNode* tree, const CString& name) {
 FLAlertNameRewriter::FLAlertNameRewriter(const CString& newName, ReportAlert& alert,
                                          FLFormulaInterface& environment)
     : environment_(environment), alert_(&alert), name_(alert.alertName()), literal_(newName) {
-    // Both syntaxes have texts in double quotes, where a double quote is written twice.
+    // Both syntaxes have texts in double quotes.
     literal_.replace(u"\"", u"\"\"");
     literal_ = u"\"" + literal_ + u"\"";
 }

@@ -74,7 +74,7 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
     // The order formula is evaluated only for groups in a specified order. Where records have a place for it,
-    // its value also marks the group of all others beside the largest ones.
+    // its value also marks the group of the others.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

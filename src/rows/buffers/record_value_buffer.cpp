@@ -181,7 +181,7 @@ void DSRecordValueBuffer::storeText(const ValuePlace& place, TextView text) {
             std::memcpy(slot, longValueMarker, sizeof longValueMarker);
             return;
         }
-        // Else an empty text, which writes only its closing zero, would leave an earlier marker whole.
+        // Else an empty text would leave an earlier marker whole.
         std::memset(slot, 0, sizeof longValueMarker);
     }
     text = cutToUnits(text, room);

@@ -145,8 +145,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // The value may be one that changes where a record goes over two pages, such as a page number: formulas
-    // that are evaluated on demand may use it.
+    // Formulas that are evaluated on demand may use the value. A page number changes where a record goes over
+    // two pages.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }

@@ -71,7 +71,7 @@ public:
     ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
     void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
-    // Clears the group names and summaries of the level and all deeper ones.
+    // Clears group names and summaries from that level on.
     void clearLevelValues(WORD level) noexcept;
     // Takes over the values that last from record to record: special variables, the summaries and names of
     // the groups that go on, and, when asked, the results of formulas that aren't evaluated on demand.
@@ -109,7 +109,7 @@ protected:
 };
 
 // A record together with the running totals, for the summaries that sum those up. It lives for one call.
-// Running totals have no place in a layout, and are read by their field.
+// Running totals have no place, and are read by field.
 class DSTotallerRecordValueCache final : public DSRecordValueBuffer {
 public:
     DSTotallerRecordValueCache(DSRecordValueBuffer& record, RunningTotalSource& runningTotals)

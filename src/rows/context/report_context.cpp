@@ -120,7 +120,7 @@ void DSReportContext::collectObjects() {
 }
 
 void DSReportContext::registerFields() {
-    // Without details, records come grouped, with their summaries but without the fields that these sum up.
+    // Grouped records bring summaries, but not the fields that these sum up.
     FieldCollector used(FieldCollector::Choice::all, true, includesDetails_);
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);

@@ -90,8 +90,8 @@ public:
     // The number under which a save writes the data of the stream `number`, or, for 0, data that has no
     // stream yet: the same for all who ask, until `closeAll`.
     DWORD assignStorageNumber(DWORD number, const CString& name, IStorage* storage = nullptr);
-    // Closes the streams, and keeps their uses: at the end of a save, and before the document lets go of its
-    // file. Answers the first error.
+    // Closes the streams at the end of a save, and before the document lets go of its file. Uses stay.
+    // Answers the first error.
     ErrorNumber closeAll();
 
 private:

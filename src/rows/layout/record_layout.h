@@ -79,7 +79,7 @@ public:
     explicit RecordLayout(Contents contents);
     RecordLayout(const RecordLayout&) = delete;
     RecordLayout& operator=(const RecordLayout&) = delete;
-    // Lays out only the two images, for readers that have analysed no report.
+    // Only the two images, for readers that analyse no report.
     static CountedPtr<const RecordLayout> forFields(std::span<RDFieldDefinition* const> databaseFields,
                                                     std::span<RDFieldDefinition* const> formulas = {},
                                                     NullConversion nulls = {});

@@ -75,7 +75,7 @@ ErrorNumber DSKeyEntry::load(TslvStream& stream, const RDFieldManagerBase& field
     RDFieldDefinition* keyField = nullptr;
     if (ErrorNumber error = reference.resolve(fields, keyField)) return error;
     field.set(keyField);
-    // In older files the length of a text counts characters, not bytes.
+    // In older files the length of a text counts characters.
     if (type == ValueType::string && keyField && keyField->valueLength() == 2 * length) length *= 2;
     length = slotLengthOf(type, length);
     return errors::none;
@@ -96,8 +96,7 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // A key behind one with `followsValue` counts only for some records: it neither replaces an equal key
-    // elsewhere nor is replaced by it.
+    // A key behind one with `followsValue` counts only for some records, unlike an equal key elsewhere.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

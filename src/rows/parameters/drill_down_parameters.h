@@ -36,8 +36,8 @@ class DSDrillDownParameters : public CZAssociationItem {
     DSDrillDownParameters(const DSDrillDownParameters& other);
     DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
 
-    // The totaller that finds the group sets all of these. `firstNumber` is the count of its records,
-    // `secondNumber` the number of the first one; they become 0 and -1 when a condition loses its value.
+    // The totaller that finds the group sets all of these. `firstNumber` counts its records, `secondNumber`
+    // is the first one; they become 0 and -1 when a condition loses its value.
     WORD level = noLevel;
     LONG firstNumber = -1;
     LONG secondNumber = -1;

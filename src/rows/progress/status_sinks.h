@@ -34,7 +34,7 @@ enum class StatusStage : WORD {
     readingOlapCube = 17291
 };
 
-// Ignores all that it is told; derived classes show it. Counted: holders keep it in a CountedPtr.
+// Ignores all that it is told. Counted: holders keep it in a CountedPtr.
 class DSStatusSink : public CZStatusSink {
     VARNOCK_RUNTIME_CLASS(DSStatusSink)
 

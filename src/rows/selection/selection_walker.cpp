@@ -183,7 +183,7 @@ private:
             return push(joinConditions(Symbol::Kind::allOf, std::move(condition), std::move(then)));
         if (then.isTruth(true))
             return push(joinConditions(Symbol::Kind::anyOf, std::move(condition), std::move(otherwise)));
-        // The condition may be a constant, such as the value of a parameter, and choose the branch.
+        // A constant condition, such as a parameter's value, chooses the branch.
         push(condition.isTruth(true)    ? std::move(then)
              : condition.isTruth(false) ? std::move(otherwise)
                                         : Symbol());
@@ -237,8 +237,7 @@ private:
         failed_ = true;
     }
 
-    // The count of operands of an instruction that leaves one value of which nothing is known; empty for all
-    // other instructions.
+    // How many operands an instruction has that leaves one value of which nothing is known; empty for others.
     static std::optional<std::size_t> operandsOfOther(FLOpcode code) {
         using enum FLOpcode;
         if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
@@ -308,8 +307,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // A null in such a formula ends only that formula, whose default the selection then reads; walked in
-        // place, the null would end the selection.
+        // A null ends only that formula, whose default the selection then reads; walked in place, it would
+        // end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || walk_.valuesLeft == 0) return {};

@@ -61,7 +61,7 @@ struct NullConversion {
 
     // What is read in place of a null of a field that records hold; none when it stays null.
     const void* replacementInRecord(FieldKind kind, ValueType type) const noexcept;
-    // What is read in place of a null of a parameter, a running total or anything computed while printing.
+    // As `replacementInRecord`, for parameters, running totals and all that is computed while printing.
     const void* otherReplacement(ValueType type) const noexcept;
 
     friend bool operator==(NullConversion, NullConversion) = default;

@@ -10,8 +10,7 @@ class CompactionPlan {
 public:
     // Keeps everything.
     explicit CompactionPlan(DWORD fullSize = 0) : fullSize_(fullSize), storedSize_(fullSize) {}
-    // For whole records that stand in a row. The slots lie inside a record, in rising order, and don't
-    // overlap.
+    // For whole records that stand in a row. The slots lie inside a record, in rising order, apart.
     static CompactionPlan planCompaction(std::span<const BYTE> records, DWORD fullSize,
                                          std::span<const TextSlot> slots);
 

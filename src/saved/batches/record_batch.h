@@ -34,7 +34,7 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // Whether the two bytes for each record say which one stands at its position. Only older files have that.
+    // Whether the two bytes say which record stands at each position, as in older files.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;

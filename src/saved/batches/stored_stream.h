@@ -37,7 +37,7 @@ public:
     ErrorNumber explodeWhole(const CZBatchStreamCodec::Sink& sink) const;
 
     // During a save: whether pieces can be copied, being enciphered as new ones would be, and whether they
-    // can stay, since the save goes to the file that holds them.
+    // can stay in their file.
     bool canBeCopied() const;
     bool canStay() const;
 

@@ -17,7 +17,7 @@ constexpr std::size_t mostLookedUpValues = 500;
 
 using ValuePositions = std::optional<std::vector<DWORD>>;
 
-// The position of the first value that isn't below the range, or of the first one above it.
+// The position of a range's first value or, for an upper bound, the one behind its last.
 ErrorNumber findBoundPosition(const SRFieldBurstingIndex& index, const BoundValue& bound, bool isLower,
                               DWORD& position) {
     bool found = false;

@@ -15,8 +15,7 @@ class SRFieldBurstingIndex;
 class TslvStream;
 struct SavedStreamLocator;
 
-// For the report's thread, but for `addBatch`, which the batch thread may call; `SRSavedRecords` keeps the
-// two apart.
+// For the report's thread; `SRSavedRecords` keeps `addBatch` on the batch thread apart.
 class SRBurstingIndexSet {
 public:
     explicit SRBurstingIndexSet(KindEntryTable& streams);
@@ -37,13 +36,13 @@ public:
     // --- In the report's file. Records that a file doesn't have before the stop tag are no error.
     ErrorNumber store(TslvStream& stream);
     ErrorNumber load(TslvStream& stream, WORD stopTag);
-    // The indexes stay in memory, and need the file no more.
+    // The indexes no longer need the file.
     void discardSavedStreams();
 
 private:
     struct ImageIndexes;
 
-    // The finished indexes of an image, which are read from the file if need be; none without any.
+    // The finished indexes of an image, read from the file if need be; or none.
     ImageIndexes* bringIn(std::size_t area);
     ErrorNumber storeStreams(ImageIndexes& image, std::span<SavedStreamLocator, 2> locators);
 

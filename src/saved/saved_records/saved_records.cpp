@@ -19,7 +19,7 @@ namespace {
 
 constexpr DWORD usualBatchBytes = 512 << 10;
 
-// The slot gets a marker that tells where the text is; a text that `texts` doesn't have becomes an empty one.
+// The slot gets a marker; a text that `texts` doesn't have becomes an empty one.
 ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, const ValuePlace& place, BYTE* image,
                          LongValuePart& longValues) {
     const auto found = std::ranges::find(texts, place.offset, &DSMemoBlobValue::slotOffset);

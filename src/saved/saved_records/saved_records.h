@@ -72,7 +72,7 @@ public:
     // That of a new analysis. What is stored stays, and is read only by a layout with images of its lengths:
     // otherwise `reset` or `resetFormulaLayout` must follow.
     void setRecordLayout(RecordLayoutPtr layout);
-    // The sink learns how far loading and saving have come.
+    // Learns how far loading and saving have come.
     void setProgressSink(DSStatusSink* sink);
     DSStatusSink* progressSink() const noexcept { return sink_.get(); }
 

@@ -67,8 +67,8 @@ public:
     ErrorNumber load(TslvStream& stream);
     // The file had a filter in a form that can't be read: the records must be selected again.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
-    // Older files hold their records in one piece, and the order with the records instead of the view:
-    // `openStoredParts` follows when they are loaded.
+    // Older files hold their records in one piece, and the order with them: `openStoredParts` follows when
+    // they are loaded.
     bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }
     ErrorNumber openStoredParts();
     // Lets go of the file. Unless it is brought in first, the order is merged again when it is next needed.

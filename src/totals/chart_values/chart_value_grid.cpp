@@ -215,7 +215,7 @@ bool DSMapValueGrid::hasPlainSpecifiedGroups() const {
         static_cast<const RDStandardValueGridDefinition&>(*getOwner()->getValueGridDefinition());
     const RDValueRangeList* groups =
         values.getConditionCount() > 0 ? values.getGroupOptions(0).specifiedGroups() : nullptr;
-    // The formula of a plain group is like this one: {Orders.Region} in ["North", "South"]
+    // Such as {Orders.Region} in ["North", "South"]
     return groups && std::ranges::all_of(groups->ranges, [](const RDValueRange& group) {
                const TextView formula = group.formula;
                const std::size_t fieldEnd = formula.find(u'}');

@@ -47,7 +47,7 @@ public:
     static constexpr WORD mostLines = 0xFFFE;
     static constexpr COLORREF noColour = 0xFF000000;
 
-    // A chart's grid or a map's, as the owner is.
+    // A chart's grid or a map's.
     static std::unique_ptr<DSGridValueBase> create(RDAnalysisObject& owner);
     ~DSGridValueBase() override;
 

@@ -13,8 +13,7 @@ GridValueMap::GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* 
             const RDGridGroup* group = node->getGroup(grid);
             if (!group || !group->getConditionField()) continue;
             Entry& entry = entries_.emplace_back(Entry{group, node->groupValue});
-            // A specified group and the group of the others have only their names; one that can't be made is
-            // a null.
+            // Specified groups and the others have only names; one that can't be made is a null.
             if (group->isSpecifiedOrder() || node->isOthersGroup)
                 node->makeShownValue(grid, nullptr, entry.value).ignore();
         }

@@ -24,7 +24,7 @@ ErrorNumber DSGridHeaderNode::makeShownValue(const RDGridObject& grid, const RDF
     if (grid.isOlapGrid()) value = groupValue;
     const auto* group = objectCast<RDCrossTabGroup>(getGroup(grid));
     if (!group || !group->getConditionField()) return errors::none;
-    // A value that was kept before the group was changed may have another type, and is passed over.
+    // A value from before a change of the group is passed over.
     const auto rawValue = [](const CountedPtr<DSFieldDataValue>& kept, ValueType type) {
         const void* raw = nullptr;
         return kept && kept->valueType() == type && !kept->getValue(raw) ? raw : nullptr;

@@ -23,7 +23,7 @@ CString gridKeyText(WORD sourceIndex, const CrossTabGridKey& key) {
     return text;
 }
 
-// The numbers of which `gridKeyText` made the text, the source's index first; nothing for any other text.
+// Reads what `gridKeyText` wrote, the index first; nothing for any other text.
 std::vector<LONG> numbersOfGridKey(TextView text) {
     std::vector<LONG> numbers;
     std::int64_t number = 0;

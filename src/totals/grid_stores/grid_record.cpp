@@ -101,8 +101,8 @@ public:
     }
 
 private:
-    // A header is followed by a deeper one, one of its own level or the total right above it; the only grand
-    // total comes last.
+    // Behind a header comes a deeper one, one of its level or the total right above; the only grand total is
+    // last.
     static bool isInStoredOrder(const std::vector<DSGridHeaderNode>& headers) {
         for (std::size_t i = 0; i + 1 < headers.size(); ++i) {
             if (headers[i].level == 0 || headers[i + 1].level + 1 < headers[i].level) return false;

@@ -13,7 +13,7 @@ constexpr TextView olapStreamName = u"OlapGridStream";
 // Grids of earlier versions are computed anew.
 constexpr WORD oldestShownGrids = 0x0900;
 
-// Each member with a semicolon behind it; only a semicolon when there are no members.
+// A semicolon behind each member; one alone for no members.
 CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& members) {
     const bool arePaths = object.hasPendingSelections() && object.getCubeInfo();
     CString text;

@@ -25,7 +25,7 @@ struct GroupIndex {
     }
 
     RDReportDocument* document;
-    // The count of records, all of which the blocks of each level cover.
+    // How many records the blocks of each level cover.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
     // By level and block; only for the totallers of charts and maps.

@@ -94,7 +94,7 @@ struct SpillRegion::LevelHeader {
         for (DWORD* word : {&blockCount, &blocks, &subBlockCount, &subBlocks, &values, &valueLength}) {
             *word = reader.value<DWORD>();
         }
-        // Later versions have a word without meaning before that of `names`, which is therefore read twice.
+        // Later versions have a word without meaning before `names`, which is therefore read twice.
         for (DWORD* word : {&hierarchy, &names, &names}) {
             if (reader.position() < end) *word = reader.value<DWORD>();
         }

@@ -136,8 +136,7 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     return addTypedValue(index, type, value, secondValue);
 }
 
-// Makes counts 0 where only nulls come. A distinct count may use the values of another summary, such as a
-// median: that one starts, too, and has no result without values.
+// Makes counts 0 where only nulls come, also a distinct count that shares the values of a median.
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];

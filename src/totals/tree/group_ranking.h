@@ -32,7 +32,7 @@ private:
 
     std::span<const DSSummaryValues* const> totals_;
     std::span<const DSGroupSubtotalInfo::SortKey> keys_;
-    // The results of the keys for each group: a median is too dear to be computed for each comparison.
+    // The results by group: a median is too dear to be computed for each comparison.
     std::vector<KeptValue> results_;
     std::vector<DWORD> order_;
 };

@@ -56,7 +56,7 @@ ErrorNumber DSTotaller::finish(CZStatusSink* sink) {
     if (groupCount() > manyGroups) tellTotallingStage(sink, StatusStage::storingGroups);
     const std::unique_ptr<GroupTree> tree = std::move(state_->tree);
     const ErrorNumber error = tree->finish();
-    // After an error, the groups that are in the index already are of no use.
+    // After an error, the groups in the index are of no use.
     if (error) state_->index.recordCount = 0;
     return error;
 }
@@ -130,8 +130,7 @@ ErrorNumber DSTotaller::markRecord(DWORD recordIndex, DSRecordValueCache& record
     if (marks->endsLevel != RecordMarks::noLevel) record.markGroupEnd(marks->endsLevel);
     if (!marks->isInOthersGroup) return errors::none;
 
-    // The order formula's value that tells a group's name, and formulas, that a record is in the group of the
-    // others.
+    // The order formula's value for records in the group of the others.
     constexpr double othersCode = groupCode::topNOthers * 100.0;
     for (WORD number = 1; number <= info().getGroupCount(); ++number) {
         const SpilledLevel& level = state_->index.levels[number];

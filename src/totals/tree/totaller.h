@@ -136,7 +136,7 @@ public:
                             std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);
     // The stored names of the outermost groups don't hold any more.
     void dropNameTables();
-    // Frees memory that is filled again when it is next needed.
+    // Frees memory that is filled again when needed.
     void releaseBuffers();
 
 private:
