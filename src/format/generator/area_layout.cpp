@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// The sections of a label that come after this one keep their room.
+// The room that a label needs below this section for its later ones.
 LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     std::int64_t height = 0;
     for (const PFSectionWorkEntry& later :
@@ -163,7 +163,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
-    // In the events of a subreport, hosts may have given these objects conditions.
+    // In the subreport's events, a host may have given objects conditional formats: the plans are void.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
     // The later sections of a label that have no room are left out.
@@ -196,7 +196,8 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, Mark& mark, SectionResult&
         return errors::none;
     }
     if (page_->sections().size() > mark.sectionCount) {
-        // A slice of the section stays here. Its formulas have run, and the next slice has what they left.
+        // A slice of the section stays on this page. The next slice goes on with what the section's formulas
+        // have computed.
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);

@@ -119,7 +119,7 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
         if (point.recordValues) cursor_.restoreRecordSnapshot(*point.recordValues);
         error = cursor_.restoreFormulaVariables(variables_.get());
     } else {
-        // A subreport goes on with the variables that it shares, as its report has them now.
+        // A subreport begins with the shared variables of the report around it, as they are now.
         CountedPtr<FLFormulaVariableSet> given = setup_.source.parameters().formulaVariables();
         if (setup_.isSubreport) {
             const FLFormulaVariableSet* const outer = setup_.outerVariables;

@@ -19,17 +19,17 @@ struct PageSetup {
     DSStatusSink* statusSink = nullptr;
     // Inside the margins, with the page footer.
     SIZE contentSize;
-    // The sheets of the paper, for a subreport too.
+    // The sheets of paper that stand side by side; for a subreport, those of the page around it.
     SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;
-    // The length of the page's run of numbers, and the next page; none until all pages are counted.
+    // What the page shows as the number of pages, and the next page's state; none until all are counted.
     std::optional<DWORD> pageCount;
     const PFPageFormatState* countedNextPage = nullptr;
     // A piece of a subreport has no page areas, and may begin low on the page of the report around it.
     bool isSubreport = false;
     bool startsAtColumnTop = true;
-    // Those of the report around it.
+    // For a subreport, the variables of the report around it.
     const FLFormulaVariableSet* outerVariables = nullptr;
 };
 
@@ -70,9 +70,9 @@ private:
         const ResumePoint* resume = nullptr;
         bool isRepeated = false;
         CountedPtr<const RDSectionOptionsInstance> options{};
-        // Where it begins, while it is to be kept together.
+        // Where the area begins, while it is to be kept together.
         std::optional<Mark> start{};
-        // Of the first section that it has placed.
+        // The index on the page of the first section that the area has placed.
         std::optional<std::size_t> firstIndex{};
         LONG height = 0;
         bool hasShownSection = false;

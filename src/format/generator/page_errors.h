@@ -18,7 +18,7 @@ inline constexpr ErrorNumber details{29773};
 inline constexpr ErrorNumber counting{29776};
 inline constexpr ErrorNumber gridNotFormatted{31568};
 
-// Nothing for no error.
+// `errors::none` when there is no cause.
 inline ErrorNumber failedIn(ErrorNumber step, ErrorNumber cause) {
     return cause ? setError(step, cause) : errors::none;
 }

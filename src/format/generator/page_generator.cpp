@@ -74,7 +74,7 @@ ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>
                                         std::shared_ptr<const PFFormattedPage>& page) {
     if (sink_) sink_->formattingPage(state->pageNumber);
     if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
-    // The last page has just told how many there are.
+    // This was the last page: all are counted now, and it can show their number.
     if (page->traits.isMissingPageCount && store_->hasCountedPages()) {
         if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
     }

@@ -53,7 +53,7 @@ private:
     ErrorNumber reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state);
     ErrorNumber finishPage(const std::shared_ptr<PFPageFormatState>& state,
                            std::shared_ptr<const PFFormattedPage>& page);
-    // Without a place for the page it is only counted.
+    // Without `page`, the page is only counted.
     ErrorNumber formatPage(PFPageFormatState& state, std::shared_ptr<const PFFormattedPage>* page);
     ErrorNumber checkCancel() const;
 

@@ -128,7 +128,7 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
 ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const SectionCode& code = resumed.code();
     if (code.kind == AreaPairKind::report) return errors::none;
-    // Inside a group's header, what comes before the section is repeated too.
+    // A page that begins inside a group's header repeats that header's earlier sections, too.
     const auto own = static_cast<WORD>(resumed.getLevel());
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 

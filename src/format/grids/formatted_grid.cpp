@@ -35,7 +35,7 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// True when the label's numbers may not be cut: they come as texts, which would be.
+// True when the label's numbers may not be cut. They come here as texts, which fields do cut.
 bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     if (!field || !isNumericType(field->valueType())) return false;
@@ -259,7 +259,7 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     CountedPtr<DSFieldDataValue> name;
     if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
         return error;
-    // The header of a template may show a field of any type.
+    // The header may still hold the field of a template, which can have any type.
     if (!name || !field ||
         (field->getKind() != FieldKind::groupName &&
          plainType(field->recordValueType()) != ValueType::string))

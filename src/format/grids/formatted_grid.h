@@ -65,7 +65,7 @@ protected:
     void continueAt(GridProgress progress, LONG height = 0);
     ErrorNumber placeColumns(const FormatArguments& arguments);
 
-    // From its corner to that of the piece.
+    // From the object's corner to that of its piece.
     POINT bodyOffset_{};
 
 private:
@@ -82,7 +82,7 @@ private:
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;
     ErrorNumber formatCell(std::size_t row, std::size_t column, FormatArguments arguments);
-    // Headings first.
+    // Calls `visit` for the objects of the headings, then for those of the cells.
     template <class Visit>
     void forEachObject(Visit visit) const {
         for (const auto& object : headingObjects_) {
@@ -96,7 +96,7 @@ private:
     ErrorNumber writeHeadingRecords(FormatRegistry& registry, std::size_t index) const;
     ErrorNumber writeLineRecords(FormatRegistry& registry) const;
 
-    // The bands point into it.
+    // The bands of `piece_` point into it.
     std::shared_ptr<const GridContent> content_;
     std::optional<GridPiece> piece_;
     // One for each heading cell; none for those that show nothing.

@@ -23,7 +23,7 @@ public:
 
     struct Label {
         std::unique_ptr<PFFormattedTextObject> text;
-        // The number of its line on this page, and its own in that line.
+        // The number of the label's line on this page, and that of the label in its line.
         WORD line;
         WORD index;
     };

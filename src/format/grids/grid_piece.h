@@ -22,7 +22,7 @@ struct GridAxisLines {
     WORD afterBands;
     WORD betweenHeadings;
     WORD betweenLevels;
-    // Around the headings: across the axis, then along it.
+    // The four sides of the headings: the two ends across the axis, then the two along it.
     WORD outsideHeadings;
     WORD insideHeadings;
     WORD beforeHeadings;

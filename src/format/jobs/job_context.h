@@ -91,12 +91,13 @@ public:
     DWORD getFormattedPageCount() const override;
     DWORD getLastPageNumber() const override;
 
-    // The view's, made when there is none, and a generator on it with the job's options and sink. Both hold
-    // until the next call of either. notSupported when the data source has ended.
+    // The page store of the view, made when there is none, and a generator on that store with the job's
+    // options and sink. Both are valid until either function is called again. notSupported when the data
+    // source has ended.
     ErrorNumber getPageStore(FormattedPageCache*& store);
     ErrorNumber getGenerator(PFPageGenerator*& generator);
 
-    // As PFPageGenerator's.
+    // Like `PFPageGenerator::getPage`.
     ErrorNumber getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page);
 
     // Points are twips from the corner of the page's content.

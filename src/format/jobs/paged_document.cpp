@@ -134,8 +134,8 @@ void PagedDocument::setModified(bool modified, bool keepStamp) {
 void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
     PagedDocument& root = rootPaged();
     ++root.changeCount_;
-    // Pages point into the report, and go before any part of it does. A job that finds objects to delete
-    // while it verifies the database goes on with its stores.
+    // Pages point into the report, and go before any part of it does. A job that deletes objects while it
+    // verifies the database keeps its page stores, and loses only the finished pages.
     using enum ReportChange;
     if (const ReportChange change{hint};
         change == objectDeleted || change == sectionDeleted || change == groupDeleted)

@@ -10,7 +10,7 @@
 namespace varnock {
 
 struct FieldPlan {
-    // Never where a formula decides any of the formats.
+    // Stays false where a formula decides any of the formats.
     bool isFound = false;
     bool needsLines = false;
     CountedPtr<const RDFieldFormatInstance> fieldFormat;
@@ -18,8 +18,7 @@ struct FieldPlan {
     ObjectFormats formats;
     RECT bounds;  // as designed
 
-    // Made for the second value, since a single one doesn't pay for them. Neither where the format isn't
-    // plain.
+    // Made only where the format is plain, and for the second value: a single one doesn't pay for them.
     std::optional<PlainNumbers> numbers{};
     std::optional<PlainDates> dates{};
     BYTE valuesSeen = 0;

@@ -41,7 +41,7 @@ bool showsNothing(const RDFieldDefinition& field, const void* value, const RDFie
         case ValueType::boolean:
             return false;
         default:
-            // Pictures have objects of their own.
+            // Field objects show no pictures: these have objects of their own.
             return true;
     }
 }
@@ -75,7 +75,7 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     };
     if (ErrorNumber failed = write(format)) return failed;
 
-    // Formulas see the name as it is designed, and then decide how it is written.
+    // Format formulas see the name in its designed format, and then decide how it is written.
     const ValueType type = plainType(field.valueType());
     DataValueView designed(field.recordValueType(), value);
     CountedPtr<const RDFieldFormatInstance> decided;

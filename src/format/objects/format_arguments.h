@@ -37,8 +37,8 @@ public:
     DSStatusSink* statusSink = nullptr;
     // The page is only made to find where the next one begins.
     bool countingOnly = false;
-    // Once all pages are counted, where the next one begins, if there is one: subreports find there how many
-    // pages they take.
+    // Once all pages are counted, `countedNextPage` is where the next one begins, if there is one. Subreports
+    // find there how many pages they take.
     bool knowsPageCount = false;
     const PFPageFormatState* countedNextPage = nullptr;
 

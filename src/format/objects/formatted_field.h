@@ -93,7 +93,7 @@ private:
     const void* storedValue() const noexcept override;
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     void findParts(ShownParts& parts) const override;
-    // Adds the sign for which a plain value keeps room. False when it shows any symbols.
+    // Adds the hidden sign for which a plain number keeps room. False when the text shows any symbols.
     bool addHiddenSymbols(FormattedParts& symbols) const;
 
     // False for a value that needs a formatter.
@@ -102,10 +102,10 @@ private:
     void placeLine(CZDrawContext& context);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
 
-    // A string, or what is shown of another value. Those that aren't one text keep a formatter instead.
+    // The text that is shown. A value that is shown as several texts keeps a formatter instead.
     ShortText text_;
     std::unique_ptr<ValueFormatter> formatter_;
-    // A string, when the line that is shown of it differs.
+    // The whole string, when the line that is shown differs from it.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
     // Where the text begins in the content's rectangle or, with `endsAtAnchor_`, ends.

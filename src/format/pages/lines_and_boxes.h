@@ -20,7 +20,8 @@ private:
         const PFSpanningDrawing* span;
         // In its end section.
         LONG endY;
-        // A drawing that begins in a page area or the report header ends in the last section where it can.
+        // The first section in which the drawing may end. One that begins in a page area or the report header
+        // runs on to the last printing of its end section.
         std::size_t firstEndIndex;
         // It began in a column and ends there. All others run past the columns.
         bool isInColumn;

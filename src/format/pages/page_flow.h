@@ -37,7 +37,8 @@ public:
     SIZE getRoom(const SectionPlace& place) const noexcept;
     // Answers where the section stands.
     POINT add(const SectionPlace& place, LONG height) noexcept;
-    // An area of the level showed nothing: what its level underlays ends all the same.
+    // An area of the level showed nothing. The next area begins below all sections of that level all the
+    // same, even those that underlay.
     void noteHiddenArea(WORD level) noexcept;
     // Not beyond the body.
     void advance(LONG height) noexcept;

@@ -77,7 +77,7 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
         states_.push_back(std::move(state));
         return false;
     }
-    // The new state has the values of the newer run.
+    // The page begins where it did, but the newer run may have left other variables and totals.
     known.start = std::move(state->start);
     if (isFinal_) finaliseObjects(index);
     return true;

@@ -72,7 +72,7 @@ void FormattedPageCache::discardPagesFrom(DWORD number) {
     discardEntriesFrom(number);
     states_.discardFrom(number);
     if (number > 2) return;
-    // Page 1 begins where it always does, but may end elsewhere.
+    // Page 1 gets a new state, since it may end elsewhere now.
     states_.discardFrom(1);
     isNew_ = true;
     hasCountedPages_ = false;

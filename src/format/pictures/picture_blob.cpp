@@ -66,7 +66,8 @@ PictureObject readPlainPicture(BlobBytes bytes) {
 }
 
 PictureObject readPostScriptPreview(BlobBytes bytes) {
-    // Behind the signature and the program: where a metafile is, then where a TIFF file is.
+    // Behind the signature and the place of the PostScript program: where a metafile is, then where a TIFF
+    // file is.
     FieldReader header(partOf(bytes, 12));
     for (int preview = 0; preview < 2; ++preview) {
         const DWORD offset = header.value<DWORD>();

@@ -170,8 +170,8 @@ ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const Forma
     return errors::none;
 }
 
-// What begins above the limit and ends on this page stays whole: if it moved on for reaching over the limit,
-// the one above that reaches over its top would follow, and so on up to the top of the page.
+// Only what reaches beyond the page is split or moves on. If an object moved on for reaching over the limit
+// alone, the one above that reaches over its top would follow, and so on up to the top of the page.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
     return object.isSplitAtBottom() || object.getBorderRect().bottom > request_.room.cy ||
            object.needsNewPage();

@@ -28,7 +28,7 @@ public:
 const ScriptTextLayouter scriptTextLayouter;
 const RDTextLayouterRegistration scriptTextLayouterRegistration(scriptTextLayouter);
 
-// Scripts whose characters join, stack or run from right to left, and halves of pairs.
+// Scripts whose characters join, stack or run from right to left, and halves of surrogate pairs.
 bool needsShapingInViewers(char16_t character) {
     static constexpr std::pair<char16_t, char16_t> ranges[] = {{0x0590, 0x10FF}, {0x1200, 0x1DFF},
                                                                {0x2070, 0x209F}, {0x20D0, 0x20FF},
