@@ -15,7 +15,7 @@ class ExportSink;
 // What the format module is fed with.
 enum class ExportMode { definition, records, pages, pagesInBlocks, reportFile };
 
-// One that ends before it is done leaves no file, and its modules hear of a failure.
+// A job that ends before it is done leaves no file, and tells its modules of a failure.
 class ExportJob final : public ExportPageJobContext {
 public:
     ExportJob(DSDataSourceBase& source, const DSReportParameters* parameters, const BoundModules& modules);
@@ -34,7 +34,7 @@ public:
     // --- For sinks.
     ExportMode mode() const noexcept { return mode_; }
     ExportSession& session() noexcept { return session_; }
-    // Lets the host's messages through from time to time.
+    // True after a cancel. From time to time it lets the host handle its messages.
     bool pollCancel();
     void noteProgress(DWORD records, DWORD total);
     ExportStatus writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes);

@@ -25,11 +25,11 @@ public:
 
     void setCursor(RecordCursor* cursor) noexcept { cursor_ = cursor; }
     bool hasCursor() const noexcept { return cursor_ != nullptr; }
-    // Why the cursor was given up.
+    // The failure after which the services answer nothing more.
     const CZErrorInfoPtr& fatalError() const noexcept { return fatalError_; }
 
     // --- section_services.cpp
-    // Fields of the page number show the one that the module is writing.
+    // Fields of the page number then show the page that the module is writing.
     void takePageNumber();
     ExportStatus pushSections(const ExportLineAreaRecord* area, std::int32_t check);
     ExportStatus pushSection(const ExportSectionRecord* section, std::int32_t check);
@@ -119,7 +119,7 @@ private:
                                const ExportFormattedValue** text);
     // Formats the value into `formatter_`; rich text and HTML become plain.
     ErrorNumber formatShown(ShownValue& shown, const RDFieldFormatInstance& format);
-    // After which nothing more is answered.
+    // Gives up the cursor, so that the services answer nothing more.
     ExportStatus giveUp(ErrorNumber error);
 
     // --- text_services.cpp

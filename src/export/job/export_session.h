@@ -19,7 +19,7 @@ public:
 
     // A module's cancel is userCancelled.
     ErrorNumber start(RDReportDefinition& report, ExportHandle parentWindow);
-    // Else the modules hear of a failure when they end.
+    // Without this call, the modules are told of a failure when they end.
     void markSucceeded() noexcept { format_.hasSucceeded = destination_.hasSucceeded = true; }
 
     ExportRecordBuilder& records() noexcept { return records_; }

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// One that ends between StartJob and EndJob without a failure ends the module's job.
+// A sink that is destroyed while the module's job is under way ends that job, unless the module has failed.
 class ExportSink {
 public:
     // `context` is the module's for this report.

@@ -21,7 +21,7 @@ void ExportModule::run(Work work) {
     DllRequest request;
     request.operation = DllRequest::firstOwn;
     request.arguments = &work;
-    // When the call fails, the result is still what `invoke` has set.
+    // When the call fails, `invoke` answers the result that it has set beforehand.
     call(request).ignore();
 }
 

@@ -48,7 +48,7 @@ private:
     ExportFormatJobInfo info_{};
 };
 
-// Its users have wide texts, whichever the module has.
+// Takes and gives wide texts, also for a narrow module.
 class DestinationModuleJob {
 public:
     DestinationModuleJob(std::shared_ptr<ExportDestinationModule> module, DWORD index)

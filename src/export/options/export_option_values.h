@@ -59,7 +59,8 @@ enum class ExportDestinationType : LONG {
 // Each member is the property of that name. Those that are checked have setters, which answer E_INVALIDARG
 // and change nothing for a number that is none of theirs.
 struct ExportOptionValues {
-    // Both also name the type's module. Formats 11 to 13 are stored and answer E_NOTIMPL.
+    // `setFormatType` and `setDestinationType` also name the type's module. Formats 11 to 13 are stored and
+    // answer E_NOTIMPL.
     HRESULT setFormatType(LONG type);
     HRESULT setDestinationType(LONG type);
     HRESULT setExchangeDestinationType(LONG type);

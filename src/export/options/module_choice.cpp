@@ -143,7 +143,8 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// Values of `indexThatComesBack`. That isn't always the row's `index`, and hosts rely on both as they are.
+// Values of `indexThatComesBack`, by which `readSide` finds a type. It isn't always the row's `index`, and
+// hosts rely on both as they are.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 

@@ -17,8 +17,8 @@ struct ExportModuleChoice {
     Side destination;
 };
 
-// The values learn the modules' names. False for a type that no module could serve. The blocks have texts of
-// their own.
+// Puts the modules' names into the values, too. False for a type that no module could serve. The blocks have
+// texts of their own.
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
 
 // What the choice doesn't tell has its default.

@@ -17,7 +17,8 @@ class RDSectionOptionsInstance;
 enum class ConditionId : LONG;
 
 // With an arena a record gets copies of the texts, and those of the condition formulas. Without, it points
-// into the options and has no formulas: so are evaluated options lent for a moment.
+// into the options and has no formulas, which does for evaluated options that a module sees only for a
+// moment.
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);

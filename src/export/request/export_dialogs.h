@@ -23,8 +23,8 @@ protected:
     ~ExportDialogs() = default;
 };
 
-// While there are none, every question is answered with Cancel and progress is unseen. They must outlive
-// their use; the former ones are answered.
+// Answers the former dialogs. While there are none, every question is answered with Cancel and progress is
+// unseen. Dialogs must outlive their use.
 ExportDialogs* setExportDialogs(ExportDialogs* dialogs) noexcept;
 ExportDialogs* exportDialogs() noexcept;
 

@@ -24,7 +24,8 @@ ExportRequest::~ExportRequest() = default;
 
 void ExportRequest::setStatus(PrintingProgress status) {
     const bool wasRunning = status_.exchange(status) == PrintingProgress::inProgress;
-    // A subreport that runs by itself shares pages, parameters and printer with its main report.
+    // The main report's sections are suspended even when a subreport runs by itself: they share pages,
+    // parameters and printer.
     if (status == PrintingProgress::inProgress) {
         document_.rootReport().suspendSections();
     } else if (wasRunning) {

@@ -164,7 +164,7 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     ErrorNumber error = file.createTemporary(u"exp");
     if (!error) error = file.close();
     if (error) return fail(caller, error);
-    // The host's own, for its next export.
+    // The host's own file names, put back for its next export.
     const CString hostsFiles[] = {options_.diskFileName, options_.htmlFileName, options_.xmlFileName};
     const ExportDestinationType hostsDestination =
         std::exchange(options_.destinationType, ExportDestinationType::diskFile);

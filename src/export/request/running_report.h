@@ -50,7 +50,7 @@ public:
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
     void forgetRun();
 
-    // These two after a set-up that has succeeded.
+    // These two are for use after a `setUpView` that has succeeded.
     DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }
     DSReportParameters* parameters() const noexcept { return run_.get() ? &run_->parameters() : nullptr; }
 
@@ -73,7 +73,8 @@ private:
     PagedDocument& document_;
     ParametersUse run_;
     bool isPromptPending_ = true;
-    // Data sources may keep the sink for longer than this lives.
+    // Data sources may keep the sink for longer than this report lives: the sink finds it only through
+    // `self_`.
     const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);
     CountedPtr<DSSyncStatusSink> sink_;
     // For `active_` and `counts_`.
