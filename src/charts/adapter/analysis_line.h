@@ -13,7 +13,7 @@ struct ChartAnalysisLine {
     short b = 1;    // of kind 15
     short c = 100;  // of kind 3, and those from 5 on
     LONG d0 = 0;    // of the kinds from 5 on
-    LONG d1 = 0;    // the same
+    LONG d1 = 0;    // of the kinds from 5 on
     LONG d2 = 1;    // of all kinds
     LONG d3 = 1;    // of kind 4
 

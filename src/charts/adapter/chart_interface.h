@@ -48,7 +48,7 @@ class DSChartInterface final : public CZObjectWithDependencies {
     chart::Environment* environment() const noexcept { return environment_; }
 
     // --- Graphs and charts.
-    // It becomes the current one.
+    // The new graph becomes the current one.
     CountedPtr<ChartGraphHolder> allocateGraph();
     CountedPtr<ChartGraphHolder> cloneGraph(const ChartGraphHolder& graph) const;
     ChartGraphHolder& graph() const noexcept { return *graph_; }

@@ -23,7 +23,8 @@ private:
     CZErrorInfoPtr before_ = getCurrentError();
 };
 
-// The cipher of the records, with the graph's number in its vector: sections under one key may not share one.
+// The cipher of the records, with the graph's number in its vector: no two sections under one key may have
+// the same vector.
 std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
                                            const TslvStream& records, DWORD number) {
     if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;

@@ -15,7 +15,8 @@ struct RamFile;
 inline constexpr short done = 0;
 inline constexpr short failed = 2;
 
-// As a series or group: the element has none. In a value that begins with its series: all of them.
+// `none`: the element has no series, or no group. `allSeries`: a value that begins with its series is for all
+// of them.
 inline constexpr short none = -3;
 inline constexpr short allSeries = -11;
 
@@ -89,7 +90,7 @@ struct Element {
 struct Node {
     WORD reserved[3] = {};
     Element element;
-    RECT bounds;  // virtual
+    RECT bounds;  // places from 0 to `virtualExtent`
 };
 
 // The eight handles of a selected element.
@@ -176,7 +177,7 @@ struct AxisRange {
 
 struct AxisTicks {
     short reserved = 0;
-    short divisionMethod = 0;  // 1: the number below holds
+    short divisionMethod = 0;  // 1: `divisions` holds
     short reserved2 = 0;
     short majorGrid = 0;
     short minorGrid = 0;

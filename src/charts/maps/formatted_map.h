@@ -28,7 +28,7 @@ private:
     using Search = std::optional<CString> (DSMapControl::*)(POINT point, const RECT& rect) const;
 
     RDMapObject& mapObject() const noexcept;
-    // Nothing without an instance or a control. The map isn't drawn any more once a job has failed.
+    // Does nothing without an instance or a control. The map isn't drawn any more once a job has failed.
     void runJob(const Job& job) const;
     ErrorNumber provideImage(DSMapControl& control, DSMapInstance& instance) const;
     std::optional<CString> searchAt(POINT point, Search search) const;

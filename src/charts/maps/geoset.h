@@ -86,11 +86,11 @@ public:
     double zoom = 0;
     POINT centre;
     MapCoordSys coordSys;
-    // Kept with the rest.
+    // Two texts that are only kept with the geoset.
     CString firstText;
     CString secondText;
 
-    // All its records.
+    // Reads or writes all records of the geoset.
     void fields(RecordFields& record);
     friend bool operator==(const DSGeoset&, const DSGeoset&) = default;
 

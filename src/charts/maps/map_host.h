@@ -82,7 +82,7 @@ private:
                            const RegionLists& members);
     void showWholeLayer(const MapPart<IMapLayer>& layer);
     void centreOnMatchedFeatures(const MapPart<IMapLayer>& reference);
-    // None where no name came to the feature.
+    // None for a region that no group's name has led to.
     std::optional<CString> nameInRow(LONG row) const;
 
     // map_theme.cpp

@@ -31,8 +31,8 @@ class DSMapInstance final : public DSObjectInstance {
     bool isOlapOrSpecial() const;
     // By which the control looks for the region of a group; empty for a group that has none.
     CString regionNameOf(const CString& groupName) const;
-    // Expires with the instance, and when its pictures stop holding. Unlike a dependant, it may be kept and
-    // dropped by any thread.
+    // Expires with the instance, and when its pictures are out of date. Unlike a dependant, it may be kept
+    // and dropped by any thread.
     std::weak_ptr<DSMapInstance> observe() const { return identity_; }
 
     // --- Its pictures, which the control's host makes. Without one it must be made again.
@@ -61,7 +61,7 @@ class DSMapInstance final : public DSObjectInstance {
     // The centre of the first view, and all that it showed.
     POINT initialCentre;
     MapBounds frame;
-    // Widths by heights.
+    // Width divided by height, of the map and of the legend.
     double mapAspect = 1;
     double legendAspect = 1;
     // Of the object's width, at its right.

@@ -11,7 +11,7 @@ namespace varnock {
 // The control refused a call, or the object that was to be called is missing.
 struct MapCallFailure {};
 
-// Around each operation of the host: one that the control refuses ends as if it had done nothing more.
+// Runs an operation of the host. It ends at the first call that the control refuses, and that is no error.
 template <class Operation>
 ErrorNumber guardedMapCall(Operation&& operation) {
     return guarded([&]() -> ErrorNumber {

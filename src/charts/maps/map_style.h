@@ -82,7 +82,7 @@ struct MapSettings {
     CString legendTitle;
     CString legendSubtitle;
     bool customLegendTitles = false;
-    // Kept with the style.
+    // Only kept with the style.
     LONG styleOption = 1;
 
     friend bool operator==(const MapSettings&, const MapSettings&) = default;

@@ -27,7 +27,7 @@ struct MapValues {
 
     std::vector<CString> columns;
     std::vector<Row> rows;
-    // The values of rows with one name are averaged, not added up.
+    // The values of rows with the same name are averaged, not added up.
     bool averages = false;
 };
 

@@ -15,7 +15,7 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     RDChartObject();
     // Named and known to the report, but not yet in the section.
     RDChartObject(RDSection& section, CountedPtr<RDChartDefinition> definition);
-    // The same with a new style of that type, whose graph is ready to draw.
+    // Gives the chart a new style of that type, whose graph is ready to draw.
     static std::unique_ptr<RDChartObject> create(RDSection& section,
                                                  std::unique_ptr<RDValueGridDefinitionBase> values,
                                                  ChartType type = {ChartFamily::bar, 0});

@@ -62,13 +62,13 @@ struct ChartTitleText {
 
 struct ChartAxisSettings {
     ChartGridlines gridlines = ChartGridlines::none;
-    // Limits and format count only without it.
+    // `minimum`, `maximum` and `numberFormat` count only without it.
     bool autoRange = true;
     double minimum = 0;
     double maximum = 0;
     ChartNumberFormat numberFormat = ChartNumberFormat::noDecimal;
     bool autoScale = false;
-    LONG divisionMethod = 0;  // 1: the number below holds
+    LONG divisionMethod = 0;  // 1: `divisionNumber` holds
     LONG divisionNumber = 1;
 
     friend bool operator==(const ChartAxisSettings&, const ChartAxisSettings&) = default;

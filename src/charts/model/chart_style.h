@@ -45,7 +45,7 @@ class RDChartStyle final : public CZObject,
     std::vector<COLORREF> seriesColours;
     // The graph keeps it, and nobody reads anything into it.
     short engineOption = 0;
-    // Kept with the style.
+    // Only kept with the style.
     WORD optionWord = 0;
 
     ChartTitleText& title(ChartTitle which) noexcept { return titles_[static_cast<std::size_t>(which)]; }
@@ -55,7 +55,7 @@ class RDChartStyle final : public CZObject,
     const CString* findLabelText(const CString& label) const;
     // Makes the titles that are by default anew (default_titles.cpp); none while the values lack a field.
     void refreshDefaultTitles(const RDValueGridDefinitionBase& values);
-    // Neither the type, nor label texts and series colours. The graph follows.
+    // All but the type, the label texts and the series colours. The graph follows.
     void copySettingsFrom(const RDChartStyle& source);
 
     // --- The graph. Nothing happens to it before it was made, or once its adapter has gone.

@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// The positions of an axis are numbered as their cross product is, with a digit for each dimension.
+// A position on an axis is a number with a digit for each dimension, which stands for the member that is
+// shown there.
 class FactCube::RollUp {
 public:
     RollUp(const FactCube& cube, const OlapQuery& query) : cube_(cube), query_(query) {}

@@ -25,7 +25,7 @@ public:
 private:
     class RollUp;
 
-    // Of dimensions that facts have members in.
+    // The number of dimensions that facts have members in.
     std::size_t width() const noexcept { return dimensions_.size() - 1; }
     std::size_t indexOf(const OlapDimension& dimension) const noexcept {
         return static_cast<std::size_t>(&dimension - dimensions_.data());
@@ -33,7 +33,8 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // The facts that one dimension of the slice leaves: the one that leaves the fewest.
+    // The facts that the slice can hold: those with the wanted members of one dimension, the one that leaves
+    // the fewest.
     std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;
