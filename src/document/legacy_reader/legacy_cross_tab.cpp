@@ -12,7 +12,7 @@ namespace varnock::legacy {
 
 namespace {
 
-// Each pair of a row and a column group has objects of its own.
+// Bounded, as each pair of a row and a column group has objects of its own.
 constexpr WORD mostCrossTabGroups = 32;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 

@@ -49,8 +49,8 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
         end.section = &sectionBelow(*first, line + underlays);
         y = below == bottomOfLine ? tops[line + 1] - tops[line] : below;
     } else {
-        // In each further section the tops begin anew. A line without a height looks the same, but begins
-        // none.
+        // The tops begin anew in each further section, and so tell how many there are. A line without a
+        // height looks the same, but begins none.
         std::size_t splits = 0;
         for (std::size_t index = 1; index <= line; ++index) splits += tops[index] <= tops[index - 1];
         const std::size_t sectionsBelow = first->area()->sections().size() - 1 - first->code().sectionIndex;

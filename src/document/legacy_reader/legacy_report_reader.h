@@ -78,7 +78,7 @@ private:
     Referent readFieldReference() { return resolve(readReferenceChain()); }
     // Those that can't be read are left out.
     void readReferenceList(DWORD count, std::vector<ReferenceChain>& chains);
-    // For the sake of the saved data, which learns where its fields stand.
+    // Resolves the references only so that the saved data learns where its fields stand.
     void resolveAndDrop(const std::vector<ReferenceChain>& chains);
     RDFieldDefinition* resolveDatabaseField(const StoredReference& reference);
     RDFieldDefinition* resolveSummary(std::span<const StoredReference> chain);

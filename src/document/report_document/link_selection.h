@@ -27,7 +27,7 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
 // Adds "field=parameter" for one link. The text stays when it doesn't compile.
 ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                              const RDFieldDefinition& parameter);
-// Takes either form out again, where "and" joins it to the rest.
+// Removes what `buildLinkSelection` or `addLinkSelection` has added, where "and" joins it to the rest.
 void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                          const RDFieldDefinition& parameter);
 

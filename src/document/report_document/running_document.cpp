@@ -136,7 +136,7 @@ void RunningDocument::reportEnding() {
 }
 
 void RunningDocument::reportLoadSaveFailure(TextView, const CException& exception, bool, LONG) {
-    // Some failures are told only here, and would otherwise have no cause.
+    // Notes the cause of the error that callers get: some failures are told only here.
     errorCodeFromException(exception).ignore();
 }
 

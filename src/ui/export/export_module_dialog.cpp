@@ -47,7 +47,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// One format or one destination; `half` holds just that.
+// One format or one destination; `half` lacks the other.
 struct ExportChoice {
     CString name;
     CString moduleName;

@@ -20,7 +20,7 @@ protected:
         double verticalMove;
     };
 
-    // Nothing for a control that the dialog lacks.
+    // Does nothing for a control that the dialog lacks.
     void addAnchor(const Anchor& anchor);
 
     void onInitDialog() override;

@@ -35,7 +35,7 @@ std::optional<std::vector<CString>> getStringListValue(const QEProperty* propert
 CString getStringValue(const QEProperty* property);
 // A text that stays the same leaves `isFromFile` as it is.
 void setStringValue(QEProperty& property, TextView text);
-// Nothing for a property of another type.
+// Does nothing for a property of another type.
 void setBoolValue(QEProperty* property, VARIANT_BOOL value);
 
 CString shownNameOf(const QEProperty& property);

@@ -59,14 +59,14 @@ public:
     CString text() const;
     // Only what the user has typed is read from the text: it may tell less than the value that it shows.
     PromptedValue entered() const;
-    // What the user sees of it.
+    // The text that the user sees in the slot.
     CString shownText() const;
     LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
     bool hasDefault(TextView valueText) const;
 
     // Selects the choice with this text, if there is one.
     void set(const PromptedValue& shown);
-    // The same, but what is no choice becomes one.
+    // Like `set`, but a value that is no choice becomes one.
     void offer(const PromptedValue& shown);
     void select(LONG index);
     void clear();
