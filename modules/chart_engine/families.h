@@ -51,7 +51,7 @@ public:
     void noteLine(int series, Point from, Point to);
     // Labels that fall on it get a white ground.
     void noteMark(const Box& mark);
-    // Centred labels are pushed in between its sides.
+    // Centred labels are pushed in between the sides of `plot`.
     void draw(const std::optional<Box>& plot = {});
     double widthOf(double value) const { return canvas_.widthOf(textOf(0, 0, value), font_); }
 

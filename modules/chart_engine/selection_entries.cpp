@@ -7,7 +7,7 @@ namespace varnock::chart {
 
 struct Selection {
     std::vector<Node> nodes;
-    std::size_t next = 0;  // of the walk through them
+    std::size_t next = 0;  // of the walk through `nodes`
 };
 
 namespace {

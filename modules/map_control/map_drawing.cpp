@@ -71,7 +71,7 @@ private:
 
     // --- The land
 
-    // The side of a square, were the layer's bounds shared out evenly.
+    // A region's side, if the layer's bounds were divided into equal squares.
     double usualRegionSize(const Layer& layer) const {
         const Box bounds = toCanvas_(layer.content->bounds);
         return std::sqrt(bounds.width() * bounds.height() /

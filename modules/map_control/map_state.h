@@ -43,7 +43,7 @@ struct Layer {
     CString name;
     CString fileName;
     std::shared_ptr<const LayerContent> content;
-    // The same content, for a layer that lives in memory; none for that of a file.
+    // `content`, for a layer that lives in memory and can grow; none for that of a file.
     std::shared_ptr<LayerContent> created;
     // The property that names the features.
     std::string key;
@@ -82,7 +82,7 @@ struct Legend {
     LookPtr entryLook = std::make_shared<Look>(11);
 };
 
-// The values that have come to a region.
+// What the host tells of one region.
 struct Row {
     // Files often give each island of a region a feature of its own. The largest is first, and bears the
     // marks.
@@ -99,7 +99,7 @@ struct Table {
     std::vector<Row> rows;
     std::unordered_map<std::size_t, std::size_t> rowsByFeature;
 
-    // None where no name came to the feature.
+    // None for a feature that none of the host's names has led to.
     const Row* rowOf(std::size_t feature) const;
 };
 

@@ -216,7 +216,7 @@ void convertValue(QEValue& value, ValueType type, DWORD length) {
 void assignUtf8(std::u16string& text, std::string_view bytes) {
     text.resize(bytes.size());
     std::uint64_t seen = 0;
-    // The processor widens several at once.
+    // The processor widens several bytes at once.
     constexpr std::size_t step = sizeof seen;
     const auto widen = [&](std::size_t at) {
         BYTE narrow[step];

@@ -37,7 +37,7 @@ constexpr std::pair<TextView, Answer> information[] = {
     {u"Sort Links By Level", Answer::no},
 };
 
-// In the bits of QETableChanges.
+// Answers bits of QETableChanges.
 template <class Named>
 DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Named>& now) {
     DWORD changes = 0;
@@ -150,7 +150,7 @@ HRESULT Connection::setConnectionString(TextView text) {
         for (const Setting& setting : given) {
             QEProperty& property = properties_->findOrAdd(setting.name);
             if (isPasswordName(setting.name)) property.flags |= QEProperty::secret;
-            // What a host reads and hands back is still the word of the report's file.
+            // What a host reads and hands back unchanged still counts as coming from the report's file.
             const bool isFromFile = std::ranges::any_of(before, [&](const QEPropertyPtr& old) {
                 return old->isFromFile() && isSameEngineName(old->name, setting.name) &&
                        old->text() == setting.value;

@@ -13,7 +13,7 @@ bool OdbcSession::isAlive() {
     constexpr std::chrono::milliseconds longestTrust{50};
     if (isLost_) return false;
     const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
-    // A driver that knows whether its server is there may have to ask it for that.
+    // A driver without a `probe` may have to ask its server for the attribute below.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);

@@ -41,8 +41,8 @@ public:
     // The server's cursors live within a transaction, which all that are open share. Answers a number that no
     // other has.
     std::int64_t beginCursor();
-    // Whether it was the last, with which the transaction and all that it held have ended. What was written
-    // in it is undone when no cursor was read to its end.
+    // Whether it was the last open cursor, with which the transaction and all that it held have ended. What
+    // was written in it is undone when no cursor was read to its end.
     bool endCursor(bool wasReadToEnd);
 
     SQLHANDLE connection = nullptr;
@@ -113,7 +113,7 @@ inline SQLPOINTER odbcNumber(SQLULEN number) noexcept {
     return reinterpret_cast<SQLPOINTER>(number);
 }
 
-// Of a call that takes a buffer and its size in bytes.
+// Answers the text that `call` writes into a buffer, whose size it gets in bytes.
 template <class Call>
 CString answeredText(const OdbcHandle& handle, Call&& call) {
     char16_t text[1024] = {};

@@ -358,7 +358,8 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
     takeValue(column, {longValue_.data(), size}, value);
 }
 
-// Of a text that is longer than its column was declared. Any other such value becomes null.
+// Takes what has come of a text that is longer than its column was declared. Any other value that is too long
+// becomes null.
 void OdbcRowReader::takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
     value.kind = QEValue::Kind::null;
     if (column.cType != SQL_C_WCHAR) return;

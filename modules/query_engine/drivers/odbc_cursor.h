@@ -6,7 +6,7 @@
 namespace varnock::engine {
 
 void prepareOdbc(const OdbcHandle& statement, const std::u16string& text);
-// Of a statement that is prepared.
+// The statement has been prepared.
 void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values);
 
 struct OdbcColumn {

@@ -144,7 +144,7 @@ private:
     const OdbcHandle connection_;
     IdleStatements<OdbcHandle> idle_;
     const Owner owner_ = chooseOwner();
-    // Where that is a catalogue.
+    // Empty where the owner of a table is no catalogue.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
     std::mutex dialectLock_;

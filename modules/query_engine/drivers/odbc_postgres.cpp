@@ -28,7 +28,7 @@ public:
     bool sharesConnections() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
-    // Those after the year 9999.
+    // For moments after the year 9999.
     bool guessesMoments() const override { return true; }
 
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {

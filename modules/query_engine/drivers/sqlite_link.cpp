@@ -156,7 +156,7 @@ public:
         return true;
     }
 
-    // Those that it has gone through without an index, since it was last asked.
+    // How many rows the statement has gone through without an index since the last call.
     int takeRowsScanned() {
         const std::lock_guard hold(link_->lock_);
         return sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_FULLSCAN_STEP, true);

@@ -6,8 +6,8 @@
 
 namespace varnock::engine {
 
-// Where columns of a command share a name. The names that they got go by position, so the command must still
-// have the same ones.
+// For a command whose columns share names. Its fields tell them apart by their positions, so the command must
+// still have the same columns.
 void nameSharedColumns(SqlWriter& writer, Link& link, const QETable& table, const QEArguments& arguments);
 
 // Stands by itself: the query and its tables may change afterwards.

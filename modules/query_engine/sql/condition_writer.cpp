@@ -93,8 +93,8 @@ public:
 private:
     enum class Use { plain, negated };
 
-    // Dates and tests of null do; a text among numbers is greater than all, so that at most too many rows
-    // come.
+    // Conditions on dates and tests of null do. Those on numbers don't: a text among numbers is greater than
+    // all, so that at most too many rows come.
     bool dependsOnTypes() const {
         const ValueType type = condition_.operand.field().type;
         return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
@@ -118,7 +118,8 @@ private:
     }
 
     std::optional<Sql> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
-        // Where the bare term may hold what the report reads as null, its negation would let that pass.
+        // Where the bare term may hold texts that the report reads as null, a negated condition on it would
+        // let them pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
         isBare_ = subject_.has_value();
         if (!isBare_) subject_ = dialect_.comparable(term_);
@@ -173,7 +174,7 @@ private:
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return *subject_ + sign + constant(bound.value);
         const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
-        // Nothing follows the last day of the calendar.
+        // Nothing follows the last day of the calendar: no value lies beyond it, and all but null lie before.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
         return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
     }

@@ -59,7 +59,7 @@ public:
     virtual Sql nullable(const Term& term) const { return term.sql; }
     // Compares as the report's value does.
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
-    // The same for a number against another field: its first 15 digits.
+    // Like `comparable`, for a number that is compared with another field: its first 15 digits.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
     // The term as it is, so that an index can serve, where its order is the report's but finer: a time may
     // have fractions of seconds.

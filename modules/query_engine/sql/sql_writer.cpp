@@ -200,7 +200,8 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
     for (const QEOperand& group : query.groups) groups.add(dialect_.key(termOf(group)));
     for (const QEOperand& field : query.fields) {
         const Term term = termOf(field);
-        // For what is computed, but still a value of the field.
+        // Selects a computed value that is still one of the field, such as a maximum, as the field itself is
+        // selected.
         const auto asField = [&](const Sql& value) {
             return term.isText() ? value : dialect_.selected({value, field, term.matchCase});
         };
