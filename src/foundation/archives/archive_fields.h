@@ -199,7 +199,7 @@ private:
     }
     template <class Operation>
     void run(Operation&& operation) {
-        // The operation may move fields itself, and their errors count too.
+        // The operation may read fields itself, and their errors count too.
         if (!error_) fail(operation());
     }
     template <class Operation>

@@ -11,7 +11,7 @@ class CZChangeData : public CZDualObject {
 
     explicit CZChangeData(WORD flag = 1) noexcept : flag(flag) {}
 
-    // Belongs to the receivers; the document's own records carry 0.
+    // For the receivers to use; the document's own records carry 0.
     WORD flag;
 };
 

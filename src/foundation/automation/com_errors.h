@@ -8,16 +8,17 @@ namespace varnock {
 
 // Leaves error information for the thread's caller and answers the failure that stands for the number.
 HRESULT raiseAutomationError(const IID& interfaceId, ErrorNumber number, TextView description);
-// 14594 and 14593 have results of their own; any other number comes with the message of its innermost cause.
+// `memoryFull` and `notImplemented` have results of their own. Any other error comes with the number and
+// message of the innermost cause that has a message.
 HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error);
-// The same with the innermost cause, whether it has a message or not.
+// Like `setComErrorFromEngineError`, but with the innermost cause, whether it has a message or not.
 HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error);
 // The message of that id, without inserts.
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message);
 
 // 0 for success.
 ErrorNumber engineErrorFromHResult(HRESULT result);
-// The same, recorded with what the failed component said about it.
+// Like `engineErrorFromHResult`; the error is recorded with what the failed component said about it.
 ErrorNumber engineErrorFromComError(HRESULT result);
 
 // E_OUTOFMEMORY when the text can't be copied; `out` is unwritten then.

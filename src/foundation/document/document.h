@@ -57,7 +57,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // --- Opening. An empty path means the storage that the document already holds. After a failure the
     // document has no path, so that no save can replace the file; it keeps a storage that was given.
     virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
-    // The same, and the path goes into the user's list of recent files.
+    // Like `openDocument`; the path also goes into the user's list of recent files.
     ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);
     AccessMode accessMode() const noexcept { return accessMode_; }
 
@@ -155,7 +155,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     ErrorNumber loadSubdocuments(bool discardSavedData);
     // False when it is no subdocument of this one. What the file holds of it stays.
     bool removeSubdocument(CZDoc* child);
-    // The same, and its part of the file goes too.
+    // Like `removeSubdocument`; its part of the file goes too.
     bool deleteSubdocument(CZDoc* child);
 
     // --- Streams beside the contents.

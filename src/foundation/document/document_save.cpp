@@ -15,7 +15,7 @@ namespace {
 
 constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
 
-// The place refuses the file, whatever the document holds.
+// True when nothing can be written at the path, whatever the document holds.
 bool isRefusal(const COleException& failure) {
     switch (failure.status) {
         case STG_E_ACCESSDENIED:

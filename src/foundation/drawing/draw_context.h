@@ -67,7 +67,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                   std::span<const LONG> advances = {}, DWORD alignment = 0,
                   const RotatedFrame* frame = nullptr);
-    // The same with advances in device units.
+    // Like `drawText`, with advances in device units.
     bool drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
                              std::span<const LONG> deviceAdvances, DWORD alignment,
                              const RotatedFrame* frame);

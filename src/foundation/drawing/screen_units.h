@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// The context then takes twips, at a size in percent.
+// The context then takes twips, and draws them at `percent` of their size.
 void setTwipsMapMode(DeviceContext& context, LONG percent);
 // Measures on the screen in twips.
 DeviceContextPtr createDisplayInfoContext();

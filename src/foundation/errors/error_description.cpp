@@ -14,8 +14,8 @@ struct KindOfFailure {
     TextView words;
 };
 
-// These texts stay out of the message table: hosts get the number of the innermost error with a message
-// there, and test for numbers of outer ones. The first row that fits counts.
+// These texts stay out of the message table: hosts get the number of the innermost error with a message in
+// that table, and test for numbers of outer ones. The first row that fits counts.
 constexpr KindOfFailure kindsOfFailure[] = {
     {14528, 14591, u"A file could not be read or written."},
     {14598, 14598, u"The report holds data of a version that can't be read."},

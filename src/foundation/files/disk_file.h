@@ -64,7 +64,7 @@ private:
 constexpr ErrorNumber fileExceptionCauseToCode(CFileException::Cause cause) {
     return errors::fileGroup.value() + 1 + static_cast<LONG>(cause);
 }
-// The same as an error that names the file and says what is wrong with it.
+// Records the error for the cause, with the file's name and what is wrong with the file.
 ErrorNumber setFileError(CFileException::Cause cause, TextView path);
 
 }  // namespace varnock

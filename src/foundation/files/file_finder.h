@@ -29,7 +29,7 @@ public:
     // Every match in every folder, folder by folder and by name within one; then noMoreFiles. Folders that
     // can't be read are passed over, unless too many files are open: then nobody knows what is there.
     ErrorNumber findNext(CString& path, bool withFolder = true);
-    // The same for loops: false at the end. Throws other errors.
+    // `findNext` for loops: false at the end. Throws other errors.
     bool next(CString& path);
 
 private:
@@ -37,7 +37,7 @@ private:
     ErrorNumber listFolder(const CString& folder);
 
     CString pattern_;
-    // Both with the next one last.
+    // Folders and names that are still to come, the next one last.
     std::vector<CString> folders_;
     std::vector<CString> names_;
     CString folder_;

@@ -148,7 +148,7 @@ public:
     // function.
     template <class Fields>
     void record(const RecordKind& kind, Fields&& fields);
-    // The same for a record that may be missing: `present` tells whether to save it, and whether it was
+    // Like `record`, for a record that may be missing: `present` tells whether to save it, and whether it was
     // there.
     template <class Fields>
     void optionalRecord(const RecordKind& kind, bool& present, Fields&& fields);

@@ -280,7 +280,8 @@ private:
 
     std::unique_ptr<CZFileBase> file_;
     CZFileBuffer fileBuffer_;
-    // Over a temporary file while a section is written, over the expanded bytes while one is read.
+    // A compressed section stands in `sectionFile_`: in a temporary file while it is written, as its expanded
+    // bytes while it is read.
     Section section_ = Section::none;
     bool enciphered_ = false;
     std::unique_ptr<CZFileBase> sectionFile_;
