@@ -5,7 +5,7 @@
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
-#include "model/grids/grid_object.h"
+#include "model/grids/cross_tab_object.h"
 #include "model/objects/subreport_links.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
@@ -29,6 +29,17 @@ bool hasKnownTime(const RDFieldDefinition& field) {
 
 ErrorNumber fail(ErrorNumber error, const RDFieldDefinition& field) {
     return setError(error, 0, field.getName());
+}
+
+// Cross-tabs and charts can be totalled while printing, but page numbers have no value even then.
+bool dependsOnPageNumbers(RDFieldDefinition* field) {
+    using enum QVSpecialVarType;
+    FieldCollector used;
+    if (field) field->collectFields(used);
+    return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* part) {
+        const QVSpecialVarType type = part->getSpecialVarType();
+        return type == pageNumber || type == totalPageCount || type == pageNofM;
+    });
 }
 
 ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
@@ -61,6 +72,32 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
                                !field->isEvaluatedWhilePrinting() || field->getKind() == FieldKind::summary ||
                                field->getKind() == FieldKind::customFunction;
         if (!isAllowed) return fail(totalOfPrintTime, *field);
+    }
+    return errors::none;
+}
+
+ErrorNumber checkGridGroup(const RDGroupOptions& group) {
+    RDFieldDefinition* const names = group.useGroupNameFormula() ? group.groupNameFormula() : nullptr;
+    for (RDFieldDefinition* field :
+         std::initializer_list<RDFieldDefinition*>{group.conditionField(), group.orderFormula(), names}) {
+        if (dependsOnPageNumbers(field)) return fail(groupNotRecurring, *field);
+    }
+    return errors::none;
+}
+
+ErrorNumber checkGridGroups(const GridRegistry& grids) {
+    for (RDGridObject* grid : grids.crossTabs()) {
+        const RDCrossTabObject& crossTab = *asCrossTab(grid);
+        for (const GridAxis axis : gridAxes) {
+            for (WORD i = 0; i < crossTab.getGroupCount(axis); ++i) {
+                if (ErrorNumber error = checkGridGroup(crossTab.getGroupOptions(axis, i))) return error;
+            }
+        }
+    }
+    for (RDAnalysisObject* object : grids.analysisObjects()) {
+        for (const RDGroupOptions* group : object->detailGroupOptions()) {
+            if (ErrorNumber error = checkGridGroup(*group)) return error;
+        }
     }
     return errors::none;
 }
@@ -114,6 +151,7 @@ ErrorNumber RDReportDefinition::checkReport() const {
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);
     }
+    if (ErrorNumber error = checkGridGroups(grids_)) return error;
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
 }
 

@@ -111,6 +111,24 @@ TEST_F(HostCrossTabs, ShowValuesThatAreKnownOnlyWhilePrinting) {
         byKind("iif(Id < (SELECT Id FROM L ORDER BY 1 LIMIT 1 OFFSET 39), 'First', 'Others')", {weights}));
 }
 
+TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
+    const auto row = addFormula(report, "Row", "{L.Region}");
+    const auto bar = addFormula(report, "Bar", "{L.Region}");
+    addCrossTab("RF", {"{@Row}"}, {"{L.Kind}"}, "{L.Weight}");
+    const auto chart = sectionOf(report, "RF").AddGraphObject(qvDetailGraph, 0, 4000);
+    const FieldDefinitions bars = chart.ConditionFields();
+    bars.Add("{@Bar}");
+    const ObjectSummaryFieldDefinitions figures = chart.SummaryFields();
+    figures.Add("{L.Weight}");
+    for (const auto& [formula, text] :
+         {std::pair(row, "ToText (PageNumber, 0)"), std::pair(bar, "PageNofM")}) {
+        formula.Text(text);
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(29827)) << text;
+        formula.Text("{L.Region}");
+    }
+    printedRows(report);
+}
+
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     askSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
