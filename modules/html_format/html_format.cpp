@@ -6,6 +6,7 @@
 
 #include "kit/format_entries.h"
 #include "kit/html_writer.h"
+#include "kit/page_thread.h"
 #include "platform/files/native_path.h"
 #include "platform/text/code_page.h"
 
@@ -87,11 +88,15 @@ private:
     }
 
     void start() override {
-        main_.emplace(out(), report_.title);
+        main_.emplace(thread_.bytes(), report_.title);
         if (separatesPages()) further_.emplace(path_.has_parent_path() ? path_.parent_path() : ".");
     }
 
     void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
+        thread_.process(number, isLast, data, out());
+    }
+
+    void takePage(std::uint32_t number, bool isLast, std::span<const BYTE> data) {
         const PageContent page = readPageData(data);
         if (!separatesPages() || number == 1) return writePage(*main_, page, isLast);
         writeOwnFile(std::to_string(number), page);
@@ -115,7 +120,9 @@ private:
     }
 
     void end() override {
+        thread_.finish(out());
         main_->end();
+        out() << thread_.bytes().take();
         if (further_) further_->publish();
     }
 
@@ -124,6 +131,10 @@ private:
     const fs::path path_;
     std::optional<HtmlWriter> main_;
     std::optional<WaitingFiles> further_;
+    // It uses what stands above, and so ends first.
+    PageThread thread_{[this](std::uint32_t number, bool isLast, std::span<const BYTE> data) {
+        takePage(number, isLast, data);
+    }};
 };
 
 // Today's browsers read one and the same.

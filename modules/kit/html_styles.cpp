@@ -45,7 +45,7 @@ std::string cssFont(const PageFont& font) {
 
 }  // namespace
 
-std::string points(std::int64_t twips) {
+void appendPoints(std::string& css, std::int64_t twips) {
     const std::int64_t hundredths = std::abs(twips) * 5;
     char text[32] = "-";
     char* const start = text + (twips < 0);
@@ -57,7 +57,13 @@ std::string points(std::int64_t twips) {
     }
     *end++ = 'p';
     *end++ = 't';
-    return {text, end};
+    css.append(text, end);
+}
+
+std::string points(std::int64_t twips) {
+    std::string css;
+    appendPoints(css, twips);
+    return css;
 }
 
 std::string cssColour(COLORREF colour) {

@@ -11,6 +11,7 @@
 namespace varnock::kit {
 
 // Values as CSS has them.
+void appendPoints(std::string& css, std::int64_t twips);
 std::string points(std::int64_t twips);
 std::string cssColour(COLORREF colour);
 

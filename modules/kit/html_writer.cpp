@@ -91,6 +91,7 @@ void HtmlWriter::end() {
 
 void HtmlWriter::writePage(const PageContent& page, bool isLastInFile) {
     page_.clear();
+    plainLooks_.clear();
     HtmlLook look{"page", {}};
     styles_.addPaper(look, page.paper);
     for (const PageItem& item : page.items) writeItem(item, page.margins);
@@ -145,7 +146,7 @@ void HtmlWriter::writeFrame(const PageItem& item) {
 }
 
 CString HtmlWriter::addressBehind(const PageItem& item, POINT margins) const {
-    if (!item.link.empty()) return item.link;
+    if (!item.link.empty()) return CString(item.link);
     if (item.opensSubreport && addressOfSubreport)
         return addressOfSubreport(item.groupPath, {(item.rect.left + item.rect.right) / 2 - margins.x,
                                                    (item.rect.top + item.rect.bottom) / 2 - margins.y});
@@ -156,12 +157,48 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     writeFrame(item);
     const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
                    item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
+    if (writePlainText(item, box)) return;
     const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
     const std::string markup = markupOfPicture(item, box, title) + markupOfLines(item, box, title);
     if (markup.empty()) return;
     const CString address = addressBehind(item, margins);
     page_ += isSafeLink(address) ? linkTo(address, markup) : markup;
     page_ += '\n';
+}
+
+// The rows of a list differ in their texts and tops, so what is the same for a column is worked out once.
+bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
+    const bool isLink =
+        !item.link.empty() || item.opensSubreport || (addressOfGroup && !item.groupPath.empty());
+    if (item.lines.size() != 1 || !item.packedBitmap.empty() || item.clip || item.rotation != 0 ||
+        !item.toolTip.empty() || isLink) {
+        return false;
+    }
+    const PageTextLine& line = item.lines.front();
+    const PageTextLine::Run* const run = onlyRunOf(line);
+    if (!run || line.leftIndent != 0 || line.rightIndent != 0 || line.rightToLeft || line.symbolLength > 0 ||
+        line.alignment == PageAlignment::justified) {
+        return false;
+    }
+    const TextView text = withoutLastBlanks(run->text);
+    if (text.empty()) return true;
+    const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, item.mayBeClipped};
+    std::string& classes = plainLooks_[wanted];
+    if (classes.empty()) {
+        HtmlLook look;
+        styles_.add(look, *run->font);
+        styles_.add(look,
+                    cssPlace(box) + (item.mayBeClipped ? "" : ";overflow:visible") + cssAlignment(line));
+        // There are too many classes.
+        if (!look.rules.empty()) return false;
+        classes = std::move(look.classes);
+    }
+    page_.append("<div class=\"").append(classes).append("\" style=\"top:");
+    appendPoints(page_, box.top);
+    page_ += "\">";
+    appendEscaped(page_, text);
+    page_ += "</div>\n";
+    return true;
 }
 
 // Mail programs and word processors know pictures, but no backgrounds.
@@ -183,8 +220,8 @@ std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, c
 std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std::string& title) {
     if (item.lines.empty()) return {};
     const PageTextLine& first = item.lines.front();
-    const bool isOneElement = item.lines.size() == 1 && first.top == 0 && first.leftIndent == 0 &&
-                              first.rightIndent == 0 && onlyRunOf(first);
+    const bool isOneElement =
+        item.lines.size() == 1 && first.leftIndent == 0 && first.rightIndent == 0 && onlyRunOf(first);
     HtmlLook look;
     std::string content;
     std::string more = item.mayBeClipped ? "" : ";overflow:visible";
@@ -193,7 +230,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
         more += cssAlignment(first);
     } else {
         for (const PageTextLine& line : item.lines) {
-            HtmlLook lineLook{{}, cssTop(line.top)};
+            HtmlLook lineLook{{}, cssTop(item.topOf(line))};
             const std::string inside = contentOf(line, lineLook);
             if (inside.empty()) continue;
             if (line.leftIndent) lineLook.addRules("left:" + points(line.leftIndent));
@@ -221,11 +258,11 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
 std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
     if (const PageTextLine::Run* run = onlyRunOf(line)) {
         const TextView text = withoutLastBlanks(run->text);
-        if (!text.empty()) styles_.add(look, run->font);
+        if (!text.empty()) styles_.add(look, *run->font);
         const std::size_t symbolLength = std::min(line.symbolLength, text.size());
         if (symbolLength == 0) return escaped(text);
         HtmlLook symbolLook;
-        styles_.add(symbolLook, run->font);
+        styles_.add(symbolLook, *run->font);
         styles_.add(symbolLook, "left:0");
         return "<i" + symbolLook.attributes() + ">" + escaped(text.substr(0, symbolLength)) + "</i>" +
                escaped(text.substr(symbolLength));
@@ -235,10 +272,10 @@ std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
         std::string runs;
         for (const PageTextLine::Run& run : piece.runs) {
             const bool isLast = &piece == &line.pieces.back() && &run == &piece.runs.back();
-            const TextView text = isLast ? withoutLastBlanks(run.text) : TextView(run.text);
+            const TextView text = isLast ? withoutLastBlanks(run.text) : run.text;
             if (text.empty()) continue;
             HtmlLook runLook;
-            styles_.add(runLook, run.font);
+            styles_.add(runLook, *run.font);
             const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
             runs += std::string("<span") +
                     (turnsOrder ? run.rightToLeft ? " dir=\"rtl\"" : " dir=\"ltr\"" : "") +

@@ -35,6 +35,8 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
+    // False for an item that needs more than one element with classes of a column.
+    bool writePlainText(const PageItem& item, const RECT& box);
     std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
     std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);
     // What stands in a line. The look is that of its element.
@@ -44,6 +46,18 @@ private:
     Output& out_;
     HtmlStyles styles_;
     std::string page_;
+
+    // On which the classes of a plain text depend.
+    struct PlainLook {
+        const PageFont* font;
+        LONG left, width, height;
+        PageAlignment alignment;
+        bool mayBeClipped;
+
+        friend auto operator<=>(const PlainLook&, const PlainLook&) = default;
+    };
+    // Of this page.
+    std::map<PlainLook, std::string> plainLooks_;
 };
 
 }  // namespace varnock::kit

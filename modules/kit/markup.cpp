@@ -20,8 +20,7 @@ std::string joined(std::initializer_list<std::string_view> parts) {
     return text;
 }
 
-std::string escaped(TextView text) {
-    std::string bytes;
+void appendEscaped(std::string& bytes, TextView text) {
     std::size_t plainStart = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char16_t unit = text[i];
@@ -38,6 +37,11 @@ std::string escaped(TextView text) {
                                        : "\uFFFD";
     }
     appendUtf8(bytes, text.substr(plainStart));
+}
+
+std::string escaped(TextView text) {
+    std::string bytes;
+    appendEscaped(bytes, text);
     return bytes;
 }
 

@@ -13,6 +13,7 @@ namespace varnock::kit {
 
 // Fit for elements and for attributes in either kind of quotes. Characters that XML forbids become U+FFFD.
 std::string escaped(TextView text);
+void appendEscaped(std::string& bytes, TextView text);
 std::string base64(std::span<const BYTE> bytes);
 // In one step, without a text for each sum.
 std::string joined(std::initializer_list<std::string_view> parts);

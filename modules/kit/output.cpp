@@ -11,10 +11,12 @@
 namespace varnock::kit {
 
 void appendUtf8(std::string& bytes, TextView text) {
-    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit >= 0x80; });
-    const auto plainLength = static_cast<std::size_t>(plainEnd - text.begin());
-    bytes.resize(bytes.size() + plainLength);
-    std::copy(text.begin(), plainEnd, bytes.end() - static_cast<std::ptrdiff_t>(plainLength));
+    const std::size_t start = bytes.size();
+    bytes.resize(start + text.size());
+    std::size_t plainLength = 0;
+    for (; plainLength < text.size() && text[plainLength] < 0x80; ++plainLength)
+        bytes[start + plainLength] = static_cast<char>(text[plainLength]);
+    bytes.resize(start + plainLength);
     for (std::size_t i = plainLength; i < text.size(); ++i) {
         char32_t code = text[i];
         if (code < 0x80) {

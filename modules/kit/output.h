@@ -18,6 +18,8 @@ KeptVector<BYTE> readWholeFile(const std::string& path);
 
 class Output {
 public:
+    // Keeps its bytes until they are taken.
+    Output() = default;
     // The job's first file, which the system delivers.
     explicit Output(const ExportCallbacks& system) : system_(&system) {}
     // A file of the module's own. It takes its name when it is committed, and not before.
@@ -31,6 +33,7 @@ public:
         appendUtf8(buffer_, text);
         return flushWhenFull();
     }
+    std::string take() { return std::exchange(buffer_, {}); }
     // An open file, from its beginning.
     void copyFrom(int descriptor);
     void commit();
@@ -39,7 +42,7 @@ private:
     static constexpr std::size_t bufferSize = 64 << 10;
 
     Output& flushWhenFull() {
-        if (buffer_.size() >= bufferSize) flush();
+        if (buffer_.size() >= bufferSize && (system_ || !path_.empty())) flush();
         return *this;
     }
     void flush();

@@ -1,6 +1,7 @@
 // The one reader of page data; docs/page-data.md has its records.
 #include "kit/page_content.h"
 
+#include <deque>
 #include <limits>
 #include <map>
 
@@ -72,8 +73,29 @@ WORD usualTagOf(WORD tag) {
     }
 }
 
-template <class Value>
-const Value& entryAt(const std::vector<Value>& table, LONG index) {
+constexpr bool isObject(WORD tag) {
+    switch (tag) {
+        case fieldTag:
+        case gridFieldTag:
+        case wrappedTag:
+        case gridWrappedTag:
+        case fixedTextTag:
+        case gridFixedTextTag:
+        case frameTag:
+        case blobTag:
+        case pictureTag:
+        case chartTag:
+        case mapTag:
+        case subreportObjectTag:
+        case captionEndTag:
+            return true;
+        default:
+            return false;
+    }
+}
+
+template <class Table>
+const auto& entryAt(const Table& table, LONG index) {
     if (index < 0 || index >= std::ssize(table)) throwDamagedData();
     return table[static_cast<std::size_t>(index)];
 }
@@ -82,14 +104,67 @@ RECT movedBy(const RECT& rect, POINT by) {
     return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
 }
 
+// Items point into these tables, which therefore never move what they hold.
+struct PageMemory {
+    explicit PageMemory(std::span<const BYTE> data) : bytes(data.size()) {
+        std::copy_n(data.data(), data.size(), bytes.data());
+        // No byte makes more than one character.
+        characters.reserve(bytes.size());
+    }
+
+    void reserveFor(std::span<const DataRecord> records) {
+        std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
+        for (const DataRecord& record : records) {
+            const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
+            // Empty records would take far more memory than the data.
+            if (isValue && record.rest().size() < 8) throwDamagedData();
+            lineCount += isValue || record.tag == lineTag;
+            pieceCount += isValue || record.tag == pieceTag;
+            runCount += isValue || record.tag == runTag;
+        }
+        lines.reserve(lineCount);
+        pieces.reserve(pieceCount);
+        runs.reserve(runCount);
+    }
+
+    KeptVector<BYTE> bytes;
+    KeptVector<char16_t> characters;
+    KeptVector<PageTextLine::Run> runs;
+    KeptVector<PageTextLine::Piece> pieces;
+    KeptVector<PageTextLine> lines;
+    std::deque<PageFont> fonts;
+    std::deque<std::vector<std::size_t>> letterStarts;
+    std::deque<std::vector<LONG>> groupPaths;
+};
+
+// A new entry of the table, which the part ends with. It must do so already unless it is empty.
+template <class Entry>
+Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
+    Entry& added = table.emplace_back();
+    if (!part.empty() && part.data() + part.size() != &added) throwDamagedData();
+    part = {part.empty() ? &added : part.data(), part.size() + 1};
+    return added;
+}
+
 class PageReader {
 public:
-    PageContent read(KeptVector<DataRecord> records) {
+    explicit PageReader(std::span<const BYTE> data) : memory_(std::make_shared<PageMemory>(data)) {
+        page_.memory = memory_;
+    }
+
+    PageContent read() {
+        KeptVector<DataRecord> records = splitIntoRecords(memory_->bytes);
+        for (DataRecord& record : records) record.tag = usualTagOf(record.tag);
+        memory_->reserveFor(records);
         for (DataRecord& record : records) {
-            record.tag = usualTagOf(record.tag);
             if (!readTable(record) && !readLine(record) && !readStructure(record)) readObject(record);
         }
-        if (reports_.contains(0)) place(reports_[0], reports_[0].contents[0], page_.margins);
+        if (reports_.contains(0)) {
+            Content& shown = reports_[0].contents[0];
+            page_.items.reserve(shown.backgrounds.size() + shown.boxes.size() + shown.rules.size() +
+                                shown.objects.size());
+            place(reports_[0], shown, page_.margins);
+        }
         return std::move(page_);
     }
 
@@ -107,7 +182,7 @@ private:
         WORD tag;
         RECT rect;
         RECT insets;
-        std::vector<PageTextLine> lines;
+        std::span<const PageTextLine> lines;
     };
     struct Object : PageItem {
         std::optional<LONG> image;
@@ -120,13 +195,46 @@ private:
     };
     struct Report {
         std::vector<Description> descriptions;
-        std::vector<std::vector<LONG>> groups;
+        std::vector<std::span<const LONG>> groups;
         std::map<LONG, Content> contents;
         std::map<LONG, std::span<const BYTE>> bitmaps;
     };
 
-    Report& report() { return reports_[reportNumber_]; }
-    Content& content() { return report().contents[contentNumber_]; }
+    Report& report() { return report_ ? *report_ : *(report_ = &reports_[reportNumber_]); }
+    Content& content() { return content_ ? *content_ : *(content_ = &report().contents[contentNumber_]); }
+    void goTo(LONG report, LONG content) {
+        reportNumber_ = report;
+        contentNumber_ = content;
+        report_ = nullptr;
+        content_ = nullptr;
+    }
+    // Lines only follow the object that was added last.
+    Object& addObject() {
+        lines_ = nullptr;
+        return content().objects.emplace_back();
+    }
+
+    // Behind the characters that were kept last.
+    TextView keep(std::string_view text) {
+        if (text.empty()) return {};
+        KeptVector<char16_t>& characters = memory_->characters;
+        const std::size_t start = characters.size();
+        characters.resize(start + text.size());
+        char16_t* next = characters.data() + start;
+        for (const char byte : text) {
+            if (static_cast<BYTE>(byte) >= 0x80) {
+                const CString wide = fromUtf8(text);
+                characters.resize(start);
+                characters.insert(characters.end(), wide.begin(), wide.end());
+                break;
+            }
+            *next++ = static_cast<char16_t>(byte);
+        }
+        return textFrom(start);
+    }
+    TextView textFrom(std::size_t start) const {
+        return TextView(memory_->characters.data(), memory_->characters.size()).substr(start);
+    }
 
     bool readTable(DataRecord& record) {
         if (record.tag == objectFormatTag) {
@@ -138,8 +246,9 @@ private:
         } else if (record.tag == gridLineStyleTag) {
             gridLineStyles_.push_back({record.p15(), static_cast<COLORREF>(record.i32())});
         } else if (record.tag == groupTag) {
-            std::vector<LONG>& path = report().groups.emplace_back();
+            std::vector<LONG>& path = memory_->groupPaths.emplace_back();
             for (LONG left = record.p15(); left > 0; --left) path.push_back(record.i32());
+            report().groups.push_back(path);
         } else if (record.tag == bitmapTag) {
             const LONG image = record.p15();
             report().bitmaps[image] = record.rest();
@@ -158,7 +267,7 @@ private:
     }
 
     void readFont(DataRecord& record) {
-        PageFont& font = fonts_.emplace_back();
+        PageFont& font = memory_->fonts.emplace_back();
         record.i32();
         font.face = record.str();
         record.str();
@@ -212,8 +321,8 @@ private:
         if (!lines_ || (record.tag != lineTag && lines_->empty())) throwDamagedData();
         if (record.tag == lineTag) {
             if (std::exchange(paragraphHasLine_, true) && !lines_->empty())
-                lines_->back().endsParagraph = false;
-            PageTextLine& line = lines_->emplace_back(paragraph_);
+                memory_->lines.back().endsParagraph = false;
+            PageTextLine& line = addTo(*lines_, memory_->lines) = paragraph_;
             const LONG baseline = record.p31();
             const LONG ascent = record.p31();
             line.top = baseline - ascent;
@@ -221,28 +330,31 @@ private:
             (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
             return true;
         }
-        std::vector<PageTextLine::Piece>& pieces = lines_->back().pieces;
+        std::span<const PageTextLine::Piece>& pieces = memory_->lines.back().pieces;
         if (record.tag == pieceTag) {
             const PageAlignment alignment{record.p15()};
-            pieces.push_back(pieces.empty() ? PageTextLine::Piece()
-                                            : PageTextLine::Piece{record.p31(), alignment, {}});
+            const bool isFirst = pieces.empty();
+            PageTextLine::Piece& piece = addTo(pieces, memory_->pieces);
+            if (!isFirst) piece = {record.p31(), alignment, {}};
         } else if (!pieces.empty()) {
-            readRun(record, pieces.back().runs.emplace_back());
+            readRun(record, addTo(memory_->pieces.back().runs, memory_->runs));
         }
         return true;
     }
 
-    void readRun(DataRecord& record, PageTextLine::Run& run) const {
-        run.font = entryAt(fonts_, record.p15());
-        run.text = record.str();
+    void readRun(DataRecord& record, PageTextLine::Run& run) {
+        run.font = &entryAt(memory_->fonts, record.p15());
+        run.text = keep(record.utf8());
         run.spacing = record.p31();
         if (run.spacing == 0) return;
         run.rightToLeft = record.u8();
         const auto length = static_cast<std::size_t>(record.p15());
         const std::span<const BYTE> starts = record.take((length + 7) / 8);
-        for (std::size_t unit = 0; unit < std::min(length, run.text.view().size()); ++unit) {
-            if (unit == 0 || starts[unit / 8] >> unit % 8 & 1) run.letterStarts.push_back(unit);
+        std::vector<std::size_t>& letterStarts = memory_->letterStarts.emplace_back();
+        for (std::size_t unit = 0; unit < std::min(length, run.text.size()); ++unit) {
+            if (unit == 0 || starts[unit / 8] >> unit % 8 & 1) letterStarts.push_back(unit);
         }
+        run.letterStarts = letterStarts;
     }
 
     bool readStructure(DataRecord& record) {
@@ -250,10 +362,10 @@ private:
             case mainReportTag:
             case subreportTag:
             case imagesTag:
-                reportNumber_ = record.p15();
+                goTo(record.p15(), contentNumber_);
                 return true;
             case subreportPageTag:
-                contentNumber_ = record.p15();
+                goTo(reportNumber_, record.p15());
                 reportOfSubreportPage_[contentNumber_] = reportNumber_;
                 return true;
             case pageTag:
@@ -289,7 +401,7 @@ private:
         const LONG flags = record.u8();
         page_.isLast = flags & 1;
         if (flags & 2) page_.count = reached;
-        contentNumber_ = 0;
+        goTo(reportNumber_, 0);
     }
 
     void readSection(DataRecord& record) {
@@ -302,7 +414,7 @@ private:
         const LONG kind = record.u8() & 0x7F;
         const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
-                                                                          : std::vector<LONG>();
+                                                                          : std::span<const LONG>();
         if (background.border.background) content().backgrounds.push_back(std::move(background));
     }
 
@@ -329,14 +441,16 @@ private:
     }
 
     void readGridBackground(DataRecord& record) {
-        Object background;
-        background.rect = movedBy(record.placeAndSize(), sectionCorner_);
-        background.border.background = readBackground(record);
-        if (background.border.background) content().objects.push_back(std::move(background));
+        const RECT rect = movedBy(record.placeAndSize(), sectionCorner_);
+        const std::optional<COLORREF> colour = readBackground(record);
+        if (!colour) return;
+        Object& background = addObject();
+        background.rect = rect;
+        background.border.background = colour;
     }
 
     void readGridLine(DataRecord& record) {
-        Object line;
+        Object& line = addObject();
         const POINT from = record.point();
         const POINT to = record.point();
         line.rect = movedBy({from.x, from.y, to.x, to.y}, sectionCorner_);
@@ -345,25 +459,20 @@ private:
         line.border.width = std::min(line.rect.width(), line.rect.height());
         line.border.colour = style.colour;
         line.border.isInside = true;
-        content().objects.push_back(std::move(line));
     }
 
     void readObject(DataRecord& record) {
         if (record.tag == captionTag) {
-            unplacedLines_.clear();
+            unplacedLines_ = {};
             lines_ = &unplacedLines_;
             return;
         }
-        constexpr WORD objectTags[] = {fieldTag,     gridFieldTag,     wrappedTag, gridWrappedTag,
-                                       fixedTextTag, gridFixedTextTag, frameTag,   blobTag,
-                                       pictureTag,   chartTag,         mapTag,     subreportObjectTag,
-                                       captionEndTag};
-        if (!std::ranges::count(objectTags, record.tag)) return;
+        if (!isObject(record.tag)) return;
         constexpr LONG hasGeometry = 4, isVisible = 8;
         const LONG flags = record.u8();
         const ObjectFormat& format = entryAt(formats_, record.p15());
         std::optional<Object> hidden;
-        Object& object = flags & isVisible ? content().objects.emplace_back() : hidden.emplace();
+        Object& object = flags & isVisible ? addObject() : hidden.emplace();
         object.border = entryAt(borders_, record.p15());
         const Description& description = entryAt(report().descriptions, record.p15());
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
@@ -372,8 +481,9 @@ private:
         object.groupPath = sectionGroup_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
-        object.toolTip = record.str();
-        object.link = record.str();
+        object.toolTip = keep(record.utf8());
+        object.link = keep(record.utf8());
+        unplacedLines_ = {};
         lines_ = flags & isVisible ? &object.lines : &unplacedLines_;
     }
 
@@ -392,16 +502,13 @@ private:
             record.p15();
             record.str();
             record.str();
-            object.lines = std::exchange(unplacedLines_, {});
+            object.lines = unplacedLines_;
             object.opensSubreport = true;
         } else if (tag != frameTag) {
-            const LONG first = record.p15();
-            const LONG last = record.p15();
-            for (LONG line = first; (tag == fixedTextTag || tag == gridFixedTextTag) && line <= last;
-                 ++line) {
-                if (line > 0 && line <= std::ssize(description.lines))
-                    object.lines.push_back(entryAt(description.lines, line - 1));
-            }
+            const LONG first = std::max(record.p15(), 1);
+            const LONG last = std::min<LONG>(record.p15(), std::ssize(description.lines));
+            if ((tag == fixedTextTag || tag == gridFixedTextTag) && first <= last)
+                object.lines = description.lines.subspan(first - 1, last - first + 1);
         }
         if (tag == gridFieldTag || tag == gridWrappedTag || tag == gridFixedTextTag) {
             record.p15();
@@ -412,7 +519,7 @@ private:
     void readValue(DataRecord& record, const ObjectFormat& format, Object& object) {
         constexpr LONG isNumeric = 4, staysWhole = 0x10;
         record.p15();
-        const PageFont& font = entryAt(fonts_, record.p15());
+        const PageFont& font = entryAt(memory_->fonts, record.p15());
         const bool isVisible = record.i16();
         const LONG flags = record.u8();
         // Leading and trailing, fixed and floating; the last is always empty.
@@ -422,7 +529,7 @@ private:
             symbol = record.utf8();
         }
         object.mayBeClipped = !(flags & staysWhole);
-        PageTextLine& line = object.lines.emplace_back();
+        PageTextLine& line = addTo(object.lines, memory_->lines);
         line.height = font.lineHeight;
         line.alignment =
             format.alignment != PageAlignment::usual && format.alignment != PageAlignment::justified
@@ -430,14 +537,14 @@ private:
             : flags & isNumeric ? PageAlignment::right
                                 : PageAlignment::left;
         if (!isVisible) return;
-        PageTextLine::Run& run = line.pieces.emplace_back().runs.emplace_back();
-        run.font = font;
-        run.text = record.str();
-        if (std::ranges::all_of(symbols, &std::string_view::empty)) return;
-        const CString leadingFixed = fromUtf8(symbols[0]);
-        if (line.alignment == PageAlignment::right) line.symbolLength = leadingFixed.view().size();
-        run.text =
-            leadingFixed + fromUtf8(symbols[2]) + run.text + fromUtf8(symbols[3]) + fromUtf8(symbols[1]);
+        PageTextLine::Run& run = addTo(addTo(line.pieces, memory_->pieces).runs, memory_->runs);
+        run.font = &font;
+        const std::string_view text = record.utf8();
+        const std::size_t start = memory_->characters.size();
+        const std::size_t symbolLength = keep(symbols[0]).size();
+        if (line.alignment == PageAlignment::right) line.symbolLength = symbolLength;
+        for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
+        run.text = textFrom(start);
     }
 
     // Subreports hold none of their own. `frame` is the inside of the one that is placed.
@@ -448,18 +555,14 @@ private:
                 object.clip = frame;
                 if (frame && object.rightEdge < frame->right - corner.x)
                     object.clip->right = corner.x + object.rightEdge;
-                const LONG firstTop = object.lines.empty() ? 0 : object.lines.front().top;
-                for (PageTextLine& line : object.lines) line.top -= firstTop;
-                if (object.image)
-                    object.packedBitmap.assign(owner.bitmaps[*object.image].begin(),
-                                               owner.bitmaps[*object.image].end());
+                if (object.image) object.packedBitmap = owner.bitmaps[*object.image];
                 const RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
                                   object.rect.right - object.insets.right,
                                   object.rect.bottom - object.insets.bottom};
                 const auto subreport = object.subreportPage && !frame
                                            ? reportOfSubreportPage_.find(*object.subreportPage)
                                            : reportOfSubreportPage_.end();
-                page_.items.push_back(std::move(object));
+                page_.items.push_back(object);
                 if (subreport == reportOfSubreportPage_.end()) continue;
                 Report& inner = reports_[subreport->second];
                 place(inner, inner.contents[subreport->first], {inside.left, inside.top}, inside);
@@ -467,9 +570,9 @@ private:
         }
     }
 
+    std::shared_ptr<PageMemory> memory_;
     PageContent page_;
     std::vector<ObjectFormat> formats_;
-    std::vector<PageFont> fonts_;
     std::vector<PageBorder> borders_;
     std::vector<GridLineStyle> gridLineStyles_;
     std::map<LONG, Report> reports_;
@@ -478,11 +581,13 @@ private:
     // Where the reading stands.
     LONG reportNumber_ = 0;
     LONG contentNumber_ = 0;
+    Report* report_ = nullptr;  // none until it is asked for
+    Content* content_ = nullptr;
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
-    std::vector<LONG> sectionGroup_;
-    std::vector<PageTextLine>* lines_ = nullptr;
-    std::vector<PageTextLine> unplacedLines_;
+    std::span<const LONG> sectionGroup_;
+    std::span<const PageTextLine>* lines_ = nullptr;
+    std::span<const PageTextLine> unplacedLines_;
     PageTextLine paragraph_;
     bool paragraphHasLine_ = false;
     LONG firstLineIndent_ = 0;
@@ -491,8 +596,7 @@ private:
 }  // namespace
 
 PageContent readPageData(std::span<const BYTE> data) {
-    KeptVector<BYTE> bytes(data.begin(), data.end());
-    return PageReader().read(splitIntoRecords(bytes));
+    return PageReader(data).read();
 }
 
 }  // namespace varnock::kit

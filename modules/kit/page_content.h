@@ -1,9 +1,9 @@
 // What page data says, as things with their places on the paper. Lengths are twips.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "platform/memory/kept_blocks.h"
 #include "platform/text/string.h"
@@ -28,22 +28,22 @@ enum class PageAlignment : LONG { usual, left, centre, right, justified, decimal
 
 struct PageTextLine {
     struct Run {
-        PageFont font;
-        CString text;
+        const PageFont* font = nullptr;  // never none
+        TextView text;
         // With a spacing, every letter stands in the middle of a cell of that width, together with its
         // accents.
         LONG spacing = 0;
         bool rightToLeft = false;
-        std::vector<std::size_t> letterStarts{};
+        std::span<const std::size_t> letterStarts;
     };
     // What stands between two tabs. All but a line's first have a position, at which they are aligned.
     struct Piece {
         std::optional<LONG> position;
         PageAlignment alignment = PageAlignment::left;
-        std::vector<Run> runs;  // in the order of reading
+        std::span<const Run> runs;  // in the order of reading
     };
 
-    // From the corner of the object's content.
+    // From the top of the whole text, of which an item may show a part: see `PageItem::topOf`.
     LONG top = 0;
     LONG height = 0;
     LONG leftIndent = 0;
@@ -53,7 +53,7 @@ struct PageTextLine {
     bool endsParagraph = true;
     // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
     std::size_t symbolLength = 0;
-    std::vector<Piece> pieces;
+    std::span<const Piece> pieces;
 };
 
 struct PageBorder {
@@ -67,24 +67,27 @@ struct PageBorder {
     SIZE corner;
 };
 
-// A section's background, a line, a box or an object.
+// A section's background, a line, a box or an object. A page has hundreds, so they own no memory.
 struct PageItem {
     RECT rect;
     // The inside of the subreport that it belongs to, at whose edges it ends.
     std::optional<RECT> clip;
     RECT insets;
     PageBorder border;
-    std::vector<PageTextLine> lines;
+    std::span<const PageTextLine> lines;
     LONG rotation = 0;
     // Off for a number that must not lose digits at the edge of its field.
     bool mayBeClipped = true;
-    std::vector<BYTE> packedBitmap;
-    CString toolTip;
-    CString link;
+    std::span<const BYTE> packedBitmap;
+    TextView toolTip;
+    TextView link;
     // Of the group in whose header or footer it stands.
-    std::vector<LONG> groupPath;
+    std::span<const LONG> groupPath;
     // It is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
+
+    // Of one of its lines, from the corner of its content, where the first one stands.
+    LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }
 };
 
 struct PageContent {
@@ -95,6 +98,8 @@ struct PageContent {
     std::optional<LONG> count;
     // In the order of drawing; subreports are resolved into theirs.
     KeptVector<PageItem> items;
+    // What the items point into.
+    std::shared_ptr<const void> memory;
 };
 
 // Throws a Failure for damaged data.

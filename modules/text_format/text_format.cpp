@@ -2,9 +2,11 @@
 // tabs. No text is cut; one that is too long pushes its neighbours to the right.
 #define KIT_PAGES
 #include <algorithm>
+#include <deque>
 
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
+#include "kit/page_thread.h"
 #include "platform/text/cell_width.h"
 
 namespace varnock::kit {
@@ -24,26 +26,26 @@ struct Fragment {
     LONG left;  // of its room, by which fragments are ordered
     LONG anchor;
     PageAlignment alignment;
-    CString text;
+    TextView text;
 };
 
 bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
 
-// Without the blanks at its end; all others are plain ones.
-CString textOf(const PageTextLine::Piece& piece) {
+// Without the blanks at its end; all others are plain ones. A text that had to be made is kept in `made`.
+TextView textOf(const PageTextLine::Piece& piece, std::deque<std::u16string>& made) {
     // Most are one text that can stay as it is.
     if (piece.runs.size() == 1) {
-        const CString& text = piece.runs.front().text;
+        const TextView text = piece.runs.front().text;
         const auto isOther = [](char16_t character) { return character != u' ' && isBlank(character); };
-        if (!text.empty() && !isBlank(*(text.end() - 1)) && std::ranges::none_of(text, isOther)) return text;
+        if (std::ranges::none_of(text, isOther)) return text.substr(0, text.find_last_not_of(u' ') + 1);
     }
-    std::u16string text;
-    for (const PageTextLine::Run& run : piece.runs) text += run.text.view();
+    std::u16string& text = made.emplace_back();
+    for (const PageTextLine::Run& run : piece.runs) text += run.text;
     std::ranges::replace_if(text, isBlank, u' ');
     text.erase(text.find_last_not_of(u' ') + 1);
-    return CString(text);
+    return text;
 }
 
 // Pages mostly come in this order.
@@ -51,20 +53,20 @@ void sortFragments(std::span<Fragment> fragments, LONG Fragment::*place) {
     if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
 }
 
-std::vector<Fragment> fragmentsOf(const PageContent& page) {
-    std::vector<Fragment> fragments;
+KeptVector<Fragment> fragmentsOf(const PageContent& page, std::deque<std::u16string>& madeTexts) {
+    KeptVector<Fragment> fragments;
     for (const PageItem& item : page.items) {
         const LONG start = item.rect.left + item.insets.left - page.margins.x;
         for (const PageTextLine& line : item.lines) {
             const LONG left = start + line.leftIndent;
             const LONG right = item.rect.right - item.insets.right - line.rightIndent - page.margins.x;
             for (const PageTextLine::Piece& piece : line.pieces) {
-                Fragment fragment{item.rect.top + item.insets.top + line.top - page.margins.y,
+                Fragment fragment{item.rect.top + item.insets.top + item.topOf(line) - page.margins.y,
                                   line.height,
                                   left,
                                   left,
                                   line.alignment,
-                                  textOf(piece)};
+                                  textOf(piece, madeTexts)};
                 if (piece.position) {
                     fragment.left = fragment.anchor = start + *piece.position;
                     fragment.alignment =
@@ -73,7 +75,7 @@ std::vector<Fragment> fragmentsOf(const PageContent& page) {
                            line.alignment == PageAlignment::centre) {
                     fragment.anchor = line.alignment == PageAlignment::right ? right : (left + right) / 2;
                 }
-                fragments.push_back(std::move(fragment));
+                fragments.push_back(fragment);
             }
         }
     }
@@ -96,8 +98,15 @@ public:
     }
 
 private:
-    void processPage(std::uint32_t, bool isLast, std::span<const BYTE> data) override {
-        std::vector<Fragment> fragments = fragmentsOf(readPageData(data));
+    void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
+        thread_.process(number, isLast, data, out());
+    }
+    void end() override { thread_.finish(out()); }
+
+    void writePage(bool isLast, std::span<const BYTE> data) {
+        const PageContent page = readPageData(data);
+        std::deque<std::u16string> madeTexts;
+        KeptVector<Fragment> fragments = fragmentsOf(page, madeTexts);
         LONG bottom = 0;
         for (auto first = fragments.begin(); first != fragments.end();) {
             const LONG limit = first->top + std::max(first->height / 2, 1);
@@ -107,21 +116,20 @@ private:
                 writeLine({});
             bottom = first->top + first->height;
             sortFragments({first, end}, &Fragment::left);
-            writeLine(index_ == withTabs ? joinedByTabs({first, end}) : placedInCells({first, end}));
+            line_.clear();
+            index_ == withTabs ? joinByTabs({first, end}) : placeInCells({first, end});
+            writeLine(line_);
             first = end;
         }
-        if (index_ == paginated && linesPerPage_ == 0 && !isLast) out() << "\f";
+        if (index_ == paginated && linesPerPage_ == 0 && !isLast) thread_.bytes() << "\f";
     }
 
-    static std::u16string joinedByTabs(std::span<const Fragment> row) {
-        std::u16string line;
+    void joinByTabs(std::span<const Fragment> row) {
         for (const Fragment& fragment : row)
-            line.append(&fragment == row.data() ? u"" : u"\t").append(fragment.text);
-        return line;
+            line_.append(&fragment == row.data() ? u"" : u"\t").append(fragment.text);
     }
 
-    std::u16string placedInCells(std::span<const Fragment> row) const {
-        std::u16string line;
+    void placeInCells(std::span<const Fragment> row) {
         std::int64_t used = 0;
         for (const Fragment& fragment : row) {
             if (fragment.text.empty()) continue;
@@ -131,15 +139,14 @@ private:
                       : fragment.alignment == PageAlignment::centre ? length / 2
                                                                     : 0;
             column = std::max(column, used == 0 ? 0 : used + 1);
-            line.append(static_cast<std::size_t>(column - used), u' ').append(fragment.text);
+            line_.append(static_cast<std::size_t>(column - used), u' ').append(fragment.text);
             used = column + length;
         }
-        return line;
     }
 
     void writeLine(TextView line) {
-        if (linesPerPage_ > 0 && lineCount_ > 0 && lineCount_ % linesPerPage_ == 0) out() << "\f";
-        out() << line << "\r\n";
+        if (linesPerPage_ > 0 && lineCount_ > 0 && lineCount_ % linesPerPage_ == 0) thread_.bytes() << "\f";
+        thread_.bytes() << line << "\r\n";
         ++lineCount_;
     }
 
@@ -147,6 +154,10 @@ private:
     std::int64_t charactersPerInch_;
     std::uint64_t linesPerPage_;  // 0 for the report's own pages
     std::uint64_t lineCount_ = 0;
+    std::u16string line_;
+    // It uses what stands above, and so ends first.
+    PageThread thread_{
+        [this](std::uint32_t, bool isLast, std::span<const BYTE> data) { writePage(isLast, data); }};
 };
 
 constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPagesInBlocks);

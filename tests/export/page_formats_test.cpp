@@ -2,6 +2,7 @@
 #include "export/exported_sales.h"
 #include "foundation/printing/printer.h"
 #include "platform/settings/profile.h"
+#include "support/file_size_limit.h"
 #include "support/test_printer.h"
 
 namespace varnock {
@@ -127,6 +128,27 @@ TEST(PageFormats, ShowTheWordsOfThePdf) {
         EXPECT_EQ(wordsOf(html), words);
         EXPECT_EQ(wordsOf(plain), words);
     }
+}
+
+// Modules take the pages of such reports on a thread of their own.
+TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
+    ExportedSales sales(2000);
+    sales.query(
+        "UPDATE Orders SET City = CASE Id % 3 WHEN 0 THEN 'Zürich' WHEN 1 THEN '東京' ELSE 'Rom' END || Id");
+    sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 3000, 240});
+    const auto inOrder = [](const std::string& text) {
+        std::istringstream stream(text);
+        return std::vector<std::string>(std::istream_iterator<std::string>(stream), {});
+    };
+    const std::vector<std::string> words = inOrder(textOfPdf(sales.exportAs(portableDocFormat)));
+    EXPECT_EQ(words.size(), 2000);
+    EXPECT_EQ(inOrder(sales.textAs(text)), words);
+    EXPECT_EQ(inOrder(textOfHtml(sales.folder, sales.exportAs(html40))), words);
+
+    const std::set<std::string> files = sales.files();
+    const FileSizeLimit limit(100'000);
+    EXPECT_TRUE(failed(sales.tryExport(html40, "none")));
+    EXPECT_EQ(sales.files(), files);
 }
 
 TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {

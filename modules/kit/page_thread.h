@@ -1,0 +1,56 @@
+// Long reports have their pages taken on a thread of the module's own, while the system makes the next ones.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+#include "kit/output.h"
+
+namespace varnock::kit {
+
+class PageThread {
+public:
+    // Writes one page into `bytes`. What else it uses must outlive this object, and be left alone until
+    // `finish`.
+    using Work = std::function<void(std::uint32_t number, bool isLast, std::span<const BYTE> data)>;
+
+    explicit PageThread(Work work) : work_(std::move(work)) {}
+    // What still waits is dropped.
+    ~PageThread();
+    PageThread(const PageThread&) = delete;
+    PageThread& operator=(const PageThread&) = delete;
+
+    Output& bytes() noexcept { return bytes_; }
+    // Both hand on what is ready, in the order of the pages, and throw what the work has thrown.
+    void process(std::uint32_t number, bool isLast, std::span<const BYTE> data, Output& out);
+    void finish(Output& out);
+
+private:
+    struct Page {
+        std::uint32_t number;
+        bool isLast;
+        KeptVector<BYTE> data;
+    };
+
+    bool hasThread();
+    void serve();
+    void end(bool dropsPages);
+
+    const Work work_;
+    Output bytes_;  // the thread's, while there is one
+    std::uint32_t pagesWithoutThread_ = 0;
+
+    std::mutex lock_;
+    std::condition_variable changed_;
+    std::deque<Page> waiting_;
+    std::string ready_;
+    std::exception_ptr failure_;
+    bool isEnding_ = false;
+    std::thread thread_;
+};
+
+}  // namespace varnock::kit
