@@ -67,6 +67,8 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
         {"datetime(6)", "'2024-02-29 23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
         {"enum('a','b')", "'b'", ValueType::string, "b"},
         {"varchar(9) character set latin1", "'Zoë'", ValueType::string, "Zoë"},
+        // Letters whose lower byte looks like half a pair of UTF-16.
+        {"varchar(9)", "'ØÛ\U0001F600ü'", ValueType::string, "ØÛ\U0001F600ü"},
         {"varchar(9)", "''", ValueType::string, ""},
         {"json", "'{\"a\": 1}'", ValueType::persistentMemo, "{\"a\": 1}"},
     };
@@ -89,7 +91,7 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
 
 TEST_F(MariaDbTest, LongValuesStayInTheirRows) {
     run("CREATE TABLE t (id int, note text, picture longblob);"
-        "INSERT INTO t VALUES (1, 'Dear Anna', NULL), (2, REPEAT('ë', 2000), REPEAT('p', 100000)),"
+        "INSERT INTO t VALUES (1, 'Dear Anna', NULL), (2, REPEAT('Øë', 15000), REPEAT('p', 100000)),"
         "(3, CONCAT('Dear Carl', REPEAT('\U0001F600', 9000)), REPEAT('q', 2000)), (4, '', '');");
     add(u"t");
     EXPECT_TRUE(document->rows({u"t.id", u"t.note", u"t.picture"}) ==
@@ -140,6 +142,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         {u"SELECT id FROM t WHERE region = \"{?P}\"", u"it's", "1\n"},
         {u"SELECT id FROM t WHERE region = \"it's{?P}\"", u"", "1\n"},
         {u"SELECT CONCAT('{?P}', region) AS id FROM t WHERE id = 3", u"abc", "abcc\n"},
+        {u"SELECT HEX('{?P}') AS id", u"ØÛ", "C398C39B\n"},
         {u"SELECT id FROM t ORDER BY id LIMIT {?P}", u"2", "1\n2\n"},
         {u"SELECT id FROM t WHERE region = '{?P}'", u"b\\", "2\n"},
     };

@@ -36,12 +36,12 @@ public:
                 return as(SQL_C_SBIGINT, SQL_BIGINT, 19, &value.integer, sizeof value.integer);
             case QEValue::Kind::real: {
                 // As a decimal it compares exactly with decimals, and lets their indexes serve.
-                digits_ = toUtf8(realText(value.real));
-                if (digits_.find_first_not_of("-.0123456789") != std::string::npos)
+                utf8_ = toUtf8(realText(value.real));
+                if (utf8_.find_first_not_of("-.0123456789") != std::string::npos)
                     return as(SQL_C_DOUBLE, SQL_DOUBLE, 15, &value.real, sizeof value.real);
-                const std::size_t point = std::min(digits_.find('.'), digits_.size() - 1);
-                return as(SQL_C_CHAR, SQL_NUMERIC, digits_.size(), digits_.c_str(), digits_.size(),
-                          static_cast<SQLSMALLINT>(digits_.size() - point - 1));
+                const std::size_t point = std::min(utf8_.find('.'), utf8_.size() - 1);
+                return as(SQL_C_CHAR, SQL_NUMERIC, utf8_.size(), utf8_.c_str(), utf8_.size(),
+                          static_cast<SQLSMALLINT>(utf8_.size() - point - 1));
             }
             case QEValue::Kind::date:
                 return as(SQL_C_TYPE_DATE, SQL_TYPE_DATE, 10, &date_, sizeof date_);
@@ -54,6 +54,10 @@ public:
                 length_ = SQL_NULL_DATA;
                 return;
             default:
+                if (statement.session().driver->usesUtf8()) {
+                    utf8_ = toUtf8(value.text);
+                    return as(SQL_C_CHAR, SQL_VARCHAR, utf8_.size(), utf8_.c_str(), utf8_.size());
+                }
                 return as(SQL_C_WCHAR, SQL_WVARCHAR, value.text.size(), value.text.c_str(),
                           value.text.size() * sizeof(char16_t));
         }
@@ -65,7 +69,7 @@ private:
     SQL_TIME_STRUCT time_{};
     SQL_TIMESTAMP_STRUCT moment_{};
     SQLCHAR bit_ = 0;
-    std::string digits_;
+    std::string utf8_;
 };
 
 // The closing zero that a driver puts behind a value of that form.
@@ -243,6 +247,9 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
             const bool isShortType = described.sqlType == SQL_CHAR || described.sqlType == SQL_VARCHAR ||
                                      described.sqlType == SQL_WCHAR || described.sqlType == SQL_WVARCHAR;
             column.isBounded = isShortType && described.size > 0 && described.size <= longestBounded;
+            column.isUtf8 = statement_.session().driver->usesUtf8();
+            if (column.isUtf8)
+                return choose(SQL_C_BINARY, column.isBounded ? 4 * described.size : usualWidth);
             // A character may take two units.
             return choose(SQL_C_WCHAR,
                           column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
@@ -352,8 +359,9 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // No report reads more of a text.
-        hasMore = announced > partBytes && (column.cType != SQL_C_WCHAR || size < longestStringLength);
+        // No report reads more of a text, which takes up to half as much again in UTF-8.
+        const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
+        hasMore = announced > partBytes && (!isText || size < longestStringLength * 3 / 2);
     }
     takeValue(column, {longValue_.data(), size}, value);
 }
@@ -362,6 +370,11 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
 // becomes null.
 void OdbcRowReader::takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
     value.kind = QEValue::Kind::null;
+    if (column.isUtf8) {
+        std::size_t size = bytes.size() - 1;
+        while (size > 0 && (bytes[size] & 0xC0) == 0x80) --size;
+        return takeValue(column, bytes.first(size), value);
+    }
     if (column.cType != SQL_C_WCHAR) return;
     takeValue(column, bytes.first(bytes.size() - sizeof(char16_t)), value);
     value.text.resize(std::min(value.text.find(u'\0'), value.text.size()));
@@ -391,6 +404,10 @@ void OdbcRowReader::takeValue(const Column& column, std::span<const BYTE> bytes,
         case SQL_C_TYPE_TIMESTAMP:
             return takeOdbcMoment(valueAt<SQL_TIMESTAMP_STRUCT>(bytes), value);
         case SQL_C_BINARY:
+            if (column.isUtf8) {
+                value.kind = QEValue::Kind::text;
+                return assignUtf8(value.text, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+            }
             value.kind = QEValue::Kind::bytes;
             return value.bytes.assign(bytes.begin(), bytes.end());
         default:

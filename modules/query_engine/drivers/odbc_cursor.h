@@ -38,6 +38,7 @@ private:
         SQLSMALLINT cType = SQL_C_WCHAR;
         std::size_t width = 0;  // bytes of its place, for each row
         bool isBounded = true;
+        bool isUtf8 = false;  // a text that is read as bytes
         BYTE* values = nullptr;
         SQLLEN* lengths = nullptr;
     };

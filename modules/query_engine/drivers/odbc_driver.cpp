@@ -22,6 +22,7 @@ void OdbcDriver::correct(QEField& field, std::uint64_t) const {
 const OdbcDriver& odbcDriverNamed(const CString& name) {
     static const OdbcDriver unknown;
     if (name == u"PostgreSQL" || name.findNoCase(u"psqlodbc") >= 0) return postgresOdbcDriver();
+    if (name.findNoCase(u"maodbc") >= 0) return mariaDbOdbcDriver();
     if (name == u"SQLite") return sqliteOdbcDriver();
     return name == u"MySQL" || name == u"MariaDB" ? mySqlOdbcDriver() : unknown;
 }

@@ -38,6 +38,8 @@ public:
     virtual bool guessesMoments() const { return false; }
     // Whether a time may be a duration, of which only a text tells whether it fits into a day.
     virtual bool keepsDurations() const { return false; }
+    // Whether texts go to it and come from it as the bytes of UTF-8, since it miscounts the units of UTF-16.
+    virtual bool usesUtf8() const { return false; }
 
     virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
                                                    const Ask& ask) const;
@@ -53,6 +55,7 @@ public:
 const OdbcDriver& odbcDriverNamed(const CString& name);
 const OdbcDriver& postgresOdbcDriver();
 const OdbcDriver& mySqlOdbcDriver();
+const OdbcDriver& mariaDbOdbcDriver();
 const OdbcDriver& sqliteOdbcDriver();
 
 }  // namespace varnock::engine

@@ -210,7 +210,10 @@ private:
 };
 
 OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(environment_, settings)) {
-    connection_.session().driver = &odbcDriverNamed(information(SQL_DBMS_NAME));
+    const OdbcDriver*& driver = connection_.session().driver;
+    const OdbcDriver* const unknown = driver;
+    driver = &odbcDriverNamed(information(SQL_DRIVER_NAME));
+    if (driver == unknown) driver = &odbcDriverNamed(information(SQL_DBMS_NAME));
 }
 
 CString OdbcLink::information(SQLUSMALLINT item) const {

@@ -53,7 +53,7 @@ private:
     bool quotesNames_;
 };
 
-class MySqlOdbcDriver final : public OdbcDriver {
+class MySqlOdbcDriver : public OdbcDriver {
 public:
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
@@ -63,10 +63,27 @@ public:
     }
 };
 
+// MariaDB's driver, which reaches both servers.
+class MariaDbOdbcDriver final : public MySqlOdbcDriver {
+public:
+    std::span<const Setting> settings() const override {
+        static constexpr Setting own[] = {{u"charset", u"utf8mb4", true}};
+        return own;
+    }
+    // It takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A text with
+    // one comes with too short a length, and goes to the server with what stands behind it in memory.
+    bool usesUtf8() const override { return true; }
+};
+
 }  // namespace
 
 const OdbcDriver& mySqlOdbcDriver() {
     static const MySqlOdbcDriver driver;
+    return driver;
+}
+
+const OdbcDriver& mariaDbOdbcDriver() {
+    static const MariaDbOdbcDriver driver;
     return driver;
 }
 
