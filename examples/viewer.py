@@ -29,6 +29,19 @@ def open_view(engine, group, subreport):
     return opened.CreateSubreportPageGenerator(group) if group else opened
 
 
+def refresh(report):
+    """The report reads its records anew, with the values that its parameters have."""
+    values = []
+    for field in report.ParameterFields:
+        values += [(field.AddCurrentValue, [field.GetNthCurrentValue(number)])
+                   for number in range(1, field.NumberOfCurrentValues + 1)]
+        values += [(field.AddCurrentRange, field.GetNthCurrentRange(number))
+                   for number in range(1, field.NumberOfCurrentRanges + 1)]
+    report.DiscardSavedData()
+    for add, value in values:
+        add(*value)
+
+
 def answer(report, query):
     """The document behind one link."""
     command, group, page = query.get('cmd'), path_of(query.get('group', '')), int(query.get('page', 1))
@@ -43,7 +56,7 @@ def answer(report, query):
         subreport = '.'.join(query[name] for name in ('view', 'page', 'x', 'y'))
         group, page = [], 1
     if command == 'refresh':
-        report.DiscardSavedData()
+        refresh(report)
     view = open_view(engine, [] if command == 'goto' else group, subreport)
     if command == 'last':
         page = view.Pages.Count

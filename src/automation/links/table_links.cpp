@@ -100,8 +100,10 @@ using CMTableLink = Wrapper<TableLinkPlace, ITableLinkFace, TableLinkMembers>;
 // --- The arguments of a new one
 
 const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDatabaseTable* table) {
+    require(table, E_INVALIDARG,
+            u"A table is missing. \"Tables.Add\" answers none: take it from \"Tables\" then.");
     Bstr name;
-    check(existing(table, E_INVALIDARG).get_Name(name.out()));
+    check(table->get_Name(name.out()));
     return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
 }
 

@@ -120,9 +120,11 @@ class PythonHost(unittest.TestCase):
         spec.loader.exec_module(viewer)
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
         self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)
+        self.parameter(varnock.qvNumberField).AddCurrentValue(2025)
         for link, expected in (('', 'VarnockViewerPageFrame'), ('cmd=tree', 'cmd=goto&amp;group=6'),
                                ('cmd=drill&group=1', 'Assam'), ('cmd=goto&group=6', 'Wildflower'),
-                               ('cmd=last', 'Wildflower'), ('cmd=search&page=1&text=Wildflower', 'Wildflower')):
+                               ('cmd=last', 'Wildflower'), ('cmd=refresh', 'Arabica'),
+                               ('cmd=search&page=1&text=Wildflower', 'Wildflower')):
             with self.subTest(link=link):
                 self.assertIn(expected, viewer.answer(self.report, dict(urllib.parse.parse_qsl(link))).decode())
 
@@ -179,6 +181,8 @@ class PythonHost(unittest.TestCase):
                 (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: .* wrong type'),
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
+                (lambda: report.Database.Links.Add(None, None, '', '', varnock.qvJTEqual, varnock.qvLTLookupParallel,
+                                                   False, 0), varnock.Error, 'A table is missing'),
                 (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
