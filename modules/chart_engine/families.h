@@ -5,7 +5,7 @@
 
 namespace varnock::chart {
 
-// All of it; the graph keeps the result while it and the size stay the same.
+// Lays out the whole graph, which keeps the result while it and the size stay the same.
 const Scene& layOut(Graph& graph, SIZE twips);
 
 void drawColumns(Canvas& canvas, const ChartData& data, const Box& area);  // bars, lines and areas

@@ -14,8 +14,8 @@ struct Spot {
     double z;
 };
 
-// All look from the front right, so that the same walls and labels serve; degrees, and the height of the
-// walls.
+// All views are from the front right, so that the same walls and labels serve. Angles are in degrees;
+// `height` is that of the walls.
 struct View {
     double turn;
     double rise;

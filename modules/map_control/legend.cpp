@@ -140,7 +140,7 @@ public:
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)
                 : 0.3;
-        // In a narrow strip the counts give way, or all would shrink beyond reading.
+        // In a narrow strip the counts are left out, or all would shrink beyond reading.
         if (3 * gap_ + textWidth + countWidth_ + font_.height * 1.3 > strip * mostShrinkingForCounts)
             countWidth_ = 0;
         const double besideMarks = 3 * gap_ + textWidth + countWidth_;

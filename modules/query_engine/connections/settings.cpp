@@ -7,7 +7,7 @@ namespace varnock::engine {
 
 namespace {
 
-// The first that has a value counts.
+// The first name of a list that has a value counts.
 constexpr TextView dataSourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
 constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
 constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
@@ -16,7 +16,7 @@ constexpr TextView userNames[] = {property_name::userId, u"User Id", u"UID", u"U
 constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
                                   u"Database Name",        property_name::databaseName, u"Database"};
-// They mean nothing to ODBC.
+// Settings that mean nothing to ODBC.
 constexpr TextView ownNames[] = {property_name::serverType,         property_name::dataFile,
                                  property_name::provider,           property_name::sessionUserId,
                                  property_name::sessionPassword,    u"Persist Security Info",

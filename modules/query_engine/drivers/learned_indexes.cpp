@@ -71,7 +71,7 @@ bool hasRowids(const CString& table, const LearnedIndexes::Opener& open) {
     return firstNumberOf(*open(question)) == 1;
 }
 
-// One value for all of them, so that the statement stays the same from key to key.
+// All rowids are bound as one value, so that the statement's text stays the same from key to key.
 Sql withRowids(const Request& request, const Lookup& lookup, std::ranges::range auto rowids) {
     CString list;
     for (const std::int64_t rowid : rowids) list += (list.empty() ? u"" : u",") + integerText(rowid);

@@ -4,7 +4,7 @@
 
 namespace varnock::engine {
 
-// It tells nothing of what has happened.
+// The state of errors that don't tell what has happened.
 constexpr TextView generalState = u"HY000";
 
 bool OdbcSession::isAlive() {

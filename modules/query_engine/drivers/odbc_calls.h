@@ -87,7 +87,7 @@ public:
     Diagnosis diagnosis() const;
     // Answers false for "no data".
     bool check(SQLRETURN result) const;
-    // The same for a call that may wait for the server.
+    // Like `check`, for a call that may wait for the server.
     template <class Call>
     bool ask(Call&& call) const {
         SQLRETURN result;

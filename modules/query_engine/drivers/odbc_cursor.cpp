@@ -101,7 +101,7 @@ void takeOdbcDecimal(std::string_view digits, QEValue& value) {
 // The decimal that 32 bits stand for: 19.99, not 19.9899997711182.
 double decimalOfSingle(double value) {
     const auto single = static_cast<float>(value);
-    // Some drivers give the decimal.
+    // Some drivers give the decimal already.
     if (single != value) return value;
     char text[32];
     std::from_chars(text, std::to_chars(text, std::end(text), single).ptr, value);
@@ -286,7 +286,7 @@ bool OdbcRowReader::bindBlock() {
 bool OdbcRowReader::advance() {
     const auto next = [this] { return SQLFetch(statement_); };
     while (!statement_.ask(next)) {
-        // Only the last part is shorter.
+        // Only the last part has fewer rows.
         if (!cursor_ || rowsOfPart_ < OdbcServerCursor::rowsInPart) return false;
         rowsOfPart_ = 0;
         SQLFreeStmt(statement_, SQL_CLOSE);

@@ -36,7 +36,7 @@ private:
         std::size_t target;  // in the row
         SQLSMALLINT sqlType;
         SQLSMALLINT cType = SQL_C_WCHAR;
-        std::size_t width = 0;  // bytes of its place, for each row
+        std::size_t width = 0;  // bytes for the value of one row
         bool isBounded = true;
         bool isUtf8 = false;  // a text that is read as bytes
         BYTE* values = nullptr;

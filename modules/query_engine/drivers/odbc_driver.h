@@ -5,7 +5,7 @@
 
 namespace varnock::engine {
 
-// As it stands here, it is one of which nothing is known.
+// This class itself is a driver of which nothing is known.
 class OdbcDriver {
 public:
     struct Setting {

@@ -10,10 +10,10 @@ namespace varnock::engine {
 // Of the settings that a driver's documentation names, those that have to do with neither files, libraries
 // and logs nor other machines.
 struct DriverWords {
-    // One of them stands in the name of the driver's file.
+    // Words of which one stands in the name of the driver's file.
     TextView marks;
     TextView settings;
-    // It takes all that stands in braces for a value.
+    // The driver takes all that stands in braces for one value.
     bool readsBraces = true;
 };
 
@@ -115,7 +115,7 @@ bool FileSettingRules::isSafe(const Setting& setting) const {
     const CString& name = setting.name;
     if (isAmongWords(words_.settings, name)) return !asksForFiles(setting);
     if (isAmongWords(machineWords, name)) return isKnownMachine(setting);
-    // It may be a file, also one of another machine.
+    // A database may be a file, also one of another machine.
     if (name == u"database") return setting.value.findOneOf(u"/\\.:") < 0 || isKnownMachine(setting);
     // DuckDB's commands can write any file.
     if (name == u"driver") return !driver_.hasInFileName(u"duckdb");

@@ -21,8 +21,8 @@ public:
         if (state == u"42P01") return Fault::table;
         return state.starts_with(u"57P") ? Fault::link : OdbcDriver::faultOf(state);
     }
-    // Of a server that went without a farewell, the driver has only a general state to tell, and it takes the
-    // connection for alive.
+    // When a server has gone without closing the connection, the driver tells only a general state, and takes
+    // the connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
     bool holdsAllRows() const override { return true; }
     bool sharesConnections() const override { return true; }

@@ -57,8 +57,8 @@ private:
         std::unique_ptr<Cursor> rows_;
     };
 
-    // The one that was given back last knows the statements that are asked again and again. Logs on where
-    // none is left that is alive.
+    // The link that was given back last has prepared the statements that are asked again and again. Logs on
+    // where no link that is alive is left.
     LinkPtr take() const {
         ++lent_;
         while (LinkPtr link = takeIdle()) {

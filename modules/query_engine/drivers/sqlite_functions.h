@@ -9,8 +9,8 @@ namespace varnock::engine {
 
 // report_text, report_number, report_date, ..., and the summaries. They answer SQLite's result.
 int registerValueFunctions(sqlite3* database);
-// The collation report_order, and report_key, report_like and report_starts; each with "_nocase" for such
-// rules. `isUtf8` is how the database holds its texts.
+// The collation report_order, and report_key, report_like and report_starts; each with "_nocase" for rules
+// that ignore case. `isUtf8` is how the database holds its texts.
 int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8);
 
 void readSqliteValue(sqlite3_value* source, QEValue& value);

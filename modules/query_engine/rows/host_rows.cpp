@@ -148,8 +148,8 @@ public:
             try {
                 moveFirst.call();
             } catch (const Failure&) {
-                // Some refuse it when they have no rows or only go forwards; they are read from where they
-                // stand.
+                // Some hosts' objects refuse MoveFirst when they have no rows or only go forwards; they are
+                // read from where they stand.
             }
         }
     }

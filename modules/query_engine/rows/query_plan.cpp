@@ -16,7 +16,7 @@ QEField resultColumnOf(const QEOperand& operand) {
     return column;
 }
 
-// Those that the query names; all where it has texts that may name any.
+// The fields of the table that the query names; all of them where it has texts that may name any.
 std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table) {
     std::vector<QEField> needed;
     bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
@@ -34,7 +34,7 @@ std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table)
         add(link.to);
     }
     if (needsAll) return table->fields;
-    // Its rows count even when none of its values does.
+    // The table's rows count even when none of its values does.
     if (needed.empty() && !table->fields.empty()) needed.push_back(table->fields.front());
     return needed;
 }

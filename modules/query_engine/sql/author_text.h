@@ -8,7 +8,7 @@ namespace varnock::engine {
 
 // The names in its "{?Name}" marks, each once.
 std::vector<CString> declaredParameters(TextView command, const Dialect& dialect);
-// Each mark gives way to the values of its parameter.
+// Each mark is replaced by the values of its parameter.
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write);
 // For a text that has no parameters.

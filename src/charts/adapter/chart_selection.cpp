@@ -28,7 +28,7 @@ const HandleRole* handleAt(chart::Environment* environment, chart::Selection* se
     return isHit && handle >= 0 && handle < std::ssize(handleRoles) ? &handleRoles[handle] : nullptr;
 }
 
-// These move, but keep their size. Several are labels that only other engines draw.
+// True for labels that move but keep their size. Several are drawn by other engines only.
 bool isMovableLabel(short object) {
     static constexpr short labels[] = {260, 272, 278, 290, 296, 302, 338, 339,
                                        340, 347, 418, 513, 518, 532, 553, 559};

@@ -1,4 +1,4 @@
-// Finds, starts and lets go of the chart engine module.
+// Finds, starts and unloads the chart engine module.
 #pragma once
 
 #include "charts/engine/engine_types.h"

@@ -72,7 +72,7 @@ const DSMapLayer* DSGeoset::dataLayer() const {
 }
 
 void DSGeoset::fields(RecordFields& record) {
-    // Each is looked for in the map folders whenever the map is built.
+    // Bounded, since each layer is looked for in the map folders whenever the map is built.
     constexpr WORD mostLayers = 1000;
     auto count = static_cast<WORD>(layers_.size());
     record.record(geosetRecord, [&](RecordFields& inner) {

@@ -95,7 +95,7 @@ ErrorNumber DSMapControl::bindValues(const MapValues& values, RegionLists& membe
         if (stored && !storesCombined) map.name = stored->name;
         if (buildDataset(values, map.name)) return errors::none;
     }
-    // No layer knows a continent, perhaps, but one has its countries.
+    // Perhaps no layer has a continent, but one has its countries.
     for (WORD level = 1; level <= deeperLevels && !dataset_; ++level) {
         if (ErrorNumber error = olapGroupMembers(object, values, level, members)) return error;
         buildDataset(makeGroupGrid(values, members), map.name);

@@ -176,7 +176,8 @@ void DSMapControl::removeAllLayers() {
     layers().call(&IMapLayers::RemoveAll);
 }
 
-// Below the others. The path comes from a report's file, so the control gets only the name in it.
+// Puts the layer below the others. The path comes from a report's file, so the control gets only the name in
+// it.
 MapPart<IMapLayer> DSMapControl::addLayer(const DSMapLayer& record) {
     const TextView path = record.filePath;
     const auto layer =

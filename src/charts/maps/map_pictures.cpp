@@ -35,7 +35,7 @@ RECT fitInside(RECT box, double ratio) {
     return box;
 }
 
-// It grows about its centre.
+// The box grows about its centre.
 RECT fitCovering(RECT box, double ratio) {
     const auto grow = [](LONG& low, LONG& high, double wanted) {
         const LONG length = truncatedMapNumber(wanted);

@@ -92,7 +92,7 @@ void RDChartStyle::applySeriesLayout(const RDValueGridDefinitionBase& values) {
 void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter) return;
-    // What a lost graph was, nobody knows any more.
+    // Only the lost graph knew its type: the chart becomes a bar chart.
     if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
     adapter->applyTemplate(type, graphColor);
     if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColours(*this);

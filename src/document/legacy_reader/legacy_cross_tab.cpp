@@ -168,7 +168,7 @@ void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
     }
 }
 
-// It is printed once for each of the innermost groups, or once at the end.
+// The cross-tab is printed once for each of the innermost groups, or once at the end.
 void LegacyReportReader::convertCrossTabSection() {
     if (!crossTab_) return;
     RDAreaPair& pair = *report().getAreaPairForLevel(report().getGroupCount());

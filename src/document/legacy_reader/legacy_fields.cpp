@@ -202,7 +202,7 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
         orThrow(
             fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
-    // Until it is compiled, which happens only when the whole report is there.
+    // These facts hold until the formula is compiled, which happens only when the whole report is there.
     formula->setFacts(
         {.usesRecordData = head.flag(4), .usesSummaries = head.flag(8), .needsPrintTime = head.flag(6)},
         formulaValueType(head.word(0)), head.word(2));

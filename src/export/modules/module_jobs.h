@@ -24,7 +24,7 @@ public:
 
     // The report record must last until the end.
     ErrorNumber start(ExportHandle parentWindow, const ExportReportRecord& report, const void* options);
-    // At the end the module hears of a failure unless this was set.
+    // Unless this is set, the module is told of a failure at the end.
     bool hasSucceeded = false;
 
     ExportFormatModule& module() const noexcept { return *module_; }

@@ -24,7 +24,7 @@ void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInst
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);
 void fillRecord(ExportSectionOptionsRecord& record, const RDSectionOptionsInstance& options,
                 RecordArena* arena);
-// Those of the block's records that are there and that values of the type use.
+// Fills those of the block's records that are there and that values of the type use.
 void fillRecords(const ExportRecordBlock& block, const RDFieldFormatInstance& format, ValueType type,
                  RecordArena* arena);
 

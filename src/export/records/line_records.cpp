@@ -46,7 +46,8 @@ struct RowMember {
     LONG rowTop;
 };
 
-// Objects that overlap in height take the top of the highest among those that began such a row.
+// An object that overlaps no leader in height becomes the leader of a row. Each object takes the top of the
+// highest leader that it overlaps.
 std::vector<RowMember> anchorRows(const RDSection& section) {
     const auto overlap = [](const RECT& a, const RECT& b) { return a.top < b.bottom && b.top < a.bottom; };
     std::vector<RowMember> members;

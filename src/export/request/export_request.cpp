@@ -62,7 +62,7 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     setCurrentError(chain).ignore();
     if (isCancel) return S_OK;
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
-    // Those two have results of their own, without a text.
+    // `memoryFull` and `notImplemented` have results of their own, without a text.
     if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)
         return setComErrorFromEngineError(caller, error);
 

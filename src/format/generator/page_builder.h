@@ -35,7 +35,7 @@ struct PageSetup {
 
 class PageBuilder {
 public:
-    // The state learns how its page ends.
+    // The builder notes in `state` how the page ends.
     PageBuilder(const PageSetup& setup, PFPageFormatState& state);
     ~PageBuilder();
 

@@ -122,7 +122,7 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     // What the new run of pages doesn't use, such as subreport sources, is released at its end.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
-    // Held, since the page that is made now may take its place in the list.
+    // Held, since the state that the new page leaves may replace it in the list.
     const std::shared_ptr<PFPageFormatState> following = store_->findPage(state.pageNumber + 1);
     const SIZE contentSize = contentSizeOf(*document.reportDefinition());
     PageSetup setup{.source = *source_,

@@ -43,7 +43,7 @@ public:
     ErrorNumber getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page);
     // Finds where pages begin, from the last known one on.
     ErrorNumber formatPagesUntil(const CountingLimits& limits = {});
-    // All of them, in a report that shows their count.
+    // Finds where all pages begin, in a report that shows their count.
     ErrorNumber countPagesIfNeeded();
     // Finds where that page ends; `next` is none after the last one.
     ErrorNumber formatNextPage(std::shared_ptr<PFPageFormatState> state,

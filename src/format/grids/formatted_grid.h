@@ -48,7 +48,7 @@ protected:
     virtual ErrorNumber fetchValueGrid(const FormatArguments& arguments,
                                        CountedPtr<DSValueGrid>& values) const = 0;
     virtual bool isHidden(const DSValueGrid& values, const DSGridHeaderNode& header) const = 0;
-    // Another of the same kind, not yet formatted.
+    // A further piece of the same kind, not yet formatted.
     virtual std::unique_ptr<PFFormattedGridObject> createPiece() const = 0;
 
     // --- What stands on this page, once there are values.

@@ -60,7 +60,7 @@ private:
                              std::max(corner.y, rect.bottom - insets.cy)};
     }
 
-    // They stand next to the cells, each in line with its summary; the other headings make room.
+    // Summary labels stand next to the cells, each in line with its summary; the other headings make room.
     void addSummaryLabels() {
         if (!grid_.hasSummaryLabels(axis_) || bands_.front().group->summaryLabels().empty()) return;
         const GridSpan across{depth_.end - bands_.front().group->getLabelExtent(0), depth_.end};

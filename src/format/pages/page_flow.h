@@ -37,8 +37,8 @@ public:
     SIZE getRoom(const SectionPlace& place) const noexcept;
     // Answers where the section stands.
     POINT add(const SectionPlace& place, LONG height) noexcept;
-    // An area of the level showed nothing. The next area begins below all sections of that level all the
-    // same, even those that underlay.
+    // An area of the level showed nothing. The next area still begins below all sections of that level, even
+    // those that underlay.
     void noteHiddenArea(WORD level) noexcept;
     // Not beyond the body.
     void advance(LONG height) noexcept;

@@ -12,7 +12,7 @@ public:
     // The size is in twips before the zoom. Text is measured on the printer, if there is one.
     OffscreenContext(SIZE size, LONG zoomNumerator, LONG zoomDenominator, Printer* printer);
 
-    // False when there can be no such bitmap.
+    // False when the bitmap can't be made.
     explicit operator bool() const noexcept { return static_cast<bool>(bitmap_); }
     CZDrawContext& context() noexcept { return context_; }
     // Ends the drawing.

@@ -50,8 +50,8 @@ public:
     void removeLastParagraph() { paragraphs_.pop_back(); }
     // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
     void append(TextView text, const TextStyle& style);
-    // The same for a text that may be RTF or HTML. Its first paragraph goes on with the last one here, unless
-    // that is empty. What can't be read as such is appended as it is.
+    // Like `append`, for a text that may be RTF or HTML. Its first paragraph goes on with the last one here,
+    // unless that is empty. What can't be read as such is appended as it is.
     void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
                            RDReportDefinition& report);
 

@@ -31,7 +31,7 @@ class CZNamedObjectWithProxy : public CZObjectWithProxy {
     // Enters the name in the registry of the document (none: the object's own); false when it is taken.
     bool attachOwner(OwnerDocument* document);
     bool detachName();
-    // Its document goes, and the object may stay.
+    // The object's document ends, and the object may stay.
     void forgetOwner() noexcept { owner_ = nullptr; }
     bool clearName();
 

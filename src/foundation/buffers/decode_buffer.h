@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// What it makes is a section: one zlib stream, as a rule enciphered. Its owner keeps its place and length.
+// Makes and reads sections. A section is one zlib stream, as a rule enciphered; callers keep its place and
+// length.
 class CZDecodeBuffer : public CZObject {
 public:
     explicit CZDecodeBuffer(CZStatusSink* sink = nullptr, DWORD scale = 0) : progress_(sink, scale) {}

@@ -36,7 +36,7 @@ public:
     ErrorNumber flush();
     // Makes the buffer hold the bytes from the offset on, as many as fit.
     ErrorNumber fillAt(std::uint32_t offset);
-    // All of them, or an error.
+    // Copies all `count` bytes, or answers an error.
     ErrorNumber copyTo(CZFileBase& destination, std::uint32_t count);
 
     // For callers who move small values themselves: the place of the next `count` bytes, which counts as
@@ -61,7 +61,7 @@ public:
     // At the end of the data: success and a count of 0.
     ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) override;
     ErrorNumber write(const void* buffer, std::uint32_t count) override;
-    // Neither closes the file.
+    // `close` and `abort` leave the file open.
     ErrorNumber close() override;
     void abort() override;
     // From the end, the offset counts backwards.

@@ -89,8 +89,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     virtual bool askToSaveChanges();
     // False ends a new document or subdocument.
     virtual bool afterNew();
-    // Around a change of the file under the document: whatever is bound to the storage lets go and comes
-    // back.
+    // Before and after a change of the file under the document: what is bound to the storage is released, and
+    // bound again.
     virtual void closeStorage();
     virtual void reopenStorage();
     // What happens to a removed subdocument that a host still holds.

@@ -31,7 +31,7 @@ class CZOleItem : public COleClientItem {
 
     // False when the item is no link or its source has no name.
     bool getLinkSource(CString& name) const;
-    // These two accept a link's source whose class has changed. The user hears when nothing was created.
+    // These two accept a link's source whose class has changed. The user is told when nothing was created.
     bool createRebinding(const ItemCreation& wanted);
     bool updateLinkRebinding();
 

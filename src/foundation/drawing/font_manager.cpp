@@ -112,7 +112,7 @@ ErrorNumber FontManager::writeFontRecord(TslvStream& stream, const LogicalFont& 
 ErrorNumber FontManager::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    // Whoever reads the manager has the printer, and sets it.
+    // The printer: whoever reads the manager has it already, and sets it.
     fields.skipObject();
     fields.objects(faces_);
     std::erase(faces_, nullptr);

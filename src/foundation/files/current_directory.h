@@ -17,7 +17,7 @@ public:
     CZCurrentDirectory(const CZCurrentDirectory&) = delete;
     CZCurrentDirectory& operator=(const CZCurrentDirectory&) = delete;
 
-    // False when there is no such folder; the former one then holds on.
+    // False when there is no such folder; the former one then stays.
     bool isSet() const noexcept { return former_.has_value(); }
 
 private:

@@ -22,7 +22,7 @@ private:
     mutable CMemFile file_;
 };
 
-// Over a movable memory block, such as pictures travel in.
+// Over a movable memory block, the form in which pictures travel.
 class CZGlobalMemoryFile : public CZFileImpl {
 public:
     void attach(GlobalBlockPtr block, bool canGrow) { file_.attach(std::move(block), canGrow); }

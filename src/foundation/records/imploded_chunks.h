@@ -13,7 +13,7 @@ namespace varnock {
 bool readImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> buffer, WORD& length);
 
 // All chunks of the tag from here on; an empty chunk ends them. False when there is none, or what is there is
-// damaged: what came before stays written. The sink hears how many bytes were read since the last reset.
+// damaged: what came before stays written. The sink is told how many bytes were read since the last reset.
 bool decompressImplodedData(CZChunkFile& file, WORD tag, CZFileBase& output, CZStatusSink* sink = nullptr,
                             DWORD progressScale = 0, bool resetTotal = false);
 

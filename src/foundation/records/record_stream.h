@@ -280,8 +280,8 @@ private:
 
     std::unique_ptr<CZFileBase> file_;
     CZFileBuffer fileBuffer_;
-    // A compressed section stands in `sectionFile_`: in a temporary file while it is written, as its expanded
-    // bytes while it is read.
+    // `sectionFile_` has the plain bytes of a compressed section: gathered in memory while it is written,
+    // expanded as they are read.
     Section section_ = Section::none;
     bool enciphered_ = false;
     std::unique_ptr<CZFileBase> sectionFile_;

@@ -51,7 +51,7 @@ inline CString messageText(LONG id) {
 // when the format is malformed.
 bool formatMessageArgs(CString& text, TextView format, MessageArguments arguments);
 
-// `loadFormattedMessage(text, 14531, fileName)`: both steps in one, with the same failures.
+// `loadFormattedMessage(text, 14531, fileName)`: `loadMessageText` and `formatMessageArgs` in one.
 template <class... Arguments>
 bool loadFormattedMessage(CString& text, LONG id, const Arguments&... arguments) {
     return loadMessageText(id, text) &&

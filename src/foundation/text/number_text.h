@@ -40,7 +40,7 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
 
 // "%.*f" when fixed, else "%.*g" with an exponent of three digits, with the given decimal separator.
 CString formatNumber(double value, int precision, char16_t decimalSeparator, bool fixed);
-// The same with the separator of the system's locale.
+// Like `formatNumber`, with the separator of the system's locale.
 CString formatNumberLocale(double value, int precision, bool fixed);
 
 // Leading blanks, one "-", digits with at most one separator. Valid when the text holds a digit and nothing

@@ -51,7 +51,7 @@ private:
     bool held_ = false;
 };
 
-// A set in the order of adding, under such a lock.
+// A set in the order of adding, locked only in the thread-safe mode.
 template <class T>
 class CZLockedSet {
 public:

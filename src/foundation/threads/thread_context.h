@@ -19,7 +19,7 @@ public:
     // A copy, since two threads may use this context at once: a module that works for its thread on another
     // one records its errors here.
     CZErrorInfoPtr lastError() const;
-    // The former one comes back.
+    // The former error comes back in `error`.
     void exchangeLastError(CZErrorInfoPtr& error);
     // 1024 stands for the user's default.
     LCID locale = 1024;

@@ -19,7 +19,7 @@ public:
           property_(std::move(property)) {}
 
     QEProperty& property() const noexcept { return *property_; }
-    // They are built again when the page next becomes active.
+    // The controls are built again when the page next becomes active.
     void clearControls();
 
     bool isInSheet = false;

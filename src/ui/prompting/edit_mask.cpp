@@ -78,7 +78,7 @@ CString EditMask::displayText(TextView value) const {
         while (end < length() && !isLiteral(end)) ++end;
         const auto room = static_cast<std::size_t>(end - start);
         const char16_t literal = end < length() ? blankAt(end) : u'\0';
-        // A literal at its own place counts before the same character further in front.
+        // A literal that stands where the mask has it counts before the same character further in front.
         const bool isInPlace = room < value.size() && value[room] == literal;
         const std::size_t found = isInPlace ? room : room > 0 ? value.find(literal) : TextView::npos;
         for (const char16_t character : value.substr(0, std::min(found, room)))
@@ -192,7 +192,7 @@ bool MaskedText::type(char16_t character) {
         text_.setAt(position, *fitted);
         isModified_ = true;
     } else {
-        // Who types the next literal skips to there.
+        // Typing the next literal skips to its place.
         while (position < mask_.length() && !mask_.isLiteral(position)) ++position;
         if (position == mask_.length() || mask_.blankAt(position) != character) return false;
     }
