@@ -28,7 +28,7 @@ public:
 private:
     SharePtr enter(const Settings& settings, LinkPtr link, bool ownsLogon);
     std::vector<SharePtr> liveShares();
-    // None when that fails.
+    // Logs on again; none when that fails.
     LinkPtr replaceLost(const Settings& settings, const LinkPtr& lost);
 
     const Connect connect_;

@@ -20,7 +20,7 @@ public:
 
     virtual ~OdbcDriver() = default;
 
-    // For a logon.
+    // What the driver gets for each logon.
     virtual std::span<const Setting> settings() const { return {}; }
     virtual Fault faultOf(TextView state) const;
     // Every server answers it. Empty where the driver knows by itself whether its server is there.

@@ -187,7 +187,7 @@ public:
     bool fetch(std::span<QEValue> row) override { return rows_->fetch(row); }
 
 private:
-    // The rows keep its link alive.
+    // Belongs to the link, which `rows_` keep alive.
     LearnedIndexes& learned_;
     std::vector<std::u16string> names_;
     std::unique_ptr<Cursor> snapshot_;

@@ -17,7 +17,7 @@ struct Sql {
         values.insert(values.end(), more.values.begin(), more.values.end());
         return *this;
     }
-    // As the next of a list.
+    // Appends the item as the next of a list.
     void add(const Sql& item, TextView separator = u", ") {
         if (!empty()) text += separator;
         *this += item;

@@ -64,7 +64,7 @@ class DSMapInstance final : public DSObjectInstance {
     // Width divided by height, of the map and of the legend.
     double mapAspect = 1;
     double legendAspect = 1;
-    // Of the object's width, at its right.
+    // The legend's share of the object's width, at its right.
     double legendFraction = 0.25;
     // How far zooming has made pies and bars taller and wider.
     std::array<double, 2> themeScales{1, 1};
@@ -77,7 +77,7 @@ class DSMapInstance final : public DSObjectInstance {
         return {point.x - object.left, point.y - object.top};
     }
     struct Zoom {
-        // The selection's size against the map's.
+        // The selection's size as a share of the map's.
         double factor = 1;
         POINT centre;
     };
@@ -93,7 +93,7 @@ private:
     void fields(RecordFields& record);
 
     CountedPtr<RDMapStyle> ownStyle_;
-    // Owns nothing.
+    // Owns nothing: what `observe` answers expires with it.
     std::shared_ptr<DSMapInstance> identity_;
 };
 

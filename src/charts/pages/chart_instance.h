@@ -39,7 +39,7 @@ class DSChartInstance final : public DSObjectInstance, public IChartDataProvider
 
 private:
     RDChartObject& chart() const;
-    // Columns, rows.
+    // `cx` counts columns, `cy` rows.
     SIZE getDataSize();
     void fields(RecordFields& record);
     void ownFields(RecordFields& record, bool& hasOwnStyle);

@@ -168,7 +168,7 @@ private:
     const CString& cube_;
     // By dimension and position.
     std::map<CString, std::map<LONG, Level>> levels_;
-    // Their columns by their names.
+    // The columns of the measures, by the measures' names.
     std::map<CString, CString> measures_;
 };
 

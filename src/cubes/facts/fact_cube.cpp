@@ -130,7 +130,7 @@ private:
     const OlapQuery& query_;
     PerAxis<Number> counts_;
     std::unordered_map<Crossing, double, CrossingHash> sums_;
-    // Their memory serves fact after fact.
+    // Members, so that their memory serves fact after fact.
     PerAxis<std::vector<Number>> found_;
     std::vector<Number> outer_;
 };

@@ -66,7 +66,7 @@ public:
     // --- Export.
     ExportOptionValues& getExportOptionValues() noexcept { return options_; }
     HRESULT promptForExportOptions(const IID& caller);
-    // A missing argument prompts.
+    // The user is asked when `promptUser` is missing.
     HRESULT exportReport(const VARIANT& promptUser, const IID& caller);
     HRESULT exportWithDialog(const PageRequestContext* view, const IID& caller);
     HRESULT exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller);

@@ -15,7 +15,7 @@ PageBuilder::EventScope::EventScope(PageBuilder& builder, RecordCursor& cursor)
       formerInfo_(document_.setCurrentFormattingInfo(&cursor)),
       formerSource_(document_.getFormulaInterface()->recordSource()) {
     document_.getFormulaInterface()->setRecordSource(&cursor);
-    // The host may set variables.
+    // The host may set variables in the event.
     builder.variables_.reset();
 }
 

@@ -21,7 +21,7 @@ struct GridProgress {
 
     // In the value grid.
     DWORD row = 0;
-    // Of the labels of an OLAP grid.
+    // The line of labels, in an OLAP grid.
     std::size_t labelLine = 0;
 
     friend auto operator<=>(const GridProgress&, const GridProgress&) = default;

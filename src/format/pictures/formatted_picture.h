@@ -49,7 +49,7 @@ private:
 
     PictureObject shown_;
     PictureCrop crop_;
-    // Of all its pages together.
+    // The object's size, its parts on other pages included.
     SIZE wholeSize_;
     bool fillsFrame_ = true;
 };

@@ -74,7 +74,7 @@ public:
     void registerGridLine(const GridLine& line);
     void addGroupPath(const PFFormattedPageContent& section, GroupEntry entry);
     void registerImageObject(const PFFormattedPictureObject& object);
-    // With all that is on its page.
+    // Registers the subreport with all that is on its page.
     void addSubreportObject(const PFFormattedInPlaceSubReportObject& object);
 
     // --- Second pass.

@@ -32,7 +32,7 @@ public:
         GlyphRun glyphs;
         const TextStyle* style;
         LONG width;  // printer's units
-        BYTE level;  // of embedding
+        BYTE level;  // of bidirectional embedding
         bool isTab;
         // Blanks at which the line was broken: they belong to it, but take no room.
         bool hangs;
@@ -69,7 +69,7 @@ public:
                               CountedPtr<const ScriptTextLayout>& layout);
 
     const StyledText& text() const noexcept { return *text_; }
-    // For laying it out again.
+    // For laying the text out again.
     const std::shared_ptr<const StyledText>& sharedText() const noexcept { return text_; }
     static ErrorNumber create(std::shared_ptr<const StyledText> text, CZDrawContext& context, LONG width,
                               CountedPtr<const ScriptTextLayout>& layout);

@@ -39,7 +39,7 @@ public:
         return index;
     }
 
-    // An empty place stays.
+    // A place without an element is left alone.
     void deleteAt(LONG index) {
         T* element = (*this)[index];
         if (!element) return;

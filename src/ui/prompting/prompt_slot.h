@@ -73,7 +73,7 @@ public:
     // After its value went into the list: to the next choice, or empty.
     void moveOn();
 
-    // By the user.
+    // Called when the user has changed the slot.
     std::function<void()> onChanged;
 
 private:
