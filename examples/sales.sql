@@ -1,5 +1,6 @@
 -- A small wholesaler's customers, and two years of their orders.
--- For sqlite3, which also writes the rows for a server: sqlite3 sales.db -cmd '.mode insert Orders' 'SELECT * FROM Orders'
+-- For sqlite3, which also writes the rows for a server:
+--     sqlite3 sales.db -cmd ".mode insert Orders" "SELECT * FROM Orders"
 CREATE TABLE Customers (
     Id INTEGER PRIMARY KEY, Name VARCHAR(40), Region VARCHAR(20), Street VARCHAR(40), Town VARCHAR(40));
 INSERT INTO Customers VALUES
