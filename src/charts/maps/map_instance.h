@@ -31,11 +31,11 @@ class DSMapInstance final : public DSObjectInstance {
     bool isOlapOrSpecial() const;
     // By which the control looks for the region of a group; empty for a group that has none.
     CString regionNameOf(const CString& groupName) const;
-    // Expires with the instance, and when its pictures are out of date. Unlike a dependant, it may be kept
-    // and dropped by any thread.
+    // Expires with the instance, and when `releaseCache` drops its pictures. Unlike a dependant, it may be
+    // kept and dropped by any thread.
     std::weak_ptr<DSMapInstance> observe() const { return identity_; }
 
-    // --- Its pictures, which the control's host makes. Without one it must be made again.
+    // --- Its pictures. The control's host makes those that are missing.
     MetafilePtr mapPicture;
     MetafilePtr legendPicture;
     // The largest size, in twips, that they were made for.

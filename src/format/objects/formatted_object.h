@@ -45,7 +45,7 @@ public:
     // On the object's record; none outside pages, and when the data is gone.
     RecordCursor* getRecordCursor() const;
 
-    // --- Formatting. Everything below it is asked of formatted objects only.
+    // --- Formatting. Everything below `format` is asked of formatted objects only.
     // Takes the size that the content needs, even beyond the bottom limit. Kinds that can only be made piece
     // by piece stop at the limit and say where they go on.
     virtual ErrorNumber format(const FormatArguments& arguments) = 0;
