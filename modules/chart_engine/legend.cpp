@@ -131,7 +131,7 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
 
     Point corner = moved.value_or(area).centre() - Point{width, height} * 0.5;
     if (moved) {
-        // A legend that the user has moved floats above the chart, which keeps its whole room.
+        // Once moved, the legend floats above the chart, which keeps its whole room.
     } else if (side == legendBelow) {
         corner.y = area.bottom - height;
         area.bottom = corner.y - 2 * gap;

@@ -10,8 +10,7 @@ namespace {
 
 constexpr int mostDivisions = 100;
 
-// The smallest of 1, 2, 2.5 and 5 times a power of ten that isn't below `least`. 2.5 counts only from 25 on,
-// and as a multiple of `unit`.
+// The smallest of 1, 2, 5 and, where `unit` allows it, 2.5 times a power of ten that isn't below `least`.
 double roundStep(double least, double unit) {
     const double power = std::pow(10, std::floor(std::log10(least)));
     for (double factor : {1.0, 2.0, 2.5, 5.0}) {

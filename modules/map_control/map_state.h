@@ -99,7 +99,7 @@ struct Table {
     std::vector<Row> rows;
     std::unordered_map<std::size_t, std::size_t> rowsByFeature;
 
-    // None for a feature that none of the host's names has led to.
+    // None for a feature that no name has led to.
     const Row* rowOf(std::size_t feature) const;
 };
 

@@ -19,7 +19,7 @@ COLORREF seriesColour(std::size_t index);
 
 // Of all values that the theme shows, without their signs.
 double largestValueOf(const Theme& theme);
-// What one dot stands for: a round number, and such that the map doesn't drown in dots.
+// A dot's value: round, and such that the map doesn't drown in dots.
 double valueOfDot(const Theme& theme);
 double dotDiameterInPoints(const Theme& theme);
 

@@ -366,8 +366,7 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
     takeValue(column, {longValue_.data(), size}, value);
 }
 
-// Takes what has come of a text that is longer than its column was declared. Any other value that is too long
-// becomes null.
+// Takes the beginning of a text that is longer than declared. Any other value that is too long becomes null.
 void OdbcRowReader::takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value) {
     value.kind = QEValue::Kind::null;
     if (column.isUtf8) {

@@ -144,7 +144,7 @@ private:
     const OdbcHandle connection_;
     IdleStatements<OdbcHandle> idle_;
     const Owner owner_ = chooseOwner();
-    // Empty where the owner of a table is no catalogue.
+    // Empty where owners are no catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
     std::mutex dialectLock_;

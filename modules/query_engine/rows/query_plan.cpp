@@ -16,7 +16,7 @@ QEField resultColumnOf(const QEOperand& operand) {
     return column;
 }
 
-// The fields of the table that the query names; all of them where it has texts that may name any.
+// Those fields of the table that the query names; all where it has texts that may name any.
 std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table) {
     std::vector<QEField> needed;
     bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;

@@ -14,7 +14,7 @@ Sql expandCommand(const QETable& command, const QEArguments& arguments, const Di
 // For a text that has no parameters.
 Sql checkedText(TextView text, const Dialect& dialect);
 
-// A null for a parameter that was given no value.
+// A null for a parameter without values.
 const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table,
                                            TextView parameter);
 

@@ -93,8 +93,8 @@ public:
 private:
     enum class Use { plain, negated };
 
-    // Conditions on dates and tests of null do. Those on numbers don't: a text among numbers is greater than
-    // all, so that at most too many rows come.
+    // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too
+    // many rows come.
     bool dependsOnTypes() const {
         const ValueType type = condition_.operand.field().type;
         return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
@@ -174,7 +174,7 @@ private:
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return *subject_ + sign + constant(bound.value);
         const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
-        // Nothing follows the last day of the calendar: no value lies beyond it, and all but null lie before.
+        // Nothing follows the last day of the calendar, and every value but null comes before.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
         return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
     }

@@ -200,8 +200,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
     for (const QEOperand& group : query.groups) groups.add(dialect_.key(termOf(group)));
     for (const QEOperand& field : query.fields) {
         const Term term = termOf(field);
-        // Selects a computed value that is still one of the field, such as a maximum, as the field itself is
-        // selected.
+        // Selects a computed value, such as a maximum, as the field itself is selected.
         const auto asField = [&](const Sql& value) {
             return term.isText() ? value : dialect_.selected({value, field, term.matchCase});
         };

@@ -115,8 +115,8 @@ constexpr ScaleAttributes data2Scale{chart::attribute::data2AxisAutoScale, chart
 constexpr ScaleAttributes dataScale3D{chart::attribute::dataAxisAutoScale, chart::attribute::dataAxisRange3D,
                                       chart::attribute::dataAxisFormat};
 
-// The number format that the graph gets with the axis, if any: the axis's own with fixed limits, and the
-// usual one when these end. Under an automatic range the graph keeps its format, which may come from a file.
+// The number format that the graph gets with the axis. None while the range stays automatic: the graph's own
+// may come from a file.
 std::optional<chart::NumberFormat> axisFormatFor(const ChartGraphHolder& graph, const ScaleAttributes& scale,
                                                  const ChartAxisSettings& axis,
                                                  const chart::NumberFormat& usual) {

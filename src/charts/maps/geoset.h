@@ -86,11 +86,11 @@ public:
     double zoom = 0;
     POINT centre;
     MapCoordSys coordSys;
-    // Two texts that are only kept with the geoset.
+    // Two texts that are only kept.
     CString firstText;
     CString secondText;
 
-    // Reads or writes all records of the geoset.
+    // Reads or writes all its records.
     void fields(RecordFields& record);
     friend bool operator==(const DSGeoset&, const DSGeoset&) = default;
 

@@ -61,7 +61,7 @@ class DSMapInstance final : public DSObjectInstance {
     // The centre of the first view, and all that it showed.
     POINT initialCentre;
     MapBounds frame;
-    // Width divided by height, of the map and of the legend.
+    // Width by height, of the map and of the legend.
     double mapAspect = 1;
     double legendAspect = 1;
     // The legend's share of the object's width, at its right.
@@ -93,7 +93,7 @@ private:
     void fields(RecordFields& record);
 
     CountedPtr<RDMapStyle> ownStyle_;
-    // Owns nothing: what `observe` answers expires with it.
+    // Owns nothing; `observe` watches it.
     std::shared_ptr<DSMapInstance> identity_;
 };
 

@@ -30,7 +30,7 @@ constexpr ChartFont allChartFonts[] = {ChartFont::title,      ChartFont::subtitl
                                        ChartFont::legend,     ChartFont::groupLabel, ChartFont::dataLabel,
                                        ChartFont::seriesLabel};
 
-// The fonts of the series axis came into the record later than the others.
+// These fonts came into the record later than the others.
 bool isFontOfSeries(ChartFont font) {
     return font == ChartFont::seriesTitle || font == ChartFont::seriesLabel;
 }

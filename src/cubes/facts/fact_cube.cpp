@@ -7,8 +7,7 @@
 
 namespace varnock {
 
-// A position on an axis is a number with a digit for each dimension, which stands for the member that is
-// shown there.
+// A position on an axis is a number with a digit for each dimension: the member that is shown there.
 class FactCube::RollUp {
 public:
     RollUp(const FactCube& cube, const OlapQuery& query) : cube_(cube), query_(query) {}

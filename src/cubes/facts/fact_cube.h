@@ -33,8 +33,7 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // The facts that the slice can hold: those with the wanted members of one dimension, the one that leaves
-    // the fewest.
+    // The facts with the slice's members in one dimension: the one that leaves the fewest.
     std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;

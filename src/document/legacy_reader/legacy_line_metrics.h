@@ -14,7 +14,7 @@ struct LineMetrics {
     LONG topBorder = 0;
     LONG bottomBorder = 0;
     LONG shadow = 0;
-    // Of the font of text that isn't kept: they give a line its height that has nothing else.
+    // Of text that isn't kept: it gives its height to a line without anything else.
     LONG droppedAscent = 0;
     LONG droppedDescent = 0;
 

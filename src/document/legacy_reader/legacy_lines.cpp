@@ -100,7 +100,7 @@ LogicalFont& LegacyReportReader::readFont() {
                           .underline = (styles & 4) != 0,
                           .strikeout = record.byte(41) != 0,
                           .weight = static_cast<WORD>(styles & 1 ? boldWeight : normalWeight)};
-    // Like all other lengths of the file, the size must fit into 16 bits with a sign.
+    // The size has 16 bits with a sign, as all lengths of the file.
     require(style.size <= std::numeric_limits<std::int16_t>::max());
     constexpr WORD variablePitch = 2;
     const WORD pitch = record.word(34) <= variablePitch ? record.word(34) : 0;

@@ -34,7 +34,7 @@ public:
     // --- For sinks.
     ExportMode mode() const noexcept { return mode_; }
     ExportSession& session() noexcept { return session_; }
-    // True when the job must stop. From time to time it lets the host handle its messages.
+    // True when the job must stop. Also lets the host handle its messages.
     bool pollCancel();
     void noteProgress(DWORD records, DWORD total);
     ExportStatus writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes);

@@ -119,7 +119,7 @@ private:
                                const ExportFormattedValue** text);
     // Formats the value into `formatter_`; rich text and HTML become plain.
     ErrorNumber formatShown(ShownValue& shown, const RDFieldFormatInstance& format);
-    // Gives up the cursor, so that the services answer nothing more.
+    // After this, the services answer nothing more.
     ExportStatus giveUp(ErrorNumber error);
 
     // --- text_services.cpp

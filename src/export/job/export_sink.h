@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// A sink that is destroyed while the module's job is under way ends that job, unless the module has failed.
+// A sink that ends during the module's job ends that job, too, unless the module has failed.
 class ExportSink {
 public:
     // `context` is the module's for this report.

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Older modules know shorter records: the members that theirs lack are 0.
+// Older modules know shorter records; the rest becomes 0.
 template <class Record>
 Record asFarAsItGoes(const Record* record) {
     Record whole{};

@@ -59,7 +59,7 @@ ErrorNumber loadExportModuleLists(ExportModuleLists& lists) {
 }
 
 void unloadExportModules() {
-    // The lists, and with them the modules, end after the lock is given back.
+    // The modules end after the lock is given back.
     ExportModuleLists ending;
     const std::lock_guard guard(moduleRegistry().lock);
     std::swap(ending, moduleRegistry().lists);

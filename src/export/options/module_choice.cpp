@@ -143,8 +143,7 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// Values of `indexThatComesBack`, by which `readSide` finds a type. It isn't always the row's `index`, and
-// hosts rely on both as they are.
+// Values of `indexThatComesBack`, which isn't always the row's `index`: hosts rely on both as they are.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 

@@ -17,8 +17,7 @@ class RDSectionOptionsInstance;
 enum class ConditionId : LONG;
 
 // With an arena a record gets copies of the texts, and those of the condition formulas. Without, it points
-// into the options and has no formulas, which does for evaluated options that a module sees only for a
-// moment.
+// into the options and has no formulas: modules see evaluated options only for a moment.
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);

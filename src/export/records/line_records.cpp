@@ -46,8 +46,8 @@ struct RowMember {
     LONG rowTop;
 };
 
-// An object that overlaps no leader in height becomes the leader of a row. Each object takes the top of the
-// highest leader that it overlaps.
+// An object that overlaps no leader in height leads a row; each takes the top of the highest leader that it
+// overlaps.
 std::vector<RowMember> anchorRows(const RDSection& section) {
     const auto overlap = [](const RECT& a, const RECT& b) { return a.top < b.bottom && b.top < a.bottom; };
     std::vector<RowMember> members;

@@ -73,8 +73,7 @@ private:
     PagedDocument& document_;
     ParametersUse run_;
     bool isPromptPending_ = true;
-    // Data sources may keep the sink for longer than this report lives: the sink finds it only through
-    // `self_`.
+    // Data sources may keep the sink for longer than this lives: it finds it only through `self_`.
     const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);
     CountedPtr<DSSyncStatusSink> sink_;
     // For `active_` and `counts_`.

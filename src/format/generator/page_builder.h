@@ -19,7 +19,7 @@ struct PageSetup {
     DSStatusSink* statusSink = nullptr;
     // Inside the margins, with the page footer.
     SIZE contentSize;
-    // The sheets of paper that stand side by side; for a subreport, those of the page around it.
+    // The sheets side by side; for a subreport, those of the page around it.
     SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;

@@ -82,7 +82,7 @@ private:
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;
     ErrorNumber formatCell(std::size_t row, std::size_t column, FormatArguments arguments);
-    // Calls `visit` for the objects of the headings, then for those of the cells.
+    // Calls `visit` for the objects of headings first.
     template <class Visit>
     void forEachObject(Visit visit) const {
         for (const auto& object : headingObjects_) {

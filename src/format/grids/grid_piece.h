@@ -22,7 +22,7 @@ struct GridAxisLines {
     WORD afterBands;
     WORD betweenHeadings;
     WORD betweenLevels;
-    // The four sides of the headings: the two ends across the axis, then the two along it.
+    // The sides of the headings: two across the axis, two along it.
     WORD outsideHeadings;
     WORD insideHeadings;
     WORD beforeHeadings;

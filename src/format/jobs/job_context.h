@@ -91,9 +91,8 @@ public:
     DWORD getFormattedPageCount() const override;
     DWORD getLastPageNumber() const override;
 
-    // The page store of the view, made when there is none, and a generator on that store with the job's
-    // options and sink. Both are valid until either function is called again. notSupported when the data
-    // source has ended.
+    // The view's page store, made when there is none, and a generator on it with the job's options and sink.
+    // Both are valid until either function is called again. notSupported when the data source has ended.
     ErrorNumber getPageStore(FormattedPageCache*& store);
     ErrorNumber getGenerator(PFPageGenerator*& generator);
 

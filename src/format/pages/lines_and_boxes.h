@@ -20,8 +20,8 @@ private:
         const PFSpanningDrawing* span;
         // In its end section.
         LONG endY;
-        // The first section in which the drawing may end. One that begins in a page area or the report header
-        // runs on to the last printing of its end section.
+        // The first section in which the drawing may end; for one from a page area or the report header, the
+        // last one.
         std::size_t firstEndIndex;
         // It began in a column and ends there. All others run past the columns.
         bool isInColumn;

@@ -77,7 +77,7 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
         states_.push_back(std::move(state));
         return false;
     }
-    // The page begins where it did, but the newer run may have left other variables and totals.
+    // The page begins where it did, but variables and totals may be others.
     known.start = std::move(state->start);
     if (isFinal_) finaliseObjects(index);
     return true;

@@ -66,7 +66,7 @@ public:
         return states_.findPage(number);
     }
     void addPage(std::shared_ptr<PFPageFormatState> state);
-    // Forgets where the pages from `number` on begin, and drops the finished ones among them.
+    // With the finished pages from `number` on.
     void discardPagesFrom(DWORD number);
     bool isLastPageKnown() const noexcept { return states_.isLastPageKnown(); }
     DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }

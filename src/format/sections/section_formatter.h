@@ -63,7 +63,7 @@ private:
     void computeSize(bool isCut);
 
     FormatArguments argumentsFor(const PFFormattedReportObjectState* state) const;
-    // The top of the designed object in the slice, with its border.
+    // The object's designed top in the slice, with its border.
     LONG designedTop(const RDReportObject& object) const;
     bool isSuppressedIfBlank() const noexcept;
     ErrorNumber keepVariables();

@@ -31,7 +31,7 @@ struct PFSectionWorkEntry {
 
 struct PFAreaWorkEntry {
     RDArea* area = nullptr;
-    // For the areas of a group; none for all others.
+    // For the areas of a group; else none.
     const RDGroupAreaPair* group = nullptr;
     // The report is 0, then come the groups and the details.
     WORD level = 0;

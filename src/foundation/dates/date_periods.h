@@ -30,7 +30,7 @@ int compareDateTimesAtPrecision(LONG firstDay, LONG firstTime, LONG secondDay, L
 
 // The first and last day of the period that holds the day; -1 and -1 for an unknown one.
 void getDateRangeBounds(LONG day, DatePeriod period, LONG& first, LONG& last) noexcept;
-// The first and last second of the period that holds the time; the time itself for an unknown one.
+// The first and last second of the time's period; the time itself for an unknown one.
 void getTimeRangeBounds(LONG time, TimePeriod period, LONG& first, LONG& last) noexcept;
 
 }  // namespace varnock

@@ -37,7 +37,7 @@ private:
     ErrorNumber listFolder(const CString& folder);
 
     CString pattern_;
-    // Folders and names that are still to come, the next one last.
+    // What is still to come, the next one last.
     std::vector<CString> folders_;
     std::vector<CString> names_;
     CString folder_;

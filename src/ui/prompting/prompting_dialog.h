@@ -54,7 +54,7 @@ private:
     void onAddDiscrete();
     void onAddRange();
     void onDelete();
-    // Adds what the slots show to the value list; an entry that is there already is only selected.
+    // Adds what the slots show to the value list; an entry that is there is only selected.
     void addToList(const Entry& entry);
     bool makeCanonical(PromptSlot& slot);
     bool readValue(PromptSlot& slot, const PromptedValue& entered, ValueCopy& value);
