@@ -8,8 +8,8 @@
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/manager/saved_data_fields.h"
 #include "foundation/files/memory_files.h"
-#include "foundation/records/record_stream.h"
 #include "support/formula_fixture.h"
+#include "support/memory_stream.h"
 
 namespace varnock {
 namespace {
@@ -189,11 +189,9 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
         &fields().add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields(), *dimension, 2))};
 
     const auto save = [](const RDFieldManager& manager) {
-        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        TslvStream stream = memoryStream();
         EXPECT_EQ(manager.save(stream), errors::none);
-        std::unique_ptr<CZFileBase> file;
-        EXPECT_EQ(stream.detachFile(file), errors::none);
-        return static_cast<CZMemoryFile&>(*file).detach();
+        return bytesOfStream(stream);
     };
     RDFieldUseList uses;
     for (RDFieldDefinition* field : shown) uses.add(*field);
@@ -213,10 +211,8 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     }
     other.cubes = report.cubes;
     RDFieldManager& loaded = *other.getFieldManager();
-    const auto load = [](std::vector<BYTE> bytes, RDFieldManager& manager) {
-        auto file = std::make_unique<CZMemoryFile>();
-        file->attach(std::move(bytes), 1024);
-        TslvStream stream(std::move(file), TslvStream::reportVersion);
+    const auto load = [](const std::vector<BYTE>& bytes, RDFieldManager& manager) {
+        TslvStream stream = streamOverBytes(bytes);
         return manager.load(stream);
     };
     other.loading = true;

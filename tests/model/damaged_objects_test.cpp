@@ -5,6 +5,7 @@
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"
 #include "support/fonts.h"
+#include "support/memory_stream.h"
 #include "support/shown_messages.h"
 #include "support/stored_report.h"
 
@@ -21,17 +22,13 @@ protected:
     RDSection& details() const { return *document->report().getSection(AreaPairKind::details, 0, 0, true); }
     // As the file holds the object after the report was closed.
     Bytes stored(std::unique_ptr<RDReportObject> object) const {
-        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        TslvStream stream = memoryStream();
         EXPECT_EQ(object->save(stream), errors::none);
         object.reset();
-        std::unique_ptr<CZFileBase> file;
-        EXPECT_EQ(stream.detachFile(file), errors::none);
-        return static_cast<CZMemoryFile&>(*file).detach();
+        return bytesOfStream(stream);
     }
     ErrorNumber load(const Bytes& bytes) const {
-        auto file = std::make_unique<CZMemoryFile>();
-        file->attach(bytes, 0);
-        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        TslvStream stream = streamOverBytes(bytes);
         stream.setDocument(document.get());
         std::unique_ptr<RDReportObject> object;
         const ErrorNumber error = RDReportObject::readObject(stream, details(), object);

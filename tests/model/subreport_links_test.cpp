@@ -29,16 +29,12 @@ protected:
         return *parameter;
     }
     static RecordBytes saved(const RDSubreportPromptingVarLinkObject& links) {
-        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        TslvStream stream = memoryStream();
         EXPECT_EQ(links.save(stream), errors::none);
-        std::unique_ptr<CZFileBase> file;
-        EXPECT_EQ(stream.detachFile(file), errors::none);
-        return static_cast<CZMemoryFile&>(*file).detach();
+        return bytesOfStream(stream);
     }
-    ErrorNumber load(RecordBytes bytes, RDSubreportPromptingVarLinkObject& links) {
-        auto file = std::make_unique<CZMemoryFile>();
-        file->attach(std::move(bytes), 1024);
-        TslvStream stream(std::move(file), TslvStream::reportVersion);
+    ErrorNumber load(const RecordBytes& bytes, RDSubreportPromptingVarLinkObject& links) {
+        TslvStream stream = streamOverBytes(bytes);
         return links.load(stream, fields());
     }
 

@@ -4,8 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "fields/definitions/field_definition.h"
-#include "foundation/files/memory_files.h"
-#include "foundation/records/record_stream.h"
+#include "support/memory_stream.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -13,17 +12,13 @@ namespace varnock {
 using RecordBytes = std::vector<BYTE>;
 
 inline RecordBytes recordOf(const RDFieldDefinition& field) {
-    TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    TslvStream stream = memoryStream();
     EXPECT_EQ(field.save(stream), errors::none);
-    std::unique_ptr<CZFileBase> file;
-    EXPECT_EQ(stream.detachFile(file), errors::none);
-    return static_cast<CZMemoryFile&>(*file).detach();
+    return bytesOfStream(stream);
 }
 
-inline ErrorNumber loadFrom(RecordBytes record, RDFieldDefinition& field) {
-    auto file = std::make_unique<CZMemoryFile>();
-    file->attach(std::move(record), 1024);
-    TslvStream stream(std::move(file), TslvStream::reportVersion);
+inline ErrorNumber loadFrom(const RecordBytes& record, RDFieldDefinition& field) {
+    TslvStream stream = streamOverBytes(record);
     return field.load(stream);
 }
 

@@ -175,10 +175,7 @@ TEST_F(ChartValues, AreTheSameWhenStoredAndLoaded) {
     std::unique_ptr<DSGridValueBase> loaded;
     TslvStream written = memoryStream();
     ASSERT_EQ(grid->store(written, sources), errors::none);
-    std::unique_ptr<CZFileBase> file;
-    ASSERT_EQ(written.detachFile(file), errors::none);
-    ASSERT_EQ(file->seekTo(0), errors::none);
-    TslvStream read(std::move(file), TslvStream::reportVersion);
+    TslvStream read = readAgain(written);
     ASSERT_EQ(DSGridValueBase::loadValueGrid(read, report(), sources, true, loaded), errors::none);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->getOwner(), chart);

@@ -261,10 +261,7 @@ TEST_F(CrossTabValues, AreKeptForTheirGroupAndSourceUntilTheCrossTabDiscardsThem
     ASSERT_TRUE(document->saveDocument(folder.text("report.rpt"), 0));
     TslvStream written = memoryStream();
     ASSERT_EQ(kept.save(written, [](DWORD) { return WORD{0}; }), errors::none);
-    std::unique_ptr<CZFileBase> file;
-    ASSERT_EQ(written.detachFile(file), errors::none);
-    ASSERT_EQ(file->seekTo(0), errors::none);
-    TslvStream read(std::move(file), TslvStream::reportVersion);
+    TslvStream read = readAgain(written);
     DSCrossTabGridManager loaded(*document);
     ASSERT_EQ(loaded.load(read, [](WORD) { return DWORD{9}; }), errors::none);
     const CountedPtr<DSValueGrid> again = loaded.findGrid(crossTab, {9, {1, 2}});
