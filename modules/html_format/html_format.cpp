@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    // A destination takes one file.
+    // Only when the module writes the file itself: a destination takes one file.
     bool separatesPages() const { return wanted_.separatedPages && !path_.empty(); }
 
     // "sales.html", "sales2.html"; the last page is "salesLast.html" as well, since its number comes late.
@@ -131,13 +131,13 @@ private:
     const fs::path path_;
     std::optional<HtmlWriter> main_;
     std::optional<WaitingFiles> further_;
-    // It uses what stands above, and so ends first.
+    // The thread uses the members above, so it is the last one and ends first.
     PageThread thread_{[this](std::uint32_t number, bool isLast, std::span<const BYTE> data) {
         takePage(number, isLast, data);
     }};
 };
 
-// Today's browsers read one and the same.
+// All three give the same file: today's browsers need no different ones.
 constexpr ExportFormat extended = formatEntry(u"HTML 3.2 (extended)", 1, exportKindPagesInBlocks);
 constexpr ExportFormat standard = formatEntry(u"HTML 3.2", 2, exportKindPagesInBlocks);
 constexpr ExportFormat placed = formatEntry(u"HTML 4.0", 3, exportKindPagesInBlocks);

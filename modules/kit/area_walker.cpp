@@ -41,7 +41,7 @@ void AreaWalker::walk(const ExportRecordPosition& position) {
         walkArea(findArea(exportPageHeader));
     }
     if (position.recordNumber != 0) {
-        // The levels of the outermost groups that begin and end.
+        // Its counts are here the levels of the outermost groups that begin and end.
         ExportRecordPosition levels{};
         if (position.headerCount || position.footerCount)
             require(services_.table().getRecordPosition(services_.table().context, &levels));

@@ -28,7 +28,7 @@ public:
     LONG p31() { return std::min<LONG>(packed<WORD>(), 1 << 24); }
     POINT point() { return {p31(), p31()}; }
     RECT placeAndSize();
-    // Most strings are empty.
+    // Most strings are empty, and need no conversion.
     CString str() {
         const std::string_view text = utf8();
         return text.empty() ? CString() : fromUtf8(text);

@@ -13,12 +13,12 @@ struct Failure {
     CString text;
 };
 
-// For the answers of services. The system knows why one has failed.
+// For the status that a service answers. The system knows why a service has failed, so there is no text.
 inline void require(ExportStatus status) {
     if (status != exportDone) throw Failure{status, {}};
 }
 
-// For an errno value; nothing for 0. Temporary files have no path.
+// Throws for an errno value other than 0. `path` is empty for a temporary file.
 void requireFile(int systemError, TextView path);
 
 template <class Work>

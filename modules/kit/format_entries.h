@@ -1,6 +1,6 @@
 // The entry points of a format module. One source file of the module includes this and defines
-// `formatModule`. Before, it defines what it takes beyond the oldest entry points: KIT_RECORD_POSITIONS or
-// KIT_PAGES.
+// `formatModule`. If the module takes more than the oldest ones did, the file defines KIT_RECORD_POSITIONS or
+// KIT_PAGES before it includes this.
 #pragma once
 
 #include <cstdlib>
@@ -21,7 +21,7 @@ ExportStatus withJob(void* context, Work work) {
 
 }  // namespace varnock::kit
 
-// Only outside the namespaces are these the entry points that the protocol declares visible.
+// The protocol declares the entry points outside all namespaces, so they are defined there.
 using namespace varnock;
 using namespace varnock::kit;
 

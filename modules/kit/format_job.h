@@ -22,8 +22,8 @@ struct PageRange {
     }
 };
 
-// Its operations throw their failures. One that is only made writes nothing: the system may want no more
-// than its options.
+// Its operations throw a `Failure`. Before `startJob` a job writes nothing: the system may want no more than
+// its options.
 class FormatJob {
 public:
     struct File {
@@ -45,7 +45,7 @@ public:
 
     void startJob(const ExportCallbacks& callbacks);
     void endJob();
-    // A module without ProcessRecordEx learns only of footers and of the last record.
+    // Without KIT_RECORD_POSITIONS the position tells only of footers and of the last record.
     virtual void processRecord(const ExportRecordPosition&) { throw Failure{exportNotImplemented, {}}; }
     virtual void processPage(std::uint32_t /*number*/, bool /*isLast*/, std::span<const BYTE> /*data*/) {
         throw Failure{exportNotImplemented, {}};
@@ -57,7 +57,7 @@ protected:
     // For a subreport's job, which has no file.
     FormatJob() = default;
 
-    // For constructors. The module writes its file itself when it has a name for it.
+    // For constructors: the module writes the file at `path` itself, unless that is empty.
     void useOwnFile(const CString& path);
     void wantPages(std::uint32_t pageOptions) noexcept { info_.pageOptions = pageOptions; }
 

@@ -35,7 +35,7 @@ public:
     // As a background, for a picture that has come before. False for one that hasn't, or too long ago.
     bool addPicture(HtmlLook& look, std::span<const BYTE> packedBitmap);
 
-    // Those since the last call.
+    // The rules of classes and papers that have come since the last call.
     std::string takeStyleSheet() { return std::exchange(sheet_, {}); }
 
 private:
@@ -44,14 +44,14 @@ private:
         std::string className;  // none until it comes again
     };
 
-    // The class is made when it has no name yet.
+    // Makes the class, and its name, if `name` is still empty.
     void addClass(HtmlLook& look, std::string& name, const std::string& rules);
 
-    // The names of classes, by what they are for.
+    // The names of classes, by the rules, font or paper that each stands for.
     std::unordered_map<std::string, std::string> rules_;
     std::map<PageFont, std::string> fonts_;
     std::map<std::pair<LONG, LONG>, std::string> papers_;
-    // The one that came last is the first.
+    // The one used last is the first.
     std::list<Picture> pictures_;
     std::size_t pictureBytes_ = 0;
     std::size_t classCount_ = 0;

@@ -31,11 +31,11 @@ std::string cssTop(LONG top) {
     return "top:" + points(top);
 }
 
-// For an item that stands out of its subreport. A turned one is cut before it is turned.
+// Cuts off what stands out of the item's subreport. Browsers cut before they turn.
 std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
     if (!item.clip) return {};
     const RECT& clip = *item.clip;
-    // Above, at the right, below and at the left; what is below 0 lies outside.
+    // What to cut off above, at the right, below and at the left; nothing where it is below 0.
     std::array cuts{clip.top - shown.top, shown.right - clip.right, shown.bottom - clip.bottom,
                     clip.left - shown.left};
     if (std::ranges::max(cuts) <= 0) return {};
@@ -201,7 +201,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     return true;
 }
 
-// Mail programs and word processors know pictures, but no backgrounds.
+// Only a picture that comes again is a background: mail programs and word processors show none.
 std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, const std::string& title) {
     if (item.packedBitmap.empty()) return {};
     HtmlLook look{{}, cssTop(box.top)};
@@ -244,7 +244,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     const bool isTurned = item.rotation == 90 || item.rotation == 270;
     more += cssClip(item, box, isTurned ? item.rotation : 0);
     if (isTurned) {
-        // Laid out lying, and turned about its middle.
+        // The text lies in a box that is turned about its middle.
         const LONG shift = (box.height() - box.width()) / 2;
         box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
         more += ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";

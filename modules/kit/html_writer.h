@@ -20,11 +20,11 @@ public:
 
     // The address behind the headers and footers of a group; without it they are no links.
     std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
-    // That behind the caption of a subreport on demand. The point is its middle, from the corner inside the
-    // margins.
+    // The address behind the caption of a subreport on demand. `middle` is the caption's, from the corner
+    // inside the margins.
     std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
-    // The page has the id "page" and its number. The last one holds something with the id "last".
+    // The page's element has the id "page" with its number; the last page also holds one with the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
     // First, previous, next and last page. `more` is markup that stands behind them.
     void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,
@@ -35,11 +35,12 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
-    // False for an item that needs more than one element with classes of a column.
+    // Writes an item that is one line of plain text, in classes that it shares with its column. False, and
+    // nothing written, for all others.
     bool writePlainText(const PageItem& item, const RECT& box);
     std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
     std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);
-    // What stands in a line. The look is that of its element.
+    // The markup inside a line's element, to whose look it may add.
     std::string contentOf(const PageTextLine& line, HtmlLook& look);
     std::string markupOfLetters(const PageTextLine::Run& run, TextView text);
 
@@ -56,7 +57,7 @@ private:
 
         friend auto operator<=>(const PlainLook&, const PlainLook&) = default;
     };
-    // Of this page.
+    // The classes of the present page's plain texts.
     std::map<PlainLook, std::string> plainLooks_;
 };
 

@@ -15,7 +15,7 @@ namespace varnock::kit {
 std::string escaped(TextView text);
 void appendEscaped(std::string& bytes, TextView text);
 std::string base64(std::span<const BYTE> bytes);
-// In one step, without a text for each sum.
+// In one step, without a string for each "+".
 std::string joined(std::initializer_list<std::string_view> parts);
 // A PNG file of a packed bitmap; empty when it is none.
 std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap);

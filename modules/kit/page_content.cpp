@@ -116,7 +116,8 @@ struct PageMemory {
         std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
         for (const DataRecord& record : records) {
             const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
-            // Empty records would take far more memory than the data.
+            // Each value takes a line, a piece and a run: empty records would take far more memory than the
+            // data.
             if (isValue && record.rest().size() < 8) throwDamagedData();
             lineCount += isValue || record.tag == lineTag;
             pieceCount += isValue || record.tag == pieceTag;
@@ -137,7 +138,8 @@ struct PageMemory {
     std::deque<std::vector<LONG>> groupPaths;
 };
 
-// A new entry of the table, which the part ends with. It must do so already unless it is empty.
+// Adds an entry to the table and to `part`, a stretch of it. Unless that is empty, it must end where the
+// table does.
 template <class Entry>
 Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     Entry& added = table.emplace_back();
@@ -208,13 +210,13 @@ private:
         report_ = nullptr;
         content_ = nullptr;
     }
-    // Lines only follow the object that was added last.
+    // Ends the lines of the object before, which may move now.
     Object& addObject() {
         lines_ = nullptr;
         return content().objects.emplace_back();
     }
 
-    // Behind the characters that were kept last.
+    // Appends the text to the page's characters, and answers it there.
     TextView keep(std::string_view text) {
         if (text.empty()) return {};
         KeptVector<char16_t>& characters = memory_->characters;
@@ -487,7 +489,7 @@ private:
         lines_ = flags & isVisible ? &object.lines : &unplacedLines_;
     }
 
-    // What stands between the common part and the links.
+    // What stands between the fields that all objects have and the tool tip.
     void readOwnFields(DataRecord& record, Object& object, const ObjectFormat& format,
                        const Description& description) {
         const WORD tag = record.tag;
@@ -522,7 +524,8 @@ private:
         const PageFont& font = entryAt(memory_->fonts, record.p15());
         const bool isVisible = record.i16();
         const LONG flags = record.u8();
-        // Leading and trailing, fixed and floating; the last is always empty.
+        // The fixed ones before and behind the number, the floating ones before and behind it, and one that
+        // is always empty.
         std::string_view symbols[5];
         for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
             record.utf8();
@@ -547,7 +550,7 @@ private:
         run.text = textFrom(start);
     }
 
-    // Subreports hold none of their own. `frame` is the inside of the one that is placed.
+    // Subreports hold no subreports. `frame` is the inside of the subreport that is placed.
     void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
         for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {

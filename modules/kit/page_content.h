@@ -86,17 +86,17 @@ struct PageItem {
     // It is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
 
-    // Of one of its lines, from the corner of its content, where the first one stands.
+    // The top of one of its lines, counted from that of the first.
     LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }
 };
 
 struct PageContent {
-    SIZE paper;  // wider where a grid reaches beyond it
+    SIZE paper;  // wider than the report's where a grid reaches beyond that
     POINT margins;
     LONG number = 1;
     bool isLast = true;
     std::optional<LONG> count;
-    // In the order of drawing; subreports are resolved into theirs.
+    // In the order of drawing; a subreport is followed by the items inside it.
     KeptVector<PageItem> items;
     // What the items point into.
     std::shared_ptr<const void> memory;

@@ -6,7 +6,7 @@ namespace varnock::kit {
 
 namespace {
 
-// A thread doesn't pay for a few pages, and more of them needn't wait in memory.
+// For a few pages a thread doesn't pay; more than `mostPagesWaiting` would only take memory.
 constexpr std::uint32_t mostPagesWithoutThread = 8;
 constexpr std::size_t mostPagesWaiting = 16;
 
@@ -26,7 +26,7 @@ bool PageThread::hasThread() {
         thread_ = std::thread(&PageThread::serve, this);
         return true;
     } catch (const std::system_error&) {
-        // It takes longer without.
+        // Without a thread the export only takes longer.
         return false;
     }
 }

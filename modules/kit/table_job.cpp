@@ -61,7 +61,7 @@ private:
         return rows_[row]->cells[row < headerRows_ ? column : column * summaries_ + summary];
     }
 
-    // A group's header stands in the first or the last of its lines, and spans them all.
+    // A group's header stands in the group's first or last row (or column), and spans them all.
     const ExportGridCellRecord* findHeader(bool ofRow, std::size_t line, std::size_t depth) const {
         const auto headerAt = [&](std::size_t at, std::size_t deep) {
             const ExportGridCellRecord* cell = ofRow ? slot(at, deep) : slot(deep, at);
@@ -220,14 +220,14 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
     TableCell cell;
     cell.object = &object;
     if (!services.formatOf(object).shown) {
-        // One that is hidden only now keeps its column.
+        // An object that only the present record hides keeps its column.
         return object.format->shown || object.format->shownFormula ? std::optional(cell) : std::nullopt;
     }
     text_.clear();
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
         cell.value = services.valueOf(*cell.field);
-        // It may stand there to hide the value.
+        // The display string may be there to hide the value.
         if (const ExportText text = cell.value ? services.displayStringOf(object) : nullptr)
             return TableCell{.object = &object, .text = text};
         if (!cell.value || !isText(cell.valueType())) return cell;
@@ -252,7 +252,7 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                             const ExportSectionOptionsRecord& sectionOptions) {
     const Services& services = walker.services();
     const Plan& plan = planOf(area, section);
-    // A subreport asks for the options of its own sections.
+    // Kept, since `sectionOptions` changes when a subreport asks for those of its own sections.
     const std::uint32_t backColour = sectionOptions.backColour;
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const std::optional<TableCell> cell = cellOf(services, *object);

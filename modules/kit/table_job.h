@@ -11,7 +11,7 @@ namespace varnock::kit {
 // One with neither a value nor a text is empty.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
-    // Of a field: what is of a type of texts comes as a text.
+    // Of a field. A value that is a text stands in `text` instead of `value`.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
@@ -30,7 +30,7 @@ class TableJob : public RecordJob {
 protected:
     using RecordJob::RecordJob;
 
-    // The section with its colour at the present record. What a cell points to lasts for the call.
+    // `backColour` is the section's at the present record. What a cell points to lasts for the call.
     virtual void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) = 0;
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;

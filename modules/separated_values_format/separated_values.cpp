@@ -24,7 +24,8 @@ public:
         appendUtf8(separator_, hasOwn && *wanted_.fieldDelimiter ? wanted_.fieldDelimiter
                                : index == byTabs                 ? u"\t"
                                                                  : u",");
-        // Without a quote of their own, texts get the usual one where they would else fall apart.
+        // Where the options name no quote, only texts that would fall apart without quotes get the usual
+        // ones.
         quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
         appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
         plainValuesNeedCare_ =

@@ -33,7 +33,8 @@ bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
 
-// Without the blanks at its end; all others are plain ones. A text that had to be made is kept in `made`.
+// Without the blanks at its end; others, such as tabs, become spaces. A text that isn't in the page like that
+// is kept in `made`.
 TextView textOf(const PageTextLine::Piece& piece, std::deque<std::u16string>& made) {
     // Most are one text that can stay as it is.
     if (piece.runs.size() == 1) {
@@ -155,7 +156,7 @@ private:
     std::uint64_t linesPerPage_;  // 0 for the report's own pages
     std::uint64_t lineCount_ = 0;
     std::u16string line_;
-    // It uses what stands above, and so ends first.
+    // The thread uses the members above, so it is the last one and ends first.
     PageThread thread_{
         [this](std::uint32_t, bool isLast, std::span<const BYTE> data) { writePage(isLast, data); }};
 };

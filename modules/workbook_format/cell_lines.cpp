@@ -19,7 +19,7 @@ void CellLines::useFont(const ExportFontRecord* font) {
     LOGFONTW wanted;
     if (font) wanted = std::bit_cast<LOGFONTW>(font->font);
     if (!*wanted.lfFaceName) wanted.setFaceName(u"Arial");
-    // A unit of the screen stands for a twip here.
+    // The font is so large that a dot of the screen stands for a twip.
     wanted.lfHeight = -std::clamp(font ? font->sizeInTwips : 200, 20, 8180);
     wanted.lfWidth = wanted.lfEscapement = wanted.lfOrientation = 0;
     if (screen_ && wanted == font_) return;

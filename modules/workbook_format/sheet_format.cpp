@@ -67,7 +67,8 @@ private:
         columnWidths_ = widthsOf(columns);
         workbook_.emplace(columnWidths_);
     }
-    // A page is as wide as the report; a cross-tab that is wider than everything else may take several.
+    // Prints all columns on one page, as the report does, unless a cross-tab is wider than all other rows:
+    // that may take several pages.
     void end() override {
         workbook_->writeTo(out(), {.paper = paperCodeOf(report()),
                                    .isLandscape = report().paperWidth > report().paperHeight,
@@ -114,7 +115,7 @@ private:
                     std::size_t next = columns.size();
                     for (const ExportObjectRecord* object : row | std::views::reverse) {
                         const std::size_t column = nearestOf(columns, *object);
-                        // Rows of records stay cell by cell, so that they can be sorted.
+                        // Texts in the details never take several columns, so that their rows can be sorted.
                         const bool mayGrow = area->code != exportDetails && !isAlignedRight(*object);
                         places_[object] = {column, mayGrow ? next : column + 1};
                         next = column;
@@ -148,7 +149,8 @@ private:
         }
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
-        // A title has room beside it, and the labels of what stands below need less.
+        // A title may run on over the columns beside it, and the labels of the tables below it need less
+        // room.
         constexpr LONG roomForALabel = 2880;
         if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
             hasTablesInside())
@@ -260,7 +262,8 @@ private:
     Room roomFor(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
-        // Where texts stand below each other in the details, that is in a later column than its own.
+        // Later than the object's own column where the details have several texts below each other, which
+        // share a row here.
         const std::size_t first = workbook_->column();
         const auto widthOf = [&](std::size_t column) {
             return columnWidths_[std::min(column, columnWidths_.size() - 1)];
@@ -271,7 +274,7 @@ private:
         return {end - first, width >= object.width};
     }
 
-    // On paper. What finds no lines as long here stays on one, where there is room beside it.
+    // Whether the object may show several lines on paper.
     static bool takesSeveralLines(const Services& services, const ExportObjectRecord& object,
                                   const ExportFontRecord& font) {
         const ExportObjectFormatRecord& format = services.formatOf(object);
@@ -309,10 +312,10 @@ private:
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
     std::optional<Workbook> workbook_;
-    // Cells of grids and subreports have none, and follow each other.
+    // The columns of an object. Cells of grids and subreports have none assigned, and follow each other.
     struct Place {
         std::size_t column;
-        std::size_t next;  // that something else may take
+        std::size_t next;  // the first column that is not for this object
     };
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
