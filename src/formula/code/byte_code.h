@@ -163,7 +163,9 @@ enum class FLOpcode : BYTE {
     LoopJump,
     Redim,
     RedimPreserve,
-    SetLoopLimit
+    SetLoopLimit,
+    // Where the formula goes on when it next meets a null, which would otherwise be its result.
+    SetNullTarget
 };
 static_assert(static_cast<int>(FLOpcode::PushStringRange) == 16 &&
               static_cast<int>(FLOpcode::ToRange) == 30 &&
@@ -180,7 +182,8 @@ constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
 
 // Those whose operand is a place in the code.
 constexpr bool isJump(FLOpcode code) noexcept {
-    return (code >= FLOpcode::JumpIfFalse && code <= FLOpcode::ForTest) || code == FLOpcode::LoopJump;
+    return (code >= FLOpcode::JumpIfFalse && code <= FLOpcode::ForTest) || code == FLOpcode::LoopJump ||
+           code == FLOpcode::SetNullTarget;
 }
 
 // Every instruction is the opcode, the u32 start and end of its place in the formula text, and its operands,

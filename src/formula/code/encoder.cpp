@@ -34,6 +34,7 @@ public:
         : environment_(environment), formula_(formula) {}
 
     ErrorNumber run(FLParseNode* tree, std::shared_ptr<const FLCode>& code) {
+        tree_ = tree;
         emit(tree);
         code_.write(End, 0, 0);
         if (!error_) code = code_.finish();
@@ -81,6 +82,7 @@ private:
 
     FLFormulaInterface& environment_;
     const RDFormulaFieldDefinitionBase* formula_;
+    const FLParseNode* tree_ = nullptr;
     ErrorNumber error_;
     FLCodeWriter code_;
     std::vector<Loop> whileLoops_;
@@ -311,10 +313,14 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
     const std::size_t depth = depth_;
+    // In the order of specified groups, a condition without a value isn't met.
+    const bool passesOverNulls =
+        &node == tree_ && formula_ && formula_->formulaKind() == FormulaKind::groupOrder;
     // Chains of "else if" need no recursion.
     const FLParseNode* condition = &node;
     for (;;) {
         const FLParseNode& branches = *condition->right;
+        const std::size_t onNull = passesOverNulls ? code_.jump(SetNullTarget, *condition) : 0;
         emit(condition->left.get());
         const std::size_t onFalse = code_.jump(JumpIfFalse, *condition);
         depth_ = depth;
@@ -322,6 +328,7 @@ void Encoder::emitIf(const FLParseNode& node) {
         depth_ = depth;
         ends.push_back(code_.jump(Jump, *condition));
         code_.land(onFalse);
+        if (passesOverNulls) code_.land(onNull);
         const FLParseNode* otherwise = branches.right.get();
         if (!otherwise || otherwise->kind != FLNodeKind::ifThen) {
             emit(otherwise);

@@ -153,6 +153,7 @@ private:
             case FLOpcode::ForTest:
             case FLOpcode::LoopJump:
             case FLOpcode::SetLoopLimit:
+            case FLOpcode::SetNullTarget:
                 one.operand = read<DWORD>();
                 break;
             case FLOpcode::PushVariable:
@@ -180,7 +181,7 @@ private:
                 one.operand = read<DWORD>();
                 break;
             default:
-                if (one.code > FLOpcode::SetLoopLimit) failed_ = true;
+                if (one.code > FLOpcode::SetNullTarget) failed_ = true;
                 break;
         }
     }

@@ -276,6 +276,11 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
         if (one.code == FLOpcode::End)
             return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
         next = runPlain(one, program);
+        if (next && stopped_ && frame_.nullTarget) {
+            next = std::exchange(frame_.nullTarget, nullptr);
+            stopped_ = false;
+            popDownTo(frame_.base);
+        }
         if (!next || stopped_) return next != nullptr;
         // Other formulas that ran meanwhile may have given variables new holders.
         forgetReplacedVariables();
@@ -356,6 +361,9 @@ const FLInstruction* FLEvaluator::Run::runPlain(const FLInstruction& one, const 
         case FLOpcode::SetLoopLimit:
             loopLimit_ = one.operand;
             succeeded = push(FLValue::boolean(true));
+            break;
+        case FLOpcode::SetNullTarget:
+            frame_.nullTarget = one.target;
             break;
         default:
             succeeded = operate(one);

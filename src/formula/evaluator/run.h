@@ -53,6 +53,7 @@ private:
         std::size_t firstSlot;
         FLValue* base;
         Slot* slots;  // of the code's references
+        const FLInstruction* nullTarget = nullptr;
     };
 
     bool runInstructions(const FLCode::Program& program);
