@@ -217,6 +217,7 @@ private:
     ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences,
                             std::vector<FieldMapping>& mappings, bool& parametersChanged);
     ErrorNumber checkColumnsOfRun(const FieldMapping& mapping) const;
+    ErrorNumber checkOtherDocuments(const VerifyOptions& options) const;
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);

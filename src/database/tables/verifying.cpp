@@ -8,6 +8,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/message_box.h"
+#include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -81,6 +82,11 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
         error = verifyTable(table, options, differences, mappings, parametersChanged);
     }
+    // What such a run would fail for must be found before any document gives its lost columns up.
+    if (!error && options.isForRun && !options.checkOnly &&
+        std::ranges::any_of(mappings, [](const FieldMapping& each) { return !each.unmapped.empty(); })) {
+        error = checkOtherDocuments(options);
+    }
     const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
     for (const FieldMapping& mapping : mappings) {
         const QETablePtr table = mapping.newTable.table();
@@ -125,7 +131,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     differences |= differencesOf(changes);
 
     // Nothing is mapped in a check, so the tables must stay as the report knows them.
-    if (options.checkOnly) {
+    if (options.checkOnly && !options.isForRun) {
         live = *snapshot;
         return errors::none;
     }
@@ -134,7 +140,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
         FieldMapping mapping(QETableRef(snapshot, this), table);
         ErrorNumber error = mapFieldsByName(reportFields, mapping);
         if (!error && options.isForRun) error = checkColumnsOfRun(mapping);
-        if (error) {
+        if (error || options.checkOnly) {
             live = *snapshot;
             return error;
         }
@@ -144,7 +150,26 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     return errors::none;
 }
 
-// Without a column that it relies on, a run would succeed, and show other records or totals.
+// Subreports that print along with their main report. Where a host or user maps their columns, it is asked
+// when they are verified themselves.
+ErrorNumber DBDatabaseDefinition::checkOtherDocuments(const VerifyOptions& options) const {
+    const RDReportDefinition& main = *document_.rootReport().reportDefinition();
+    for (const RDSubreportObject* subreport : main.subreports().all()) {
+        const RDReportDocument* document = subreport->getSubreportDocument();
+        RDReportDefinition* report = document ? document->reportDefinition() : nullptr;
+        DBDatabaseDefinition* database = report ? of(*report) : nullptr;
+        if (!database || database == this || subreport->isOnDemandSubreport() ||
+            database->fieldMappingType != FieldMappingType::automatic)
+            continue;
+        DWORD differences = 0;
+        const ErrorNumber error = database->verifyDatabase(
+            {.checkOnly = true, .isForRun = true, .values = options.values}, differences);
+        if (error == errors::fieldsNotInResult) return error;
+    }
+    return errors::none;
+}
+
+// Without a column that it relies on, a run would succeed, and show other records or totals, or fail later.
 ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
     // A user who was shown the columns that are left over has given them up.
     if (fieldMappingType == FieldMappingType::prompt && mapFieldsDialogHook().get()) return errors::none;

@@ -177,6 +177,9 @@ bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
             collect(condition->formula());
         }
     }
+    for (const RDFieldDefinition* formula : fieldManager_->getFields(FieldKind::formula)) {
+        if (formula->useCount() > 0) collect(formula);
+    }
     using enum SpecialFormula;
     for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection})
         collect(getSpecialFormula(which));

@@ -33,6 +33,11 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
              total.SetResetConditionField("{t.other}");
              put("D", "{#Anew}");
          }},
+        {"u", "Name",
+         [&] {
+             report.FormulaFields().Add("Loud", "{u.Name} + '!'");
+             put("D", "{@Loud}");
+         }},
         {"u", "Name", [&] { report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder); }},
         {"t", "other", [&] { report.RecordSelectionFormula("{t.other} < 9"); }},
         {"t", "n", [&] { addSubreport(report, "D", "Inner").Links().Add("{t.n}", "{Orders.Quantity}"); }},
@@ -56,10 +61,11 @@ TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
     inner.AddGroup(0, columnOf(inner, "Product"), qvGCAnyValue, qvAscendingOrder);
     show(inner, "GF1", {"{Orders.Product}"});
     const auto before = printedRows(report);
-    askSqlite(database, "ALTER TABLE Orders RENAME Product TO gone");
+    // The main report only shows n.
+    askSqlite(database, "ALTER TABLE Orders RENAME Product TO gone; ALTER TABLE t RENAME n TO gone");
     report.DiscardSavedData();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("Orders.Product"));
-    askSqlite(database, "ALTER TABLE Orders RENAME gone TO Product");
+    askSqlite(database, "ALTER TABLE Orders RENAME gone TO Product; ALTER TABLE t RENAME gone TO n");
     EXPECT_EQ(printedRows(report), before);
 }
 
