@@ -46,15 +46,13 @@ TEST_F(DocumentSaving, DataThatWasNeverLookedAtSurvivesSavesInPlace) {
     EXPECT_FALSE(open("report.rpt", AccessMode::readOnly)->hasSavedData());
 }
 
-TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedLeftOutOrCallsTheSaveOff) {
+TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTheSaveOff) {
     const struct {
         MessageBoxButton answer;
         bool isSaved;
-        bool hasData;
-    } cases[] = {{MessageBoxButton::yes, true, true},
-                 {MessageBoxButton::no, true, false},
-                 {MessageBoxButton::cancel, false, false}};
-    for (const auto& [answer, isSaved, hasData] : cases) {
+    } cases[] = {
+        {MessageBoxButton::yes, true}, {MessageBoxButton::no, true}, {MessageBoxButton::cancel, false}};
+    for (const auto& [answer, isSaved] : cases) {
         std::filesystem::remove(folder_.path("report.rpt"));
         const Document document = createListing(u"Orders", u"Item");
         document->setSaveDataWithReport(true);
@@ -69,7 +67,7 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedLeftOutOrCallsTheSaveOff) {
         ASSERT_EQ(std::filesystem::exists(folder_.path("report.rpt")), isSaved);
         if (!isSaved) continue;
         const Document again = open("report.rpt");
-        EXPECT_EQ(again->hasSavedData(), hasData);
+        EXPECT_TRUE(again->hasSavedData());
         EXPECT_EQ(wordsOf(*again), "pears plums");
     }
 }

@@ -1,5 +1,6 @@
 // After a change of the report, the result is that of a fresh run, and the database is read only when it must
 // be.
+#include <functional>
 #include <random>
 
 #include "database/queries/query_callback.h"
@@ -120,6 +121,74 @@ TEST_P(Changes, KeptRecordsComeBackWhenASelectionGoes) {
             << where;
         sales.saveWithData();
         ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    }
+}
+
+TEST_P(Changes, KeptRecordsStayUntilOthersHaveTakenTheirPlace) {
+    sales.show(sales.addFormula(u"Sum", u"WhileReadingRecords; NumberVar s := s + {Orders.Id}"),
+               sales.details());
+    const CString selection = u"{Orders.Id} > 700";
+    sales.select(selection);
+    sales.runToEnd();
+    const auto everything = [&] {
+        return walk(sales.run(), ordersWithTotals(sales)) + walk(sales.run(), {&sales.field(u"@Sum")});
+    };
+    const std::string rows = everything();
+    sales.takeDatabaseAway();
+    const auto fails = [&] {
+        try {
+            return walk(sales.run(), ordersWithTotals(sales)).find("error") != std::string::npos;
+        } catch (const std::runtime_error&) {
+            return true;
+        }
+    };
+
+    const std::pair<std::function<void()>, std::function<void()>> changes[] = {
+        {[&] { sales.select(u"{Orders.Day} > Date (2024, 2, 1)"); }, [&] { sales.select(selection); }},
+        {[&] { sales.select(u"1 / ({Orders.Id} - 1200) < 1"); }, [&] { sales.select(selection); }},
+        {[&] { sales.sortBy(u"Orders.Day", QVSortDirection::descending, 1); },
+         [&] { sales.report().recordSort().remove(1); }},
+        {[&] { sales.show(u"Orders.Day"); },
+         [&] { sales.report().deleteObject(*sales.details().objects().back(), false); }},
+    };
+    for (const bool saves : {false, true}) {
+        for (const auto& [change, takeBack] : changes) {
+            change();
+            EXPECT_TRUE(fails());
+            if (saves) {
+                sales.saveWithData();
+                ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+            }
+            takeBack();
+            EXPECT_TRUE(sameRows(everything(), rows));
+        }
+    }
+}
+
+TEST_P(Changes, SpecifiedGroupsPassOverConditionsWithoutAValue) {
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    sales.show(*regions.groupOptions().groupNameField(), sales.details());
+    for (const auto& [mode, others, where] : {std::tuple(OthersMode::oneGroup, "'Others'", "1"),
+                                              {OthersMode::keepOwnGroups, "Region", "1"},
+                                              {OthersMode::discard, "''", "Amount > 200 OR Id < 100"}}) {
+        RDValueRangeList groups;
+        groups.othersMode = mode;
+        groups.ranges.emplace_back(u"Large", u"{Orders.Amount} > 200");
+        groups.ranges.emplace_back(u"Early", u"{Orders.Id} < 100");
+        RDGroupOptions options = regions.groupOptions();
+        options.setSortDirection(QVSortDirection::specifiedOrder);
+        options.setSpecifiedGroups(&groups);
+        regions.setGroupOptions(options);
+        sales.report().setModified();
+        const std::string name = std::string(
+                                     "CASE WHEN Amount > 200 THEN 'Large' WHEN Id < 100 THEN 'Early' "
+                                     "ELSE ") +
+                                 others + " END";
+        EXPECT_TRUE(sameRows(
+            walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), regions.groupOptions().groupNameField()}),
+            sales.query("SELECT " + money("Id") + ", " + name + " FROM Orders WHERE " + where +
+                        " ORDER BY CASE " + name + " WHEN 'Large' THEN 1 WHEN 'Early' THEN 2 ELSE 3 END, " +
+                        name + ", City, Id;")));
     }
 }
 

@@ -1,4 +1,5 @@
-// A file gets the data of a report only when all of it is there and up to date.
+// A file gets the data of a report when all of it is there and up to date. Where it can't be brought up to
+// date, as without the database, the file gets the records that were read before.
 #include "document/report_document/running_document.h"
 #include "format/jobs/job_context.h"
 #include "foundation/errors/error_chain.h"
@@ -105,7 +106,7 @@ ErrorNumber RunningDocument::prepareSavedData() {
 
 ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     isWhole = false;
-    // A check that fails only keeps the data out of the file; it can't call the save off.
+    // A check that fails can't call the save off.
     if (prepareDataSourcesForSave() || dataSourceManager().dataSourceCount() == 0 ||
         getSharedObjectPool().empty())
         return errors::none;
@@ -132,7 +133,8 @@ bool RunningDocument::checkSavedDataBeforeSave() {
     bool isWhole = false;
     const ErrorNumber error = completeData(isIncomplete, isWhole);
     if (isIncomplete) broadcastSaveState(true);
-    leavesOutData_ = !isWhole;
+    dataSourceManager().takeRecordsBack();
+    leavesOutData_ = !isWhole && !dataSourceManager().hasRecords();
     return error != errors::userCancelled;
 }
 

@@ -68,19 +68,8 @@ struct SeenReport {
     }
 };
 
-struct AnalysisState {
-    AnalysisState(DSReportContext& reportContext, AnalysisHost& analysisHost);
-
-    RDReportDefinition& report() const noexcept { return context->report(); }
-    const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
-    // Those of the context that are in use.
-    std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
-    EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
-    // Nothing is seen but the report's settings.
-    void reset();
-
-    const CountedPtr<DSReportContext> context;
-    AnalysisHost& host;
+// All that copies share with the original.
+struct AnalysisFindings {
     SeenReport seen;
 
     // --- What follows from it.
@@ -99,6 +88,21 @@ struct AnalysisState {
     bool analysed = false;
     bool forcesSelectionChange = false;
     bool hasOlapColumnDimension = false;
+};
+
+struct AnalysisState : AnalysisFindings {
+    AnalysisState(DSReportContext& reportContext, AnalysisHost& analysisHost);
+
+    RDReportDefinition& report() const noexcept { return context->report(); }
+    const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
+    // Those of the context that are in use.
+    std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
+    EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
+    // Nothing is seen but the report's settings.
+    void reset();
+
+    const CountedPtr<DSReportContext> context;
+    AnalysisHost& host;
 
     bool archiveIsFinished = false;
     std::unique_ptr<SavedRecordFile> previousState;

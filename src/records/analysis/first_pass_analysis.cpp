@@ -72,6 +72,15 @@ void FirstPassAnalysisObject::reset() {
     state_->reset();
 }
 
+CountedPtr<FirstPassAnalysisObject> FirstPassAnalysisObject::copy() const {
+    if (state_->previousState) return {};
+    CountedPtr<FirstPassAnalysisObject> made(new FirstPassAnalysisObject(context(), state_->host));
+    static_cast<AnalysisFindings&>(*made->state_) = *state_;
+    // One that was only loaded is as good for its records as one that has been compared.
+    made->state_->analysed = true;
+    return made;
+}
+
 bool FirstPassAnalysisObject::compareRecordSelection() {
     const bool isChanged = state_->seen.recordSelection.compare(context().getRecordSelectionFormula(),
                                                                 context().getStringCompare().ignoresCase());

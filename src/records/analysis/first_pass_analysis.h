@@ -65,6 +65,8 @@ public:
     DSReportContext& context() const noexcept;
     // Forgets all that it has seen.
     void reset();
+    // As it is now, for records that may have to be shown again. None while it has those of an older file.
+    CountedPtr<FirstPassAnalysisObject> copy() const;
 
     // --- Changes.
     // Whether the record selection differs from the one that was seen last. This one counts as seen

@@ -35,8 +35,13 @@ void DataDocument::closeStorage() {
 // --- Saving
 
 ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
-    // The analysis is saved along with the sources, which must match it.
-    if (ErrorNumber error = manager_->checkForSavedDataChanges(false)) return error;
+    // The analysis is saved along with the sources, which must match it. Where the report can't be run as it
+    // is, both are saved as they were when the records were read.
+    if (manager_->checkForSavedDataChanges(false)) {
+        clearCurrentError();
+        manager_->markOutOfDate();
+    }
+    manager_->takeRecordsBack();
     if (ErrorNumber error = manager_->store(number, stream.creatorFlags())) return error;
     if (ErrorNumber error = storeReportParameters(stream.creatorFlags())) return error;
     return manager_->storeObjectData(stream);

@@ -15,6 +15,7 @@
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source.h"
+#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -23,6 +24,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
                                                          const ChangeCheck& check) {
     if (!source) return errors::none;
     DiagnosticsEvent event(u"Checking for data source changes");
+    takeRecordsBack();
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
@@ -37,21 +39,19 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         const DSDataSourceParameters parameters = checked->parameters();
         ErrorNumber failed = checkOnce(checked, parameters, check);
         if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, check);
-        // A formula may name a column that the database has again, or newly.
-        const CZErrorInfoPtr reason = ensureCurrentError(failed);
-        const bool mayHelp = !reason || reason->hasCode(sourceErrors::compiling);
-        if (!mayHelp || !checked || !needsVerifying(*checked.get())) return setCurrentError(reason);
-        if (ErrorNumber unverified = verifyDatabase(parameters, check.parameters))
-            return reason ? setCurrentError(reason) : unverified;
-        DSDataSourceParameters followed = parameters;
-        followed.followParameterFields(check.parameters);
-        if (checked) checked->followParameterFields(check.parameters);
-        failed = checkOnce(checked, followed, check);
-        if (failed) isVerified_ = false;
-        return failed;
+        if (!checked || !needsVerifying(checked.get())) return failed;
+        return verifyAndRetry(failed, parameters, check.parameters, [&] {
+            DSDataSourceParameters followed = parameters;
+            followed.followParameterFields(check.parameters);
+            if (checked) checked->followParameterFields(check.parameters);
+            return checkOnce(checked, followed, check);
+        });
     });
     source = checked.get();
-    return error;
+    if (!error) return errors::none;
+    const CZErrorInfoPtr reason = ensureCurrentError(error);
+    takeRecordsBack();
+    return setCurrentError(reason);
 }
 
 ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
@@ -78,6 +78,7 @@ ErrorNumber DataSourceManager::checkForSavedDataChanges(bool convertOldRecords) 
     if (ErrorNumber error = report().upgradeOldOlapReport()) return error;
     if (ErrorNumber error = updateReportParameters()) return error;
     if (nodes_.empty()) return errors::none;
+    takeRecordsBack();
     if (ErrorNumber error = updateAllLevelRanges()) return error;
     compareWithSavedState(convertOldRecords && hasDataSourceWithOldRecordForm());
     if (ErrorNumber error = updateLevelRanges()) return error;
@@ -105,10 +106,54 @@ ErrorNumber DataSourceManager::checkDataSourceChanges(DSDataSet& dataSet) {
     if (!dataSet.isStale()) return errors::none;
     ReportChangeSet changes;
     if (ErrorNumber error = dataSet.analyse(changes)) return error;
+    const CountedPtr<FirstPassAnalysisObject> former = dataSet.takeFormerAnalysis();
     for (const auto& [handle, node] : nodes_) {
-        if (node.dataSet == &dataSet) node.source->recordHolder().noteReportChanges(changes);
+        if (node.dataSet == &dataSet) node.source->recordHolder().noteReportChanges(changes, former);
     }
     return errors::none;
+}
+
+// --- Records that a run was to replace
+
+std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& dataSet) const {
+    std::vector<DSDataSource*> sources;
+    for (const auto& [handle, node] : nodes_) {
+        if (node.dataSet == &dataSet && node.source->getKind() == DSDataSourceBase::Kind::reading)
+            sources.push_back(&node.source->recordHolder());
+    }
+    return sources;
+}
+
+void DataSourceManager::takeRecordsBack() {
+    for (const DWORD handle : std::exchange(setAside_, {})) {
+        const auto node = nodes_.find(handle);
+        if (node == nodes_.end() || !node->second.source->recordHolder().hasFormerRun()) continue;
+        DSDataSource& source = node->second.source->recordHolder();
+        DSDataSet& dataSet = *node->second.dataSet;
+        const FormerRun* waiting = source.waitingRun();
+        const CountedPtr<FirstPassAnalysisObject> analysis = waiting ? waiting->analysis : nullptr;
+        const std::vector<DSDataSource*> sources =
+            analysis ? readingSourcesOf(dataSet) : std::vector<DSDataSource*>();
+        // All sources of the set share one analysis: where others have read since, it must stay.
+        if (!waiting || std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) {
+            setAside_.push_back(handle);
+        } else if (analysis) {
+            dataSet.bringBack(*analysis);
+            if (!waiting->recordsUnicode) dataSet.markNarrow();
+            for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
+        } else {
+            source.takeRecordsBack(dataSet.analysis());
+        }
+    }
+}
+
+void DataSourceManager::markOutOfDate() {
+    takeRecordsBack();
+    for (const auto& dataSet : dataSets_) {
+        if (const CountedPtr<FirstPassAnalysisObject> former = dataSet->takeFormerAnalysis())
+            dataSet->bringBack(*former);
+        for (DSDataSource* source : readingSourcesOf(*dataSet)) source->markOutOfDate(dataSet->analysis());
+    }
 }
 
 // --- The report against what its data was made for
@@ -192,12 +237,27 @@ bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
     return true;
 }
 
-bool DataSourceManager::needsVerifying(const DSDataSourceBase& source) const {
-    if (isVerified_ || source.hasSavedRecords(true) || source.getRecordCount() > 0) return false;
+bool DataSourceManager::needsVerifying(const DSDataSourceBase* source) const {
+    const bool hasRead =
+        source ? source->hasSavedRecords(true) || source->getRecordCount() > 0 : !nodes_.empty();
+    if (isVerified_ || hasRead) return false;
     const ReportDatabaseSettings& settings = report().databaseSettings;
     return (settings.verifyOnEveryPrint || settings.verifyStoredProceduresOnFirstRefresh ||
             (getDatabaseOptions().verifyWhenDBDriverUpgraded && report().databaseNeedsVerify)) &&
            !report().getFieldManager()->getFields(FieldKind::database).empty();
+}
+
+ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
+                                              DSReportParameters* run,
+                                              const std::function<ErrorNumber()>& retry) {
+    // A formula may name a column that the database has again, or newly. Nothing else is mended by this.
+    const CZErrorInfoPtr reason = ensureCurrentError(failed);
+    if (reason && !reason->hasCode(sourceErrors::compiling)) return setCurrentError(reason);
+    if (ErrorNumber unverified = verifyDatabase(parameters, run))
+        return reason ? setCurrentError(reason) : unverified;
+    const ErrorNumber error = retry();
+    if (error) isVerified_ = false;
+    return error;
 }
 
 ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& parameters,

@@ -29,12 +29,26 @@ void DSDataSet::prepare(WORD rangeStart) {
 
 void DSDataSet::clearAnalysis() {
     analysis_ = new FirstPassAnalysisObject(*context_, host_);
+    former_.reset();
     selectionChanged_ = hasRecords_ = isNarrow_ = false;
     markStale();
 }
 
+void DSDataSet::bringBack(FirstPassAnalysisObject& analysis) {
+    analysis_ = &analysis;
+    former_.reset();
+    selectionChanged_ = false;
+    hasRecords_ = true;
+    markStale();
+}
+
+void DSDataSet::keepFormerAnalysis() {
+    if (!former_ && hasRecords_) former_ = analysis_->copy();
+}
+
 bool DSDataSet::compareRecordSelection() {
     if (isAnalysed_) return false;
+    keepFormerAnalysis();
     // A new analysis only takes note of it.
     const bool changed = analysis_->compareRecordSelection() && hasRecords_;
     selectionChanged_ = selectionChanged_ || changed;
@@ -43,6 +57,7 @@ bool DSDataSet::compareRecordSelection() {
 
 ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
     DiagnosticsEvent event(u"DataSet checking for datasource changes");
+    keepFormerAnalysis();
     if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) return error;
     changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
     // Where the records are read anew for other columns, the analysis has given up their layout itself.

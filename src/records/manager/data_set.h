@@ -36,14 +36,22 @@ public:
     // Whether the record selection has changed since this was last asked. The next `analyse` tells it too.
     bool compareRecordSelection();
 
+    // The analysis as it was before the changes that `analyse` has told, while there were records then. Who
+    // is told of these takes it along, and brings it back with the records.
+    CountedPtr<FirstPassAnalysisObject> takeFormerAnalysis() noexcept { return std::move(former_); }
+    void bringBack(FirstPassAnalysisObject& analysis);
+
     // It ends with the last of them.
     std::size_t nodeCount = 0;
 
 private:
+    void keepFormerAnalysis();
+
     AnalysisHost& host_;
     LevelRange range_;
     CountedPtr<DSReportContext> context_;
     CountedPtr<FirstPassAnalysisObject> analysis_;
+    CountedPtr<FirstPassAnalysisObject> former_;
     bool isPrepared_ = false;
     bool isAnalysed_ = false;
     bool selectionChanged_ = false;

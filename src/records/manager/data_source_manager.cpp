@@ -199,6 +199,11 @@ bool DataSourceManager::canUseSavedData() const {
            (changed_ || object->checkSectionAndLinks(main.nodes_.begin()->second.source.get()));
 }
 
+bool DataSourceManager::hasRecords() const {
+    return std::ranges::any_of(nodes_,
+                               [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
+}
+
 bool DataSourceManager::hasDataSourceWithOldRecordForm() const {
     return std::ranges::any_of(
         nodes_, [](const auto& entry) { return entry.second.source->recordHolder().hasOldRecordForm(); });
@@ -217,6 +222,10 @@ ErrorNumber DataSourceManager::expandOlderRecords() const {
         if (ErrorNumber error = node.source->recordHolder().expandOlderRecords()) return error;
     }
     return errors::none;
+}
+
+void DataSourceManager::noteRecordsAside(const DSDataSourceBase& source) {
+    setAside_.push_back(source.handle());
 }
 
 // --- Telling all sources

@@ -2,6 +2,7 @@
 // step with the report, and saves and loads them. The headings name the files of the operations under them.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -22,6 +23,7 @@ namespace varnock {
 class CArchive;
 class DSCrossTabGridManager;
 class DSDataSet;
+class DSDataSource;
 class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSGridManager;
@@ -84,6 +86,12 @@ public:
                                          bool makeDataSource);
     // To the end; userCancelled when the records aren't all there afterwards.
     ErrorNumber readWithoutAsking(DSDataSourceBase& source);
+    // Records that a run was to replace are there again, where it has failed or never begun to read, and the
+    // next check compares the report with what it was for them.
+    void takeRecordsBack();
+    void noteRecordsAside(const DSDataSourceBase& source);
+    // The report can't be compared with its data, of which only the records as they were read are certain.
+    void markOutOfDate();
     // The report changed: all is analysed again at the next check.
     void resetDataSetStates();
     ErrorNumber syncParameters(const DSReportParameters* parameters);
@@ -108,6 +116,8 @@ public:
     void clearChanged() noexcept { changed_ = false; }
     bool allChanged(bool includeSubreports) const;
     bool canUseSavedData() const;
+    // At least one source has all of its own.
+    bool hasRecords() const;
     bool hasDataSourceWithOldRecordForm() const;
     // Sources in use stay, without their records.
     void discardAllSavedData(bool includeSubreports);
@@ -226,6 +236,7 @@ private:
     // --- change_check.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const ChangeCheck& check);
+    std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
     ErrorNumber updateReportParameters();
@@ -234,7 +245,11 @@ private:
     void compareWithSavedState(bool discard);
     ErrorNumber checkDataSourceChanges(DSDataSet& dataSet);
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
-    bool needsVerifying(const DSDataSourceBase& source) const;
+    // Without a source: before the first one is made.
+    bool needsVerifying(const DSDataSourceBase* source) const;
+    // Compares the database with the report, after a check that has `failed` or none, and checks once more.
+    ErrorNumber verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
+                               DSReportParameters* run, const std::function<ErrorNumber()>& retry);
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
 
     // --- stored_manager.cpp
@@ -250,6 +265,8 @@ private:
     mutable bool rootsAreStale_ = false;
     mutable TextSortKeys rootTexts_{TextOrder(true)};
     std::vector<std::unique_ptr<DSDataSet>> dataSets_;
+    // The handles of sources that may have records to be taken back.
+    std::vector<DWORD> setAside_;
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;

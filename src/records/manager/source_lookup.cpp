@@ -94,17 +94,10 @@ DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters
 ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                                            DSDataSourceBase*& source) {
     source = nullptr;
-    if (ErrorNumber failed = updateLevelRanges()) {
-        const CZErrorInfoPtr reason = ensureCurrentError(failed);
-        const bool mayHelp = nodes_.empty() && !isVerified_ && report().databaseSettings.verifyOnEveryPrint &&
-                             reason->hasCode(sourceErrors::compiling);
-        // Verifying the database may find the column that a formula names.
-        if (!mayHelp || verifyDatabase(parameters, nullptr)) return setCurrentError(reason);
-        if (ErrorNumber again = updateLevelRanges()) {
-            isVerified_ = false;
-            return again;
-        }
-    }
+    ErrorNumber unready = updateLevelRanges();
+    if (unready && needsVerifying(nullptr))
+        unready = verifyAndRetry(unready, parameters, nullptr, [this] { return updateLevelRanges(); });
+    if (unready) return unready;
     source = findDataSource(parameters);
     if (source) return errors::none;
     const ErrorNumber error = guarded([&] { return createDataSources(parameters, source); });

@@ -12,6 +12,7 @@
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
+#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 #include "rows/parameters/prompting_value.h"
 #include "totals/tree/totaller_info.h"

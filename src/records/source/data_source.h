@@ -25,6 +25,7 @@
 namespace varnock {
 
 class DiagnosticsEvent;
+struct FormerRun;
 
 class DSDataSource final : public DSDataSourceBase,
                            private RecordSupplier,
@@ -88,11 +89,23 @@ public:
     void halt() noexcept { control_.halted = true; }
 
     // --- Changes of the report (report_changes.cpp). They add up until they are handled.
-    void noteReportChanges(const ReportChangeSet& changes);
+    // `former`: the report as it was before them, if that is known.
+    void noteReportChanges(const ReportChangeSet& changes, const CountedPtr<FirstPassAnalysisObject>& former);
     void markFormulasDirty() noexcept { formulasDirty_ = true; }
     void setSelectionPending() noexcept { selectionPending_ = true; }
     // Throws away what doesn't hold any more, and prepares the next pass.
     ErrorNumber handleReportChanges(FirstPassAnalysisObject& analysis);
+
+    // --- Records that a pass is to replace (former_run.cpp). They stay until it has ended well.
+    bool hasFormerRun() const noexcept { return former_ != nullptr; }
+    // None also while the pass is under way.
+    const FormerRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
+    // It has read records since the report last changed.
+    bool hasRecordsOfItsOwn() const noexcept;
+    // The report is compared with the analysis anew. A source that has no former records only follows.
+    void takeRecordsBack(FirstPassAnalysisObject& analysis);
+    void markOutOfDate(FirstPassAnalysisObject& analysis);
+
     // The names of groups may read otherwise now.
     void resetTotaller();
     // Its texts have a byte for each character, as older files hold them.
@@ -231,6 +244,7 @@ private:
     ErrorNumber buildSortIndex(DSStatusSink* sink);
 
     // --- stored_run.cpp
+    void keepOnlyRecords();
     ErrorNumber storeSideStreams(StoredRun& run);
     ErrorNumber loadConstants(StoredRun& run);
 
@@ -240,6 +254,7 @@ private:
                        DiagnosticsEvent& event);
     void moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
+    bool selectsByUnreadFields(const ReportChangeSet& changes) const;
     bool recordsFitLayout() const;
     void takeLayout();
     void decideTwoPasses();
@@ -247,7 +262,10 @@ private:
     bool hasEarlierRecords() const noexcept { return previousRecords_ || legacyRecords_; }
     void takeLegacyRecords();
     void forgetEarlierRecords();
+    // All of it, also what waits.
     void forgetData();
+    void forgetRecords();
+    void setRecordsAside();
     void invalidateSavedRecords();
     void invalidateFormulas();
     void invalidateFilter();
@@ -286,6 +304,9 @@ private:
     std::optional<SeparatePass> separatePass_;
     // By their order of arrival: records that the first pass has kept and not selected.
     std::vector<bool> rejected_;
+    std::unique_ptr<FormerRun> former_;
+    // The report as it was when the pending changes began.
+    CountedPtr<FirstPassAnalysisObject> recordsAnalysis_;
     // What the next first pass reads in place of the database.
     CountedPtr<SRSavedRecords> previousRecords_;
     std::unique_ptr<SavedRecordFile> legacyRecords_;

@@ -9,7 +9,9 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -201,6 +203,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
         invalidateSavedRecords();
         changesHandled_ = false;
+        getDataSourceManager().takeRecordsBack();
         return errors::none;
     }
     error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
@@ -333,6 +336,7 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     if (ErrorNumber error = leaveOutRejectedRecords()) return error;
     rejected_ = {};
     forgetEarlierRecords();
+    former_.reset();
     analysis_->markRecordsRead();
     if (ErrorNumber error = keepFinalVariables()) return error;
     valid_ = {.savedRecords = true, .formulas = true};
@@ -352,6 +356,7 @@ ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     firstPassFinished_ = true;
     changesHandled_ = false;
     control_.halted = true;
+    getDataSourceManager().takeRecordsBack();
     return setCurrentError(recorded);
 }
 

@@ -8,11 +8,15 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
 
-void DSDataSource::noteReportChanges(const ReportChangeSet& changes) {
+void DSDataSource::noteReportChanges(const ReportChangeSet& changes,
+                                     const CountedPtr<FirstPassAnalysisObject>& former) {
+    CountedPtr<FirstPassAnalysisObject>& seen = former_ ? former_->analysis : recordsAnalysis_;
+    if (!seen && changes.hasChanges()) seen = former;
     for (std::size_t index = 0; index < ReportChangeSet::count; ++index) {
         if (changes.has(static_cast<DataChange>(index))) pendingChanges_.set(static_cast<DataChange>(index));
     }
@@ -58,13 +62,15 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
         loadSavedData().ignore();
     }
     abandonSeparatePass();
-    // Its path may lead to another group now.
-    const bool groupMayHaveMoved =
-        isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN);
-    if (groupMayHaveMoved || changes.has(databaseFields, constantDatabaseFields, linking) ||
-        (changes.has(grouping) && changes.has(groupingRequiresRefresh)) || !recordsFitLayout()) {
-        event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
+    const bool readsAnew = changes.has(databaseFields, constantDatabaseFields, linking) ||
+                           (changes.has(grouping) && changes.has(groupingRequiresRefresh)) ||
+                           !recordsFitLayout() || selectsByUnreadFields(changes);
+    if (isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN)) {
+        event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();
+    } else if (readsAnew) {
+        event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
+        setRecordsAside();
     } else if (!valid_.savedRecords) {
         invalidateSavedRecords();
     }
@@ -80,7 +86,6 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
                                                    constants_);
     }
     if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, event);
-    // Grouped records lack the fields by which the database has selected them.
     if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
         forgetData();
     if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
@@ -99,6 +104,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     if (!valid_.all()) firstPassFinished_ = false;
     pendingChanges_ = {};
     selectionPending_ = formulasDirty_ = false;
+    recordsAnalysis_.reset();
     changesHandled_ = true;
     return errors::none;
 }
@@ -106,6 +112,15 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 bool DSDataSource::willRecordsComeSorted() const {
     return !root_ && !hasEarlierRecords() && !context_->report().alwaysSortLocally &&
            analysis_->decideSortPushDown();
+}
+
+// Grouped records lack the fields by which the database has selected them.
+bool DSDataSource::selectsByUnreadFields(const ReportChangeSet& changes) const {
+    using enum DataChange;
+    if (root_ || !valid_.savedRecords || analysis_->selectionUsesOnlyReadFields()) return false;
+    return selectionPending_ || !valid_.filter || changes.has(recordSelection, viewTimeSelection) ||
+           (plan_.recordSelection.dependsOnFormulas() &&
+            (formulasDirty_ || changes.has(constantFormulas, recurringFormulas)));
 }
 
 bool DSDataSource::recordsFitLayout() const {
@@ -221,6 +236,11 @@ void DSDataSource::decideTwoPasses() {
 // --- Throwing away
 
 void DSDataSource::forgetData() {
+    former_.reset();
+    forgetRecords();
+}
+
+void DSDataSource::forgetRecords() {
     DiagnosticsEvent event(u"Invalidating data source");
     if (isBusy()) halt();
     invalidateSavedRecords();

@@ -16,13 +16,17 @@ constexpr WORD currentTotallerType = 0x0900;
 // --- Saving
 
 ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
-    if (ErrorNumber error = completeSavedRecords()) return error;
-    const bool hasRecords = valid_.view() && changesHandled_ && !root_;
+    // Records that aren't in line with the report are handed out as they were read.
+    if (ErrorNumber error = changesHandled_ ? completeSavedRecords() : loadSavedData()) return error;
+    const bool isWhole = valid_.view() && changesHandled_;
+    if (!isWhole && !root_) keepOnlyRecords();
+    const bool hasRecords = valid_.savedRecords && !root_;
     // Data that isn't saved this time must not stay in the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
     run.valid = {.savedRecords = hasRecords,
-                 .formulas = hasRecords,
-                 .totaller = hasRecords && valid_.totaller && getTotaller()};
+                 .formulas = hasRecords && isWhole,
+                 .sort = !hasRecords || isWhole,
+                 .totaller = hasRecords && isWhole && valid_.totaller && getTotaller()};
     run.dataDate = dataDate_;
     run.dataTime = dataTime_;
     run.recordsUnicode = run.totallerUnicode = true;
@@ -36,6 +40,25 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     }
     const ErrorNumber error = storeSideStreams(run);
     return error ? setError(sourceErrors::savedData, error) : errors::none;
+}
+
+// Everything that is made of them is made anew when the report is next run, here and from the file.
+void DSDataSource::keepOnlyRecords() {
+    if (!valid_.savedRecords && !previousRecords_) return;
+    const CountedPtr<SRSavedRecords> records = valid_.savedRecords ? savedRecords_ : previousRecords_;
+    invalidateTotaller();
+    savedRecords_ = records;
+    previousRecords_.reset();
+    finalVariables_.reset();
+    records->resetFormulaLayout(layout_);
+    view_ = new DSDataView;
+    view_->setSavedRecords(records.get());
+    view_->buildBlocks();
+    view_->loseRecordFilter();
+    valid_ = {.savedRecords = true, .filter = false, .sort = false};
+    recordsPreSorted_ = false;
+    selectionPending_ = formulasDirty_ = true;
+    changesHandled_ = false;
 }
 
 ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {

@@ -197,7 +197,13 @@ void DSDataView::createRecordFilter() {
     if (!filter_) filterToChange();
 }
 
+void DSDataView::loseRecordFilter() {
+    clearRecordFilter();
+    lostFilter_ = true;
+}
+
 void DSDataView::clearRecordFilter() {
+    lostFilter_ = false;
     if (!filter_) return;
     filterToChange();
     filter_.reset();

@@ -65,8 +65,10 @@ public:
     // the view's record answers recordNotFound.
     ErrorNumber store(TslvStream& stream);
     ErrorNumber load(TslvStream& stream);
-    // The file had a filter in a form that can't be read: the records must be selected again.
+    // Which records are selected isn't known: they must be selected again. So it is where the file had a
+    // filter in a form that can't be read, or none that held.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
+    void loseRecordFilter();
     // Older files hold their records in one piece, and the order with them: `openStoredParts` follows when
     // they are loaded.
     bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }

@@ -123,6 +123,9 @@ ErrorNumber DSDataView::store(TslvStream& stream) {
     if (filter_ && records_) {
         if (ErrorNumber error = writeRecordFilter(directory))
             return setError(batchErrors::storedStream, error);
+    } else {
+        // A filter without its stream can't be read.
+        directory.hasFilter = lostFilter_;
     }
     return saveRecord(stream, dataViewRecord, directory);
 }
