@@ -351,6 +351,18 @@ TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
                          ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
 
+TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {
+    SalesReport sales(300, 0);
+    const std::string rows = walk(sales.runToEnd(), {&sales.field(u"Orders.Id")});
+    sales.show(u"Orders.Day");
+    DSDataSourceBase& source = sales.run();
+    const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
+    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+    sales.takeDatabaseAway();
+    sales.report().deleteObject(*sales.details().objects().back(), false);
+    EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}), rows));
+}
+
 TEST_P(Changes, TheRunAfterAFailedOneIsRight) {
     RDFormulaFieldDefinition& quotient = sales.addFormula(u"Quotient", u"1");
     sales.show(quotient, sales.details());

@@ -383,8 +383,9 @@ bool DSDataSource::resolveCancel() {
     if (valid_.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
         document().isSubreport())
         return true;
-    const bool usesData =
-        !twoPassesNeeded_ || (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
+    // Without a question, they take the place of no records that were whole.
+    const bool usesData = (!twoPassesNeeded_ && !former_) ||
+                          (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
     if (!usesData) return true;
     control_.useDataReadSoFar = true;
     cancel(false, false);

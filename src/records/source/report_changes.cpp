@@ -237,6 +237,7 @@ void DSDataSource::decideTwoPasses() {
 
 void DSDataSource::forgetData() {
     former_.reset();
+    recordsAnalysis_.reset();
     forgetRecords();
 }
 
