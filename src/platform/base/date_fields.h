@@ -27,7 +27,7 @@ bool isRealMoment(const DateFields& moment) noexcept;
 
 // Automation dates cover the years 100 to 9999.
 bool isAutomationDate(DATE date) noexcept;
-// Rounded to the nearest second; none outside those years.
+// Rounded to the nearest second; none outside the years 100 to 9999.
 std::optional<DateFields> fieldsFromDate(DATE date) noexcept;
 std::optional<DATE> dateFromFields(const DateFields& fields) noexcept;
 

@@ -1,4 +1,4 @@
-// A font as hosts describe it. Whoever shows it hears of its changes through a property sink.
+// A font as hosts describe it. Whoever shows it is told of its changes through a property sink.
 #include <algorithm>
 #include <vector>
 
@@ -176,7 +176,8 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Sinks hear of an equal value, too: a text that took this font may have been given another one since.
+    // Sinks are told even of an equal value: a text that took this font may have been given another one
+    // since.
     HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;

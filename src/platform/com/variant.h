@@ -103,7 +103,7 @@ void variantInit(VARIANT& value) noexcept;
 HRESULT variantClear(VARIANT& value) noexcept;
 // Frees what `to` holds; `to` may be `from` itself.
 HRESULT variantCopy(VARIANT& to, const VARIANT& from) noexcept;
-// The same, and a value by reference becomes a value of its own.
+// As `variantCopy`, but a value by reference becomes a value of its own.
 HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept;
 
 namespace changeFlags {

@@ -36,7 +36,7 @@ class COleClientItem : public CObject {
     // None before it joins and after the document's end.
     COleDocument* document() const noexcept { return document_; }
     ItemKind kind() const noexcept { return kind_; }
-    // That of an embedded object.
+    // Of an embedded object; a link's class is in `linkSource`.
     const CLSID& classId() const noexcept { return classId_; }
     DWORD itemNumber() const noexcept { return number_; }
     bool hasMoniker() const noexcept { return hasMoniker_; }
@@ -60,7 +60,7 @@ class COleClientItem : public CObject {
     bool close();
     // Whether the item has changes that the document's file lacks. A still picture never has any.
     bool isModified() const;
-    // OLE_E_NOTRUNNING when there is nobody to ask.
+    // OLE_E_NOTRUNNING when the object's program doesn't run.
     HRESULT isUpToDate() const;
     // Another class takes the contents over; the object stays as it is when that one can't read them.
     bool convertTo(const CLSID& classId);
@@ -89,17 +89,17 @@ class COleClientItem : public CObject {
     // Ends the item's part of the document's storage.
     void destroyStorage() noexcept;
 
-    // The place in the document, then what loadItem or saveItem moves.
+    // Moves the item's number and what it shows through the archive, then loads or saves the item.
     void Serialize(CArchive& archive) override;
 
     // The object calls this when it changes; `OnChange` then tells derived items.
     void objectChanged(ItemChange change, DWORD detail);
     virtual void OnChange(ItemChange change, DWORD detail);
-    // True when the item has dealt with a failure that its user would be told of.
+    // True when the item has dealt with the failure itself, so that its user isn't told of it.
     virtual bool takeFailure(HRESULT) { return false; }
 
 protected:
-    // The place that a file gives for the item.
+    // Takes over what a file says of the item.
     void setPlace(DWORD number, bool hasMoniker, DrawAspect aspect) noexcept;
 
 private:
@@ -112,7 +112,7 @@ private:
     }
     HRESULT run(bool classMayDiffer);
     HRESULT createEmbedded(const ItemCreation& wanted);
-    // S_FALSE when it is the same as before.
+    // S_FALSE when the object's picture hasn't changed.
     HRESULT refreshPicture();
     bool runsInStorage() const noexcept { return running_ && kind_ == ItemKind::embedded; }
 
@@ -124,7 +124,7 @@ private:
 
     COleDocument* document_ = nullptr;
     CountedPtr<IStorage> storage_;  // none for a picture that was never saved, and after `handsOffStorage`
-    CountedPtr<IStorage> writtenStorage_;  // of a save that isn't committed yet
+    CountedPtr<IStorage> writtenStorage_;  // the storage that a save writes to, until that is committed
     std::unique_ptr<RunningObject> running_;
     ItemKind kind_ = ItemKind::none;
     CLSID classId_;

@@ -129,7 +129,7 @@ HRESULT writeLinkSource(IStorage& storage, const LinkSource& source) {
     writeId(fields, source.classId);
     fields.value<DWORD>(0);  // no name for users
     fields.value<DWORD>(0);
-    // When it was updated, asked for changes, and changed itself.
+    // The times of the last update, of the last request for changes, and of the last change.
     for (int i = 0; i < 3; ++i) fields.value(fileTimeNow());
     return writeElement(storage, u"\001Ole", fields.written());
 }

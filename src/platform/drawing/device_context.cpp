@@ -74,7 +74,7 @@ void DeviceContext::setMapping(MappingMode mode) {
         state_.windowExtent = state_.viewportExtent = {1, 1};
     } else if (const LONG units = unitsPerInch(mode)) {
         state_.windowExtent = {units, units};
-        state_.viewportExtent = {dots.cx, -dots.cy};  // upwards
+        state_.viewportExtent = {dots.cx, -dots.cy};  // y runs upwards
     } else if (mode == MappingMode::isotropic) {
         state_.windowExtent = {254, 254};
         state_.viewportExtent = {dots.cx, -dots.cy};

@@ -176,7 +176,7 @@ public:
     // --- Pictures. False when the picture is unusable or the operation unknown.
     bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
                        DWORD operation = rasterOperation::copy);
-    // The same for a block that nobody changes. A logo on every page is unpacked once.
+    // As `stretchPacked`, for a block that nobody changes: a logo on every page is unpacked once.
     bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed);
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
@@ -186,12 +186,12 @@ public:
     // advances is neither shaped nor copied.
     bool textOut(POINT start, DWORD options, const RECT* box, TextView text,
                  std::span<const LONG> advances = {});
-    // The same for runs that were shaped with `scaledFont`; they stand side by side from the left.
+    // As `textOut`, for runs that were shaped with `scaledFont`; they stand side by side from the left.
     bool glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs);
     // The selected font in device units; it has no face when no font is installed.
     const ScaledFont& scaledFont() const;
     SIZE textExtent(TextView text) const;
-    // The distance from the start to the end of each unit; answers the whole.
+    // `positions` tells how far each unit's end is from the text's start. Answers the size of the whole text.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
     TextMetrics textMetrics() const;
     // The family that is really used.
@@ -260,7 +260,7 @@ private:
     State state_;
     std::vector<State> saved_;
     Transform toDevice_;
-    double baselineAngle_ = 0;  // of text whose font isn't turned, in tenths of a degree
+    double baselineAngle_ = 0;  // the slope of text whose font isn't turned, in tenths of a degree
     bool clipChanged_ = true;
     bool collecting_ = false;
     Path path_;
@@ -270,7 +270,7 @@ private:
     // Kept from one text to the next for their memory.
     GlyphRun plainRun_;
     Clip textClip_;
-    // The last few of `stretchPicture`, the newest first.
+    // The last few pictures that `stretchPicture` has unpacked, the newest first.
     std::vector<std::pair<GlobalBlockPtr, BitmapPtr>> unpacked_;
 };
 

@@ -201,7 +201,7 @@ bool DeviceContext::glyphsOut(POINT start, DWORD options, const RECT* box, std::
     return true;
 }
 
-// The target, clipped to a logical box as well until something else is drawn.
+// The target, clipped to a logical box as well; the next drawing sets the clip anew.
 DrawTarget* DeviceContext::targetWithin(const RECT& box) {
     if (!target_) return nullptr;
     const RECT device = normalized(toDevice(box));

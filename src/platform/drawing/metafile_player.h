@@ -30,7 +30,7 @@ protected:
     // Tools are selected and deleted by number.
     using Tool = std::variant<std::monostate, Pen, Brush, DeviceFontPtr>;
     void keep(DWORD number, Tool tool) { tools_.insert_or_assign(number, std::move(tool)); }
-    // Under the lowest number that is free.
+    // Keeps the tool under the lowest number that is free.
     void keep(Tool tool);
     void select(const Tool& tool);
     void select(DWORD number);

@@ -251,7 +251,7 @@ private:
 
     static LONG whole(double value) { return static_cast<LONG>(std::lround(std::clamp(value, -1e9, 1e9))); }
 
-    // The number is free for a new tool afterwards.
+    // Deletes the tool with this number, if it exists, so that the next one can take the number.
     void replaceTool(DWORD number, bool exists) {
         if (!exists) return;
         constexpr DWORD stockBrush = 0x80000005, stockPen = 0x80000008, stockFont = 0x8000000D;
@@ -277,7 +277,7 @@ private:
         replaceTool(fontNumber, font_.has_value());
         font_ = description;
         out_->command(EnhancedCommand::createFont, [&] {
-            constexpr std::size_t whole = 320;  // of the fields that newer readers expect
+            constexpr std::size_t whole = 320;  // the size that newer readers expect
             BYTE fields[whole] = {};
             std::memcpy(fields, &description, sizeof description);
             out_->put(fontNumber);
@@ -383,7 +383,7 @@ MetafilePtr MetafileRecorder::close() {
     r.put(DWORD{0x10000});
     r.put(static_cast<DWORD>(body.size()));
     r.put(r.commands + 1);
-    r.put(DWORD{4});  // tools, with the unused number 0
+    r.put(DWORD{4});  // how many tools there are, with the unused number 0
     for (int i = 0; i < 3; ++i) r.put(DWORD{0});
     r.put(pixels.cx);
     r.put(pixels.cy);

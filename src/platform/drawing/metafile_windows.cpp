@@ -31,8 +31,9 @@ enum class WindowsCommand : WORD {
 };
 
 constexpr WORD setWindowExtent = 0x020C;
-// All other commands, with those of the enhanced form that do the same. Their fields stand in the file from
-// the last to the first, and the high byte of the number tells how many words they take.
+// The other commands of Windows metafiles, each with the command of the enhanced form that does the same.
+// Their fields stand in the file from the last to the first, and the high byte of the number tells how many
+// words they take.
 struct SharedCommand {
     WORD number;
     EnhancedCommand command;
@@ -110,7 +111,8 @@ private:
             case createFont:
                 createNamedFont(r);
                 break;
-            // Patterns are drawn grey. Palettes and regions only take a number.
+            // Brushes with patterns are drawn grey. Palettes and regions aren't used, but each takes a tool's
+            // number.
             case createPatternBrush:
             case createDibBrush:
                 keep(Brush::solid(0x808080));

@@ -25,7 +25,7 @@ struct Transform {
     PathPoint apply(PathPoint p) const { return {xx * p.x + xy * p.y + dx, yx * p.x + yy * p.y + dy}; }
     // This one first, then the other.
     Transform then(const Transform& next) const;
-    // The identity when there is none.
+    // The identity when the transform has no inverse.
     Transform inverse() const;
     double widthScale() const;   // how long a horizontal unit becomes
     double heightScale() const;  // and a vertical one

@@ -20,7 +20,8 @@ bool isWord(const std::string& text, const char* word) {
     return ::strcasecmp(text.c_str(), word) == 0;
 }
 
-// Printers, hidden shares, and folders that differ from user to user are no place to find a file by.
+// False for printers, hidden shares, and folders that differ from user to user: others can't find a file by
+// these.
 bool isShownToAll(const std::string& name, const std::string& folder) {
     return !isWord(name, "printers") && !isWord(name, "homes") && !name.ends_with('$') &&
            folder.starts_with('/') && folder.find('%') == std::string::npos;

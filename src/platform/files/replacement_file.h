@@ -24,13 +24,13 @@ public:
     // disk than the temporary folder. The target is a native path, and a link to it stays one. An older file
     // there must be writable, though replacing it takes only the folder's permission. 0 or an errno value.
     int create(const std::string& target);
-    // A finished file in the target's folder, which gives up its name.
+    // Takes over a finished file in the target's folder, which is renamed to the target later.
     int adopt(std::string name, const std::string& target);
-    // One that never gets a name.
+    // A file that never gets a name.
     int createTemporary();
 
     int descriptor() const noexcept { return descriptor_; }
-    // The caller closes it; for a file that gets no name.
+    // Hands the open file, which gets no name, to the caller, who closes it.
     int takeDescriptor() noexcept { return std::exchange(descriptor_, -1); }
     const std::string& target() const noexcept { return target_; }
 

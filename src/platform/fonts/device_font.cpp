@@ -39,7 +39,7 @@ DeviceFontPtr stockFont(StockFont which) {
         std::mutex lock;
         std::map<StockFont, DeviceFontPtr> fonts;
     };
-    // Never destroyed: contexts of a host's static objects still ask for them while the process ends.
+    // Never destroyed: contexts of a host's static objects still ask for stock fonts while the process ends.
     static Kept& kept = *new Kept;
     const std::lock_guard hold(kept.lock);
     DeviceFontPtr& known = kept.fonts[which];

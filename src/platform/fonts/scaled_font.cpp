@@ -14,7 +14,7 @@ constexpr LONG largestSize = 1 << 15;
 constexpr LONG farthest = 1 << 30;
 
 std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
-    // Rounded up, so that exact halves stay halves.
+    // Rounded up, so that `toDevice` still rounds exact halves of a unit up.
     return static_cast<std::int64_t>(std::ceil(std::ldexp(em * stretch, 32) / unitsPerEm));
 }
 

@@ -9,7 +9,7 @@ struct ScaledFont {
     const FontFace* face = nullptr;
     LONG em = 0;             // device units
     std::int64_t scale = 0;  // device units for a design unit, × 2^32
-    double stretch = 1;      // of widths
+    double stretch = 1;      // how much wider than designed
     LONG escapement = 0;     // tenths of a degree, counter-clockwise
     bool embolden = false;
     bool slant = false;

@@ -38,8 +38,8 @@ void throwIfFailed(HRESULT result) {
 
 namespace calling {
 
-// Until the failure of a handler has come out of the host's call, no handler of the thread hears anything
-// more.
+// After a handler has thrown, no handler of the thread is called until the exception has come out of the
+// host's call.
 class EventSink final : public InterfaceObject<IDispatch> {
 public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)

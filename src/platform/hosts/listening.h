@@ -28,7 +28,7 @@ public:
     explicit FunctionHandler(Function function) : function_(std::move(function)) {}
 
 private:
-    // What the function does to a reference goes back to the library.
+    // The function may change a parameter that it takes by reference; the library gets the new value.
     template <class Parameter>
     struct Argument {
         explicit Argument(const VARIANT& argument)
@@ -65,7 +65,7 @@ class EventSink;
 
 namespace host {
 
-// The handler of an event hears it for as long as this lives. What it throws ends the job that runs, and
+// The handler of an event is called for as long as this lives. What it throws ends the job that runs, and
 // comes out of the host's call that ran it.
 class [[nodiscard("the handler hears nothing once this is gone")]] Listening {
 public:

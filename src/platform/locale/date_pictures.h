@@ -17,7 +17,7 @@ bool formatDatePicture(CString& text, LCID locale, const DateFields& moment, Tex
 
 class ItemTable;
 
-// The same for a real moment in the Gregorian calendar.
+// As `formatDatePicture`, for a moment that exists, in the Gregorian calendar.
 void writeDatePicture(CString& text, const ItemTable& items, const DateFields& moment, TextView picture);
 
 }  // namespace varnock

@@ -11,7 +11,8 @@ namespace varnock {
 
 DateTexts::DateTexts(const ItemTable& items)
     : items_(items), calendar_(calendarNumber(items.text(locale_item::calendar))) {
-    // The first of two equal words counts: the Japanese write "day" like a short Sunday.
+    // Words of the picture come first, since the first of two equal words counts: the Japanese write "day"
+    // like a short Sunday.
     addFillers(items.text(locale_item::shortDatePicture));
     addFillers(items.text(locale_item::longDatePicture));
     const auto addNames = [&](DWORD first, int count, WordKind kind) {
@@ -41,7 +42,7 @@ DateTexts::DateTexts(const ItemTable& items)
 
 void DateTexts::addWord(TextView text, WordKind kind, int number) {
     text = trimmed(text);
-    // Months such as "1<month>" are read as a number and a filler.
+    // Names of months that begin with a digit, as in Japanese, are read as a number and a filler.
     if (text.empty() || isAsciiDigit(text[0])) return;
     CString small(text);
     small.makeLower();

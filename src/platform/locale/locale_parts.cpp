@@ -23,9 +23,10 @@ icu::Locale settled(icu::Locale locale) {
     return locale;
 }
 
-enum class PlainLocale { isEnglish, isUnset };  // "C", which programs also set to read numbers themselves
+// what "C" means: programs also set it only to read numbers themselves
+enum class PlainLocale { isEnglish, isUnset };
 
-// Names such as "sr_RS.UTF-8@latin". None for one that says nothing.
+// Reads names such as "sr_RS.UTF-8@latin". None for a name that tells no language.
 std::optional<icu::Locale> localeNamed(const char* text, PlainLocale plain) {
     const std::string_view name = text ? text : "";
     const std::string base(name.substr(0, name.find_first_of(".@")));

@@ -49,7 +49,7 @@ public:
     const NumberTexts& numberTexts() const;
     const ItemTable& items() const;
     const DateTexts& dateTexts() const;
-    // With what the user changed in them.
+    // The items with the user's own changes.
     const ItemTable& changedItems() const;
     const ItemChanges& changes() const noexcept { return changes_; }
 

@@ -55,8 +55,8 @@ public:
     // that occurs again is answered again.
     CObject* ReadObject(const CRuntimeClass* wanted);
     void WriteObject(const CObject* object);
-    // Passes over what nobody can read, up to the first object of a class that hasn't occurred before; raises
-    // endOfFile when there is none.
+    // Passes over what nobody can read, up to the first object of `wanted`, a class that hasn't occurred
+    // before; raises endOfFile when there is none.
     void skipToFirstOf(const CRuntimeClass& wanted);
 
     // Who deletes the objects that were read: the archive does, until it is told that an object has an owner
@@ -68,7 +68,7 @@ public:
     // own, then those of `goOn`. An action is dropped when the object that is being read now is gone by then.
     enum class Step { take, goOn };
     void whenRead(Step step, std::function<void()> action);
-    // At the end of the outermost object; its own reader may ask for it earlier.
+    // Called at the end of the outermost object, or earlier by its own reader.
     void runWaiting();
     // A number for `objectAt`, which answers none when the object is gone by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
@@ -80,7 +80,7 @@ public:
     void close();
 
 private:
-    // None before the mark of a wide text, whose own length follows it.
+    // None for the mark of a wide text: the text's length follows that.
     std::optional<DWORD> readTextLength();
     CString readWideText(DWORD length);
     CString readNarrowText(DWORD length);

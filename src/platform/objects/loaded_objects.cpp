@@ -12,7 +12,7 @@ thread_local LoadedObjects* newestTable = nullptr;
 
 std::atomic<int> LoadedObjects::tables{0};
 
-// A table joins with its first object: most archives of a file hold none.
+// Enters the table in the thread's list, but only with its first object: most archives of a file hold none.
 void LoadedObjects::join() {
     if (joined_) return;
     joined_ = true;

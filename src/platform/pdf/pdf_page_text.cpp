@@ -8,7 +8,7 @@ namespace varnock::pdf {
 
 namespace {
 
-// Of letters whose family has no italic or no bold face, in parts of their size.
+// For fonts whose family has no italic or no bold face, in parts of the letters' size.
 constexpr double artificialSlant = 0.2;
 constexpr double artificialWeight = 1.0 / 28;
 
@@ -208,7 +208,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
             return glyph.place + own->size.toDevice(glyphOf(glyph).advance);
         };
         bool isSpelledOut = true;
-        std::int64_t spacing = 0;  // lets the last glyph end where the piece does
+        std::int64_t spacing = 0;  // added behind each glyph, so that the last one ends where the piece does
         if (piece.size() > 1) {
             learnParts(*own, piece, text, run.rightToLeft);
             spacing = pen - endOf(arranged.back());

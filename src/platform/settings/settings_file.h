@@ -36,7 +36,7 @@ public:
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
     // False only for a file that this user can't read: it may hold anything.
     bool isReadable();
-    // Those of the section's values, as they were written.
+    // The names of the section's values, as they were written.
     std::vector<CString> names(TextView section);
     // For tests; empty brings the first path back.
     void setPath(std::string path);

@@ -42,7 +42,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // A new file replaces whatever has its name by then.
+        // A storage that was made anew has no version yet, and replaces whatever stands at its path by then.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
         // Whoever has opened the file that is there now may forbid replacing it, and another storage that
         // saves it does.
@@ -59,7 +59,8 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // A file that was overwritten in place is still the one that others find.
+    // If the old file got the new bytes instead of being replaced, it is still the one that others find, and
+    // stays held.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

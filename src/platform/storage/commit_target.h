@@ -63,7 +63,7 @@ public:
     void close() noexcept override;
 
 private:
-    // Enough to see that somebody else has written the file.
+    // Tells whether somebody else has written the file.
     struct Version {
         std::uint64_t device = 0;
         std::uint64_t number = 0;

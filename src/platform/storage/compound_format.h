@@ -42,7 +42,7 @@ struct Header {
     DWORD smallStreamLimit;
     DWORD firstSmallTableSector;
     DWORD smallTableSectors;
-    DWORD firstMasterSector;  // further table sectors than fit here
+    DWORD firstMasterSector;  // lists the table sectors that don't fit here
     DWORD masterSectors;
     DWORD tableSector[headerTableSectors];
 };

@@ -14,7 +14,7 @@ public:
     ~CompoundWriter();
 
     HRESULT write(const Element& root);
-    // After the sealing: the contents of the tree lie in the written file from now on.
+    // After the workspace was sealed: the streams are read from the written file from now on.
     void adopt() noexcept;
 
 private:

@@ -147,7 +147,7 @@ HRESULT copyBytes(ILockBytes& from, std::uint64_t fromOffset, ILockBytes& to, st
         const ssize_t part = ::copy_file_range(source->descriptor(), &in, target->descriptor(), &out,
                                                std::min(count, largestTransfer), 0);
         if (part < 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return STG_E_MEDIUMFULL;
-        // Not every pair of file systems can do it; the loop below also tells a short file from a fault.
+        // Not every pair of file systems can copy so; the loop below also tells a short file from a fault.
         if (part <= 0) break;
         fromOffset += static_cast<std::uint64_t>(part);
         toOffset += static_cast<std::uint64_t>(part);

@@ -60,7 +60,7 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
     if (present->sectorSize() == usualSectorSize && size > largestUsualFile) {
-        // Streams that lie in the old workspace are copied.
+        // The streams in the old workspace are copied to the new one by `CompoundWriter`.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;
     }
 

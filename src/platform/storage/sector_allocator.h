@@ -14,7 +14,7 @@ public:
         DWORD count = 0;
     };
 
-    // The first `firstGap` sectors are left for whatever is short enough; `reserved` is never handed out.
+    // The first `firstGap` sectors are left as a gap for short runs; `reserved` is never handed out.
     SectorAllocator(DWORD firstGap, DWORD reserved) : end_(firstGap), reserved_(reserved) {
         if (firstGap > 0) gaps_.emplace(0, firstGap);
     }

@@ -22,7 +22,7 @@ public:
     }
     // All sectors from here on are free.
     DWORD endSector() const noexcept { return sectors_.end(); }
-    // A sector that holds nothing, or one past the end of any file.
+    // Lies in the byte range that some programs lock, and must hold no data.
     DWORD reservedSector() const noexcept { return sectors_.reserved(); }
 
     // Adds room for at least so many bytes.

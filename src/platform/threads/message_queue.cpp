@@ -12,7 +12,7 @@ namespace {
 
 thread_local bool answeringSender = false;
 
-// However the handling ends, the sender goes on.
+// Tells a waiting sender when the handling ends, even by an exception.
 struct Handling {
     explicit Handling(const Message& handled) : message(handled) {}
     ~Handling() {

@@ -11,7 +11,7 @@ namespace varnock {
 using wire::ControlKind;
 namespace controlStyle = wire::style;
 
-// By itself a label, group, frame, picture, button or edit field.
+// This class itself serves labels, groups, frames, pictures, buttons and edit fields.
 class Control : public Window {
 public:
     // The caret is at the end, which may lie before the start.

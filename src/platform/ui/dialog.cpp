@@ -49,7 +49,7 @@ public:
         shared_->inbox = nullptr;
     }
 
-    // It may outlive the inbox.
+    // The function may outlive the inbox.
     DialogView::Listener listener() const {
         return [shared = shared_](wire::Event event) {
             const std::lock_guard hold(shared->lock);
@@ -255,7 +255,8 @@ wire::WindowUpdate Dialog::takeChanges() {
     return changes;
 }
 
-// A call-back may open another dialog, whose loop brings this one's messages too: they wait for its end.
+// A call-back may open another dialog, whose loop brings this dialog's messages too. These events wait until
+// the call-back ends.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
     while (!result_) {
@@ -281,11 +282,12 @@ void Dialog::handle(const wire::Event& event) {
     const auto found = std::ranges::find(controls_, event.key, &Control::key_);
     if (found == controls_.end()) return;
     Control& control = **found;
-    // The user was quicker than the view, which must undo the change.
+    // The user has changed a control before the view learned that it can't be used, so the view must undo the
+    // change.
     if (!canBeUsed(control)) return control.valueChanged();
-    // The event has crossed a new value on its way to the view, which replaces there what the user did. A
-    // text, date or time is lost here, too, so that OK never takes what isn't in sight; a selection counts,
-    // and the view shows it again.
+    // Meanwhile the library has set a new value, which replaces in the view what the user did. A text, date
+    // or time of the user's is dropped here, too, so that OK never takes what isn't in sight. A selection
+    // counts, and the view shows it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

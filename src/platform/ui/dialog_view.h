@@ -16,7 +16,7 @@ public:
 
     virtual ~DialogView() = default;
 
-    // The listener hears of the window until it is closed.
+    // The listener gets the window's events until the window is closed.
     virtual void open(wire::WindowUpdate window, Listener listener) = 0;
     // Replaces the state of the window and of the controls that it names, or closes it.
     virtual void update(wire::WindowUpdate changes) = 0;

@@ -122,8 +122,8 @@ private:
     LONG droppedWidth_ = 0;
 };
 
-// The index of an item is its place in a walk through the whole tree, children first, whether they are in
-// sight or not. New items are expanded.
+// Items are numbered through the whole tree, whether they are in sight or not: each is followed by its
+// children. New items are expanded.
 class CZTreeCtrl : public ItemBox {
 public:
     CZTreeCtrl() : ItemBox(ControlKind::tree) {}

@@ -46,7 +46,7 @@ protected:
         member = value;
         changed();
     }
-    // Lets the view hear of a change.
+    // Tells the view of a change.
     void changed();
     // Called for the outermost window when it, or one inside it, has changed.
     virtual void onChange() {}

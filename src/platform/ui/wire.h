@@ -82,7 +82,7 @@ struct ControlState {
     bool enabled = true;
     Icon icon = Icon::none;
     std::vector<BYTE> png;
-    // Only when they have changed. Those of a tree stand in the order of a walk through it.
+    // Only when they have changed. In a tree each item is followed by its children.
     std::optional<std::vector<Item>> items;
     Item header;
     LONG secondColumnAt = 0;
@@ -127,7 +127,7 @@ struct WindowState {
     FileChoice file;
 };
 
-// The first one opens the window.
+// The first update of a window opens it.
 struct WindowUpdate {
     DWORD window = 0;
     bool isClosed = false;

@@ -14,7 +14,7 @@ public:
     }
 
     virtual void onSetActive() {}
-    // Also when the user finishes on it.
+    // Also called when the user finishes on this page.
     virtual void onKillActive() {}
 
     const CString headerTitle;
@@ -57,7 +57,7 @@ private:
 
     std::vector<WizardPage*> pages_;
     WizardPage* active_ = nullptr;
-    // Pages hear nothing before `onInitDialog`.
+    // Before `onInitDialog`, pages aren't told that they are active.
     bool isStarted_ = false;
     RECT room_;
     Control* title_;
