@@ -59,7 +59,7 @@ struct SeenReport {
     bool hasNarrowTexts = false;
     // Anything but `recordsAreRead` for the state of an older file.
     LONG mode = recordsAreRead;
-    // Kept with the state.
+    // Only read from files, and saved again.
     CString savedText;
 
     FormulaItems& formulasAt(EvaluationTime time) { return formulaItems[static_cast<std::size_t>(time)]; }
@@ -68,7 +68,7 @@ struct SeenReport {
     }
 };
 
-// All that copies share with the original.
+// What `FirstPassAnalysisObject::copy` takes along.
 struct AnalysisFindings {
     SeenReport seen;
 
@@ -83,7 +83,7 @@ struct AnalysisFindings {
     CountedPtr<DSSummaryInfoList> runningTotalInfos;
 
     ReportChangeSet changes;
-    // What a check that failed had found.
+    // False while `changes` has those of a failed check, which the next one tells.
     bool changesAreTold = true;
     bool analysed = false;
     bool forcesSelectionChange = false;
@@ -98,7 +98,7 @@ struct AnalysisState : AnalysisFindings {
     // Those of the context that are in use.
     std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
     EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
-    // Nothing is seen but the report's settings.
+    // Nothing counts as seen but the report's settings.
     void reset();
 
     const CountedPtr<DSReportContext> context;
@@ -114,7 +114,7 @@ ErrorNumber checkForChanges(AnalysisState& state);
 // In the order of the context's lists.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// These two answer whether they differ from those that were seen.
+// These two answer whether the names or alerts differ from those that were seen.
 bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 

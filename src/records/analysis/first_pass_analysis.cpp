@@ -76,7 +76,7 @@ CountedPtr<FirstPassAnalysisObject> FirstPassAnalysisObject::copy() const {
     if (state_->previousState) return {};
     CountedPtr<FirstPassAnalysisObject> made(new FirstPassAnalysisObject(context(), state_->host));
     static_cast<AnalysisFindings&>(*made->state_) = *state_;
-    // One that was only loaded is as good for its records as one that has been compared.
+    // An analysis that was only loaded fits its records as well as one that has compared the report.
     made->state_->analysed = true;
     return made;
 }
@@ -167,7 +167,7 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
     return state_->twoPassesNeeded;
 }
 
-// Pages have no placeholders for totals that come later, so one level serves both.
+// Pages have no placeholders for totals that come later.
 WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }

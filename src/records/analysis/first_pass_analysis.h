@@ -108,7 +108,7 @@ public:
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
 
-    // --- For the totallers. The first is made when it is first asked for after a change.
+    // --- For the totallers, which share one info. It is made when it is first asked for after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);
     // That of the running totals; none before the first check.
     DSSummaryInfoList* getSummaryInfoList() const noexcept;
@@ -136,8 +136,8 @@ public:
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
     // --- The records of older files, which have a byte for each character.
-    // The records are laid out as this file has them. The data source takes it after the next check, which
-    // drops it when it lacks a field of the report. Its formulas are evaluated anew.
+    // The records are laid out as this file has them. The data source takes the file after the next check,
+    // which drops it when it lacks a field of the report. Formulas are evaluated anew.
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     bool hasPreviousState() const noexcept;
     std::unique_ptr<SavedRecordFile> takePreviousState();

@@ -35,7 +35,8 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         }
         if (!checked) return setError(errors::notSupported);
 
-        // Each of these steps may end the source, and the last two change what the first one has to see.
+        // A copy, since each step may end the source. A refused grouping or a verified database calls for
+        // another check.
         const DSDataSourceParameters parameters = checked->parameters();
         ErrorNumber failed = checkOnce(checked, parameters, check);
         if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, check);
@@ -187,8 +188,8 @@ void DataSourceManager::compareWithSavedState(bool discard) {
             return dataSet->analysis().selectionUsesOnlyReadFields();
         })) {
         discardAllSavedData(true);
-        // The new analyses take note of the selection that they were made for. Drill-downs would discard the
-        // data of their report again.
+        // The new analyses take note of the selection, or drill-downs would discard the data of their report
+        // again.
         hasRecordLayoutChanged();
         return;
     }
@@ -202,7 +203,7 @@ ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& paramet
     const ErrorNumber error = parameters.update({.requireValues = requireValues});
     if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
     if (ErrorNumber failed = syncParameters(&parameters)) return failed;
-    // The run has the values now with which the tables were added.
+    // The run has taken over the values with which the tables were added.
     report().discardDatabaseState();
     for (DataSourceManager* subreport : subreportManagers()) subreport->report().discardDatabaseState();
     return errors::none;
@@ -229,7 +230,7 @@ ErrorNumber DataSourceManager::updateReportParameters() {
 
 // --- The database, when it is about to be read
 
-// True when the ranges have changed for that.
+// True when the database can't group after all, so that the ranges change.
 bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
     if (levelRanges_.size() < 2 || source.hasSavedRecords(true) || canGroupOnServer(report())) return false;
     serverGroupingRefused_ = true;
@@ -250,7 +251,7 @@ bool DataSourceManager::needsVerifying(const DSDataSourceBase* source) const {
 ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
                                               DSReportParameters* run,
                                               const std::function<ErrorNumber()>& retry) {
-    // A formula may name a column that the database has again, or newly. Nothing else is mended by this.
+    // Verifying may find the column that a formula names. It mends no other failure.
     const CZErrorInfoPtr reason = ensureCurrentError(failed);
     if (reason && !reason->hasCode(sourceErrors::compiling)) return setCurrentError(reason);
     if (ErrorNumber unverified = verifyDatabase(parameters, run))
@@ -268,7 +269,7 @@ ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& para
     const ErrorNumber error =
         report().resyncParameterSets(true, true, run ? run : &own, false, VerifyReason::run);
     if (error && error != errors::userCancelled) return error;
-    // That went through the subreports too.
+    // The verification went through the subreports too.
     isVerified_ = true;
     for (DataSourceManager* subreport : subreportManagers()) {
         subreport->isVerified_ = !subreport->report().databaseNeedsVerify;
@@ -283,7 +284,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
                                                         bool processedSoFar, bool makeDataSource) {
     ready = processed = true;
     const DSDataSourceParameters* parameters = view.parameters().findParameterSet(&document_);
-    // The run of a subreport alone.
+    // The view's run is that of a subreport alone.
     if (!parameters) return errors::none;
     DSDataSourceBase* source = findDataSource(*parameters);
     if (!source || !source->isDataComplete()) {

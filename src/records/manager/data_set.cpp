@@ -49,7 +49,7 @@ void DSDataSet::keepFormerAnalysis() {
 bool DSDataSet::compareRecordSelection() {
     if (isAnalysed_) return false;
     keepFormerAnalysis();
-    // A new analysis only takes note of it.
+    // A new analysis only takes note of the selection.
     const bool changed = analysis_->compareRecordSelection() && hasRecords_;
     selectionChanged_ = selectionChanged_ || changed;
     return changed;
@@ -60,7 +60,7 @@ ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
     keepFormerAnalysis();
     if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) return error;
     changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
-    // Where the records are read anew for other columns, the analysis has given up their layout itself.
+    // Records that are read anew for other columns have lost their narrow layout already.
     if (analysis_->hasNarrowTexts() ||
         (isNarrow_ && !changes.has(DataChange::databaseFields, DataChange::constantDatabaseFields))) {
         DiagnosticsEvent conversion(u"Beginning Unicode Conversion");

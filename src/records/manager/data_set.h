@@ -29,19 +29,19 @@ public:
     void clearAnalysis();
     // The analysis has come from a file, with records.
     void markLoaded() noexcept { hasRecords_ = true; }
-    // Those have a byte for each character: the next analysis makes room for wide texts.
+    // Texts of the records have a byte for each character: the next analysis makes room for wide ones.
     void markNarrow() noexcept { isNarrow_ = true; }
     // After `prepare`: what has changed since the last time.
     ErrorNumber analyse(ReportChangeSet& changes);
     // Whether the record selection has changed since this was last asked. The next `analyse` tells it too.
     bool compareRecordSelection();
 
-    // The analysis as it was before the changes that `analyse` has told, while there were records then. Who
-    // is told of these takes it along, and brings it back with the records.
+    // The analysis before the changes that `analyse` has told; none when there were no records. The sources
+    // keep it, and it is brought back with their records.
     CountedPtr<FirstPassAnalysisObject> takeFormerAnalysis() noexcept { return std::move(former_); }
     void bringBack(FirstPassAnalysisObject& analysis);
 
-    // It ends with the last of them.
+    // The set ends with its last node.
     std::size_t nodeCount = 0;
 
 private:
@@ -55,7 +55,7 @@ private:
     bool isPrepared_ = false;
     bool isAnalysed_ = false;
     bool selectionChanged_ = false;
-    // Records may have been read by the analysis.
+    // Records may have been read with this analysis.
     bool hasRecords_ = false;
     bool isNarrow_ = false;
 };

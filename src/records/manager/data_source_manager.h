@@ -51,7 +51,7 @@ struct ChangeCheck {
     bool parametersGiven = false;
     // Another record selection discards the saved records, in place of filtering them.
     bool discardOnSelectionChange = false;
-    // Nothing will run yet, so a report that can't must pass too.
+    // Nothing runs yet, so a report that can't run must pass too.
     bool whileLoading = false;
 };
 
@@ -86,8 +86,8 @@ public:
                                          bool makeDataSource);
     // To the end; userCancelled when the records aren't all there afterwards.
     ErrorNumber readWithoutAsking(DSDataSourceBase& source);
-    // Records that a run was to replace are there again, where it has failed or never begun to read, and the
-    // next check compares the report with what it was for them.
+    // Brings back records that a run was to replace, where it has failed or never begun to read. The next
+    // check compares the report with what it was when they were read.
     void takeRecordsBack();
     void noteRecordsAside(const DSDataSourceBase& source);
     // The report can't be compared with its data, of which only the records as they were read are certain.
@@ -116,7 +116,7 @@ public:
     void clearChanged() noexcept { changed_ = false; }
     bool allChanged(bool includeSubreports) const;
     bool canUseSavedData() const;
-    // At least one source has all of its own.
+    // At least one source has all its records.
     bool hasRecords() const;
     bool hasDataSourceWithOldRecordForm() const;
     // Sources in use stay, without their records.
@@ -146,7 +146,7 @@ public:
     // Those who hold it forget it. One whose pass is under way, further up the stack, only loses its data.
     void removeDataSource(DSDataSourceBase& source);
     void parametersOfSourceChanged() noexcept { rootsAreStale_ = true; }
-    // Hosts edit that text and run it themselves, so from now on the query has the report's order too.
+    // Hosts edit the query's text and run it themselves, so from now on it has the report's order too.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
     // For a source that reads one group itself: the totals around that group, and what confines a query to it
     // (drill_down_ranges.cpp).
@@ -247,7 +247,7 @@ private:
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
     // Without a source: before the first one is made.
     bool needsVerifying(const DSDataSourceBase* source) const;
-    // Compares the database with the report, after a check that has `failed` or none, and checks once more.
+    // Verifies the database after a check, which may have `failed`, and calls `retry`.
     ErrorNumber verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
                                DSReportParameters* run, const std::function<ErrorNumber()>& retry);
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);

@@ -51,16 +51,16 @@ public:
     DSTotaller* getTotaller();
     // Changes whenever the totaller comes, is finished or goes.
     DWORD totalsVersion() const noexcept { return totalsVersion_; }
-    // For a source that selects by alerts: it shows the other's records, and ends with it.
+    // For a source that selects by alerts: it shows the records of `root`, and ends with that.
     void showRecordsOf(DSDataSource& root);
     // A pass is under way, further up the stack.
     bool isBusy() const noexcept { return control_.busyCount > 0; }
     // The records are stored in the order in which they are printed.
     bool isRecordsPreSorted() const noexcept { return recordsPreSorted_; }
-    // What the database is asked to select; `exact` when that is all.
+    // What the database is asked to select; `exact` when nothing else selects records.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
-    // Fails without consequences: they stay in the file.
+    // After a failure the records stay in the file.
     ErrorNumber expandOlderRecords() const;
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
     // Before a save without data, which the report goes on with: all is brought into temporary files.
@@ -102,7 +102,8 @@ public:
     const FormerRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
     // It has read records since the report last changed.
     bool hasRecordsOfItsOwn() const noexcept;
-    // The report is compared with the analysis anew. A source that has no former records only follows.
+    // The next check compares the report with `analysis`. A source without former records only takes that
+    // over.
     void takeRecordsBack(FirstPassAnalysisObject& analysis);
     void markOutOfDate(FirstPassAnalysisObject& analysis);
 
@@ -140,7 +141,7 @@ private:
         // It pauses when more records than this are selected, or when the flag is set.
         std::optional<DWORD> stopRecord{};
         const bool* stopFlag = nullptr;
-        // It ends for good with so many.
+        // It ends for good when so many are selected.
         std::optional<DWORD> stopCount{};
 
         bool pausesAt(DWORD selected) const noexcept {
@@ -262,7 +263,7 @@ private:
     bool hasEarlierRecords() const noexcept { return previousRecords_ || legacyRecords_; }
     void takeLegacyRecords();
     void forgetEarlierRecords();
-    // All of it, also what waits.
+    // The former run too.
     void forgetData();
     void forgetRecords();
     void setRecordsAside();

@@ -197,7 +197,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         slice.sink->setTotalRecords(counts_.selected);
         slice.sink->recordProgress(1, 1);
     }
-    // The sink lets messages through, too.
+    // The sink lets messages through, which may finish the pass.
     if (valid_.savedRecords) return errors::none;
     if (isStopped()) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
@@ -287,7 +287,7 @@ ErrorNumber DSDataSource::processRecord() {
     return savedRecords_->addRecord(record);
 }
 
-// The report may have no other copy of it: another selection finds it there.
+// There may be no other copy of the record, which another selection may want.
 ErrorNumber DSDataSource::keepRejectedRecord() {
     if (ErrorNumber error =
             layout_->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
@@ -383,7 +383,7 @@ bool DSDataSource::resolveCancel() {
     if (valid_.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
         document().isSubreport())
         return true;
-    // Without a question, they take the place of no records that were whole.
+    // Partly read records replace whole ones only after a question.
     const bool usesData = (!twoPassesNeeded_ && !former_) ||
                           (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
     if (!usesData) return true;

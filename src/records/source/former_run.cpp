@@ -44,7 +44,7 @@ void DSDataSource::markOutOfDate(FirstPassAnalysisObject& analysis) {
 
 void DSDataSource::takeRecordsBack(FirstPassAnalysisObject& analysis) {
     if (!former_ || (former_->analysis && former_->analysis != &analysis)) {
-        // It hasn't handled the change that is taken back.
+        // This source hasn't handled the change that is taken back.
         if (recordsAnalysis_ == &analysis) {
             recordsAnalysis_.reset();
             pendingChanges_ = {};

@@ -17,7 +17,7 @@ struct FormerRun {
     bool formulasDirty = false;
     bool recordsPreSorted = false;
     bool recordsUnicode = true;
-    // Either may be missing: those that a pass was reading once more have no view yet.
+    // Either may be missing: `previousRecords`, which a pass was reading once more, have no view yet.
     CountedPtr<SRSavedRecords> records;
     CountedPtr<SRSavedRecords> previousRecords;
     CountedPtr<DSDataView> view;

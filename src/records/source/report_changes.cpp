@@ -93,7 +93,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 
     fillSpecialValues();
     if (!valid_.formulas || changes.has(constantFormulas) || formerLayout != layout_) {
-        // Formulas that are still valid have left the variables as the constants set them.
+        // Unless valid formulas change variables, the final ones are as the constant formulas leave them.
         const bool keepsFinalVariables = valid_.formulas && plan_.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && valid_.formulas && !keepsFinalVariables) error = keepFinalVariables();

@@ -42,7 +42,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     return error ? setError(sourceErrors::savedData, error) : errors::none;
 }
 
-// Everything that is made of them is made anew when the report is next run, here and from the file.
+// All that is made of the records is made anew when the report is next run, here and from the file.
 void DSDataSource::keepOnlyRecords() {
     if (!valid_.savedRecords && !previousRecords_) return;
     const CountedPtr<SRSavedRecords> records = valid_.savedRecords ? savedRecords_ : previousRecords_;
