@@ -34,7 +34,7 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // The block and its texts in a row.
+    // `start` zeros, then the block without its texts, and the texts in a row.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

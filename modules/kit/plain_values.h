@@ -22,7 +22,7 @@ constexpr bool isMoment(std::uint16_t type) {
 double numberOf(std::uint16_t type, const void* value);
 bool truthOf(const void* value);
 
-// What a date, a time or both have of the two.
+// A date has only the day, a time only the seconds, a date with a time has both.
 struct Moment {
     std::optional<std::int32_t> day;
     std::optional<std::int32_t> seconds;

@@ -40,7 +40,7 @@ class CCmdTarget : public CObject {
     // What hosts call the object by, through slots, names or numbers; none when it has no such interface.
     virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
 
-    // Where the events of this object are connected; points join it as they are made.
+    // Where hosts connect to the object's events; its connection points enter themselves here.
     ConnectionPointContainer& connectionPoints();
 
 protected:

@@ -86,7 +86,7 @@ class COleClientItem : public CObject {
     void handsOffStorage() noexcept;
     // After a save: the storage that was written becomes the item's own, or is forgotten.
     void commitItem(bool success) noexcept;
-    // Ends the item's part of the document's storage.
+    // Removes the item's storage from the document's.
     void destroyStorage() noexcept;
 
     // Moves the item's number and what it shows through the archive, then loads or saves the item.

@@ -54,7 +54,8 @@ private:
     std::shared_ptr<struct MetafileRecording> recording_;
 };
 
-// The same picture in the enhanced form, with a size in hundredths of a millimetre.
+// Turns a picture of the Windows form into one of the enhanced form. `extent` is its size in hundredths of a
+// millimetre; when that is empty, the size that the picture itself tells counts.
 MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent);
 
 }  // namespace varnock

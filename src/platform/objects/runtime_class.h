@@ -11,7 +11,8 @@ namespace varnock {
 class CObject;
 
 struct CRuntimeClass {
-    // Stored classes have schema 0 and a factory; all others this schema and none.
+    // The schema of classes that no file stores, which have no `create`. All others have the schema 0 and a
+    // `create`.
     static constexpr WORD notStored = 0xFFFF;
 
     const char* name;
