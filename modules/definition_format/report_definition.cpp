@@ -26,7 +26,7 @@ public:
         : FormatJob({u"Report definition", u"text/plain", u"txt"}), report_(report) {}
 
 private:
-    // Lines that are written while it lives are indented below its heading.
+    // What is written while it lives is indented below its heading.
     struct Part {
         Part(DefinitionJob& owner, TextView heading) : job(owner) {
             job.line(heading);

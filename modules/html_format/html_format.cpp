@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    // Only when the module writes the file itself: a destination takes one file.
+    // A destination takes one file; the module itself may write several.
     bool separatesPages() const { return wanted_.separatedPages && !path_.empty(); }
 
     // "sales.html", "sales2.html"; the last page is "salesLast.html" as well, since its number comes late.
@@ -131,13 +131,13 @@ private:
     const fs::path path_;
     std::optional<HtmlWriter> main_;
     std::optional<WaitingFiles> further_;
-    // The thread uses the members above, so it is the last one and ends first.
+    // Uses the members above, and so ends first.
     PageThread thread_{[this](std::uint32_t number, bool isLast, std::span<const BYTE> data) {
         takePage(number, isLast, data);
     }};
 };
 
-// All three give the same file: today's browsers need no different ones.
+// All give the same file: today's browsers need no different ones.
 constexpr ExportFormat extended = formatEntry(u"HTML 3.2 (extended)", 1, exportKindPagesInBlocks);
 constexpr ExportFormat standard = formatEntry(u"HTML 3.2", 2, exportKindPagesInBlocks);
 constexpr ExportFormat placed = formatEntry(u"HTML 4.0", 3, exportKindPagesInBlocks);

@@ -34,7 +34,7 @@ public:
 
     const ExportReportRecord& report() const noexcept { return report_; }
     const Services& services() const noexcept { return services_; }
-    // None when the area is always suppressed. `level` is that of a group's header or footer.
+    // None when the area is always suppressed. `level` is a group's.
     const ExportAreaRecord* findArea(ExportAreaCode code, std::uint16_t level = 0) const;
 
     void walk(const ExportRecordPosition& position);
@@ -51,7 +51,7 @@ private:
     bool hasBegun_ = false;
 };
 
-// The job of a format that is written section by section, not page by page.
+// The job of a format that is written section by section.
 class RecordJob : public FormatJob, protected SectionWriter {
 protected:
     RecordJob(const ExportReportRecord& report, const File& file, Options given)

@@ -13,7 +13,7 @@ struct Failure {
     CString text;
 };
 
-// For the status that a service answers. The system knows why a service has failed, so there is no text.
+// For the status that a service answers. The system knows why the service failed.
 inline void require(ExportStatus status) {
     if (status != exportDone) throw Failure{status, {}};
 }

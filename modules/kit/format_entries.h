@@ -1,6 +1,6 @@
 // The entry points of a format module. One source file of the module includes this and defines
-// `formatModule`. If the module takes more than the oldest ones did, the file defines KIT_RECORD_POSITIONS or
-// KIT_PAGES before it includes this.
+// `formatModule`. A module that takes more than the oldest ones defines KIT_RECORD_POSITIONS or KIT_PAGES
+// before.
 #pragma once
 
 #include <cstdlib>
@@ -21,7 +21,7 @@ ExportStatus withJob(void* context, Work work) {
 
 }  // namespace varnock::kit
 
-// The protocol declares the entry points outside all namespaces, so they are defined there.
+// The protocol declares the entry points outside all namespaces.
 using namespace varnock;
 using namespace varnock::kit;
 

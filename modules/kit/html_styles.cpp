@@ -11,13 +11,12 @@ namespace varnock::kit {
 
 namespace {
 
-// Once there are so many, other looks stand in the elements themselves, and take no more memory here.
+// Once there are so many, other looks stand in the elements themselves.
 constexpr std::size_t mostClasses = 10'000;
 constexpr std::size_t mostPictures = 1'000;
 constexpr std::size_t mostPictureBytes = 16 << 20;
 
-// The font, and the kind of the installed face that stands for it: what reports and hosts say of that kind
-// may be wrong.
+// The kind is that of the installed face: what reports and hosts say of it may be wrong.
 std::string cssFamily(const PageFont& font) {
     std::u16string face(font.face.view());
     std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });

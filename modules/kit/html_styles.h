@@ -35,7 +35,7 @@ public:
     // As a background, for a picture that has come before. False for one that hasn't, or too long ago.
     bool addPicture(HtmlLook& look, std::span<const BYTE> packedBitmap);
 
-    // The rules of classes and papers that have come since the last call.
+    // The rules added since the last call.
     std::string takeStyleSheet() { return std::exchange(sheet_, {}); }
 
 private:
@@ -47,7 +47,7 @@ private:
     // Makes the class, and its name, if `name` is still empty.
     void addClass(HtmlLook& look, std::string& name, const std::string& rules);
 
-    // The names of classes, by the rules, font or paper that each stands for.
+    // The names of classes, by the rules, font or paper that they stand for.
     std::unordered_map<std::string, std::string> rules_;
     std::map<PageFont, std::string> fonts_;
     std::map<std::pair<LONG, LONG>, std::string> papers_;

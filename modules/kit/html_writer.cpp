@@ -31,11 +31,11 @@ std::string cssTop(LONG top) {
     return "top:" + points(top);
 }
 
-// Cuts off what stands out of the item's subreport. Browsers cut before they turn.
+// Cuts off what stands out of the item's subreport, before the item is turned.
 std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
     if (!item.clip) return {};
     const RECT& clip = *item.clip;
-    // What to cut off above, at the right, below and at the left; nothing where it is below 0.
+    // What to cut off above, at the right, below and at the left; nothing where it is negative.
     std::array cuts{clip.top - shown.top, shown.right - clip.right, shown.bottom - clip.bottom,
                     clip.left - shown.left};
     if (std::ranges::max(cuts) <= 0) return {};
@@ -201,7 +201,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     return true;
 }
 
-// Only a picture that comes again is a background: mail programs and word processors show none.
+// Only a repeated picture is a background: mail programs and word processors show none.
 std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, const std::string& title) {
     if (item.packedBitmap.empty()) return {};
     HtmlLook look{{}, cssTop(box.top)};

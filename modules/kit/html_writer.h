@@ -20,11 +20,11 @@ public:
 
     // The address behind the headers and footers of a group; without it they are no links.
     std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
-    // The address behind the caption of a subreport on demand. `middle` is the caption's, from the corner
-    // inside the margins.
+    // The address behind the caption of a subreport on demand; `middle` counts from the corner inside the
+    // margins.
     std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
-    // The page's element has the id "page" with its number; the last page also holds one with the id "last".
+    // The page has the id "page" with its number; an element in the last one has the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
     // First, previous, next and last page. `more` is markup that stands behind them.
     void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,
@@ -35,8 +35,8 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
-    // Writes an item that is one line of plain text, in classes that it shares with its column. False, and
-    // nothing written, for all others.
+    // Writes an item that is one line of plain text, with its column's classes. False, and nothing written,
+    // for others.
     bool writePlainText(const PageItem& item, const RECT& box);
     std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
     std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);

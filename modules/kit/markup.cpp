@@ -59,8 +59,7 @@ std::string base64(std::span<const BYTE> bytes) {
 
 namespace {
 
-// When a picture of a possible size can't be made, memory is short. That fails, since a file without the
-// picture must not pass for a whole one.
+// Fails when memory is short: a file without the picture must not pass for a whole one.
 std::vector<BYTE> encoded(const BitmapPtr& bitmap, LONG width, LONG height) {
     const bool isPossible = width > 0 && height > 0 && std::max(width, height) <= Bitmap::maximumExtent &&
                             std::int64_t{width} * height <= Bitmap::maximumPixels;

@@ -34,7 +34,7 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // `start` zeros, then the block without its texts, and the texts in a row.
+    // `start` zeros, the block without its texts, and the texts.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

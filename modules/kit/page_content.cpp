@@ -116,8 +116,7 @@ struct PageMemory {
         std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
         for (const DataRecord& record : records) {
             const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
-            // Each value takes a line, a piece and a run: empty records would take far more memory than the
-            // data.
+            // Each value takes three entries below: empty records would take far more memory than the data.
             if (isValue && record.rest().size() < 8) throwDamagedData();
             lineCount += isValue || record.tag == lineTag;
             pieceCount += isValue || record.tag == pieceTag;
@@ -138,8 +137,7 @@ struct PageMemory {
     std::deque<std::vector<LONG>> groupPaths;
 };
 
-// Adds an entry to the table and to `part`, a stretch of it. Unless that is empty, it must end where the
-// table does.
+// Adds an entry to the table and to `part`, the stretch at its end.
 template <class Entry>
 Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     Entry& added = table.emplace_back();
@@ -489,7 +487,7 @@ private:
         lines_ = flags & isVisible ? &object.lines : &unplacedLines_;
     }
 
-    // What stands between the fields that all objects have and the tool tip.
+    // What stands between the fields of all objects and the tool tip.
     void readOwnFields(DataRecord& record, Object& object, const ObjectFormat& format,
                        const Description& description) {
         const WORD tag = record.tag;
@@ -524,8 +522,7 @@ private:
         const PageFont& font = entryAt(memory_->fonts, record.p15());
         const bool isVisible = record.i16();
         const LONG flags = record.u8();
-        // The fixed ones before and behind the number, the floating ones before and behind it, and one that
-        // is always empty.
+        // Before and behind the number: the fixed ones, then the floating ones; the last is always empty.
         std::string_view symbols[5];
         for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
             record.utf8();
@@ -550,7 +547,7 @@ private:
         run.text = textFrom(start);
     }
 
-    // Subreports hold no subreports. `frame` is the inside of the subreport that is placed.
+    // Subreports hold no subreports. `frame` is the inside of the one that is placed.
     void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
         for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {

@@ -96,7 +96,7 @@ struct PageContent {
     LONG number = 1;
     bool isLast = true;
     std::optional<LONG> count;
-    // In the order of drawing; a subreport is followed by the items inside it.
+    // In the order of drawing; the items inside a subreport follow it.
     KeptVector<PageItem> items;
     // What the items point into.
     std::shared_ptr<const void> memory;

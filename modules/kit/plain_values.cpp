@@ -22,9 +22,8 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
-// The whole number for a value so large that pages show none of its decimals; nothing for others. The
-// hundredths are up to 32 off, so that rounding still finds it. From 2^59 on they are further off, and all
-// digits could be those of another key.
+// The whole number of a value so large that pages show none of its decimals. Its hundredths are up to 32 off,
+// so rounding still finds it; from 2^59 on they are further off, and all digits could be another key's.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};

@@ -22,7 +22,7 @@ constexpr bool isMoment(std::uint16_t type) {
 double numberOf(std::uint16_t type, const void* value);
 bool truthOf(const void* value);
 
-// A date has only the day, a time only the seconds, a date with a time has both.
+// A date has a day, a time has seconds, a date with a time has both.
 struct Moment {
     std::optional<std::int32_t> day;
     std::optional<std::int32_t> seconds;

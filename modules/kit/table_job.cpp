@@ -61,7 +61,7 @@ private:
         return rows_[row]->cells[row < headerRows_ ? column : column * summaries_ + summary];
     }
 
-    // A group's header stands in the group's first or last row (or column), and spans them all.
+    // A group's header stands only in the group's first or last row or column, but spans all of them.
     const ExportGridCellRecord* findHeader(bool ofRow, std::size_t line, std::size_t depth) const {
         const auto headerAt = [&](std::size_t at, std::size_t deep) {
             const ExportGridCellRecord* cell = ofRow ? slot(at, deep) : slot(deep, at);
@@ -252,7 +252,7 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                             const ExportSectionOptionsRecord& sectionOptions) {
     const Services& services = walker.services();
     const Plan& plan = planOf(area, section);
-    // Kept, since `sectionOptions` changes when a subreport asks for those of its own sections.
+    // Kept, since a subreport asks for the options of its own sections.
     const std::uint32_t backColour = sectionOptions.backColour;
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const std::optional<TableCell> cell = cellOf(services, *object);

@@ -11,7 +11,7 @@ namespace varnock::kit {
 // One with neither a value nor a text is empty.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
-    // Of a field. A value that is a text stands in `text` instead of `value`.
+    // Of a field. A text stands in `text` instead of `value`.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;

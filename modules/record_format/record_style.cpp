@@ -1,5 +1,5 @@
 // The details as lines of fields with fixed widths, counted in characters, in UTF-8. A module of the oldest
-// kind: it gets areas as lines of fields, not as sections with objects.
+// kind: it gets lines of fields, not sections with objects.
 #include <algorithm>
 
 #include "kit/format_entries.h"

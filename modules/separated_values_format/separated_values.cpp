@@ -24,8 +24,7 @@ public:
         appendUtf8(separator_, hasOwn && *wanted_.fieldDelimiter ? wanted_.fieldDelimiter
                                : index == byTabs                 ? u"\t"
                                                                  : u",");
-        // Where the options name no quote, only texts that would fall apart without quotes get the usual
-        // ones.
+        // Where the options name no quote, only texts that would fall apart get the usual one.
         quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
         appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
         plainValuesNeedCare_ =

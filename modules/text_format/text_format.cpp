@@ -33,8 +33,8 @@ bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
 
-// Without the blanks at its end; others, such as tabs, become spaces. A text that isn't in the page like that
-// is kept in `made`.
+// Without the blanks at its end; others, such as tabs, become spaces. `made` keeps the texts that had to be
+// made.
 TextView textOf(const PageTextLine::Piece& piece, std::deque<std::u16string>& made) {
     // Most are one text that can stay as it is.
     if (piece.runs.size() == 1) {
@@ -156,7 +156,7 @@ private:
     std::uint64_t linesPerPage_;  // 0 for the report's own pages
     std::uint64_t lineCount_ = 0;
     std::u16string line_;
-    // The thread uses the members above, so it is the last one and ends first.
+    // Uses the members above, and so ends first.
     PageThread thread_{
         [this](std::uint32_t, bool isLast, std::span<const BYTE> data) { writePage(isLast, data); }};
 };

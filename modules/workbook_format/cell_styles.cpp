@@ -12,11 +12,11 @@ namespace {
 constexpr WORD firstOwnColour = 8;
 constexpr std::size_t paletteSize = 56;
 constexpr WORD automaticColour = 0x7FFF;
-// Every workbook begins with four usual fonts, 0 to 3. No font has the number 4.
+// Every workbook begins with four usual fonts, and no font has the number 4.
 constexpr WORD usualFontCount = 4;
 constexpr WORD firstOwnFont = 5;
 constexpr WORD firstOwnNumberFormat = 164;
-// Before a workbook's own looks come fifteen styles and the usual look of cells, which has this number.
+// Before the workbook's own looks come fifteen styles and the usual look of cells.
 constexpr WORD usualCellStyle = 15;
 
 }  // namespace
@@ -57,8 +57,7 @@ WORD CellStyles::numberOf(const CellLook& look) {
     const Style style{look.font ? fontNumberOf(*look.font) : WORD{0},
                       static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0), alignment,
                       look.background ? colourNumberOf(*look.background) : WORD{0}, look.wraps};
-    // The last thousand are kept for looks with nothing but a number format: without that, a date would show
-    // as a number.
+    // The last thousand are kept for bare number formats, without which a date would show as a number.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
     if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false}, 4000);
     return number ? usualCellStyle + 1 + *number : usualCellStyle;

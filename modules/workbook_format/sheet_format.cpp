@@ -67,8 +67,8 @@ private:
         columnWidths_ = widthsOf(columns);
         workbook_.emplace(columnWidths_);
     }
-    // Prints all columns on one page, as the report does, unless a cross-tab is wider than all other rows:
-    // that may take several pages.
+    // A page takes all columns, as in the report; only a cross-tab wider than all other rows may take several
+    // pages.
     void end() override {
         workbook_->writeTo(out(), {.paper = paperCodeOf(report()),
                                    .isLandscape = report().paperWidth > report().paperHeight,
@@ -115,7 +115,7 @@ private:
                     std::size_t next = columns.size();
                     for (const ExportObjectRecord* object : row | std::views::reverse) {
                         const std::size_t column = nearestOf(columns, *object);
-                        // Texts in the details never take several columns, so that their rows can be sorted.
+                        // Texts of details take one column each, so that their rows can be sorted.
                         const bool mayGrow = area->code != exportDetails && !isAlignedRight(*object);
                         places_[object] = {column, mayGrow ? next : column + 1};
                         next = column;
@@ -149,8 +149,7 @@ private:
         }
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
-        // A title may run on over the columns beside it, and the labels of the tables below it need less
-        // room.
+        // A title runs on over the columns beside it, and the labels below need less room.
         constexpr LONG roomForALabel = 2880;
         if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
             hasTablesInside())
@@ -262,8 +261,8 @@ private:
     Room roomFor(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
-        // Later than the object's own column where the details have several texts below each other, which
-        // share a row here.
+        // Later than the object's own column where texts of the details that stand below each other share a
+        // row.
         const std::size_t first = workbook_->column();
         const auto widthOf = [&](std::size_t column) {
             return columnWidths_[std::min(column, columnWidths_.size() - 1)];
@@ -312,7 +311,7 @@ private:
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
     std::optional<Workbook> workbook_;
-    // The columns of an object. Cells of grids and subreports have none assigned, and follow each other.
+    // An object's columns. Cells of grids and subreports have none, and follow each other.
     struct Place {
         std::size_t column;
         std::size_t next;  // the first column that is not for this object

@@ -6,8 +6,7 @@
 namespace varnock::kit {
 
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
-// For values of `type` that have the parts of `moment`. Dates without a form of their own are written as ISO
-// does.
+// For values of `type` with the parts of `moment`. Dates without a form of their own are written as ISO does.
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats);
 
 }  // namespace varnock::kit

@@ -81,7 +81,7 @@ void Workbook::beginRow() {
     rowStart_ = cells_.size();
 }
 
-// In the file, the record with a row's height stands before its cells.
+// The record of a row's height stands before its cells.
 void Workbook::endRow() {
     const WORD height = std::exchange(rowHeight_, WORD{0});
     if (!height) return;
@@ -157,7 +157,7 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
     }
     const std::int64_t lines = look.wraps ? lines_.count(text, look.font, roomIn(columns)) : 1;
     const std::size_t end = std::min<std::size_t>(column_ + columns, columnsInSheet);
-    // A single line runs on over the cells beside it, and needs no merged cells, which hinder sorting.
+    // A single line runs on over the cells beside it. Merged cells hinder sorting.
     const bool merges = lines > 1 && end > column_ + 1u;
     if (columns > 1) look.wraps = lines > 1;
     if (merges) {

@@ -10,7 +10,7 @@ namespace varnock::kit {
 
 namespace {
 
-// A valid name, whatever the report's author has typed; `usual` when that is nothing.
+// A valid name, whatever the report's author has typed.
 std::string xmlName(ExportText given, std::string_view usual) {
     std::u16string name = given ? given : u"";
     const auto isLetter = [](char16_t c) {

@@ -40,7 +40,7 @@ class CCmdTarget : public CObject {
     // What hosts call the object by, through slots, names or numbers; none when it has no such interface.
     virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
 
-    // Where hosts connect to the object's events; its connection points enter themselves here.
+    // Where hosts connect to the object's events; connection points enter themselves here.
     ConnectionPointContainer& connectionPoints();
 
 protected:

@@ -79,7 +79,7 @@ struct CoclassDescription {
     const InterfaceDescription* events;
 };
 
-// These two do for any described interface what IDispatch does. Names are told apart without regard to case.
+// What IDispatch does, for any described interface. Names are told apart without regard to case.
 HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char16_t* const* names,
                               ULONG count, DISPID* ids) noexcept;
 // `object` points to the interface described. A member that fails and leaves error information gives

@@ -176,8 +176,7 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Sinks are told even of an equal value: a text that took this font may have been given another one
-    // since.
+    // Tells even of an equal value: a text that took this font may have been given another one since.
     HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;

@@ -91,7 +91,7 @@ class COleDocument : public CCmdTarget {
     // Moves the items through the archive; a derived class puts its own part before them.
     void Serialize(CArchive& archive) override;
 
-    // Makes the document empty, in a storage that lasts until the first save. Throws COleException.
+    // Becomes empty, in a storage that lasts until the first save. Throws COleException.
     virtual bool newDocument();
     // Ends the views, the contents and the hold on the file. The document itself lives as long as its
     // references.

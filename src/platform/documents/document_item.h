@@ -89,13 +89,13 @@ class COleClientItem : public CObject {
     // Removes the item's storage from the document's.
     void destroyStorage() noexcept;
 
-    // Moves the item's number and what it shows through the archive, then loads or saves the item.
+    // The item's number and aspect, then what loadItem or saveItem moves.
     void Serialize(CArchive& archive) override;
 
     // The object calls this when it changes; `OnChange` then tells derived items.
     void objectChanged(ItemChange change, DWORD detail);
     virtual void OnChange(ItemChange change, DWORD detail);
-    // True when the item has dealt with the failure itself, so that its user isn't told of it.
+    // True when the item has dealt with the failure, so that its user isn't told.
     virtual bool takeFailure(HRESULT) { return false; }
 
 protected:

@@ -129,7 +129,7 @@ HRESULT writeLinkSource(IStorage& storage, const LinkSource& source) {
     writeId(fields, source.classId);
     fields.value<DWORD>(0);  // no name for users
     fields.value<DWORD>(0);
-    // The times of the last update, of the last request for changes, and of the last change.
+    // The times of the last update, the last request for changes, and the last change.
     for (int i = 0; i < 3; ++i) fields.value(fileTimeNow());
     return writeElement(storage, u"\001Ole", fields.written());
 }

@@ -25,7 +25,7 @@ public:
     // Shared, since an object may end itself during a call.
     CountedPtr<IServedObject> operator->() const noexcept { return object_; }
 
-    // Set when somebody works with the object, which then runs until it is closed.
+    // Somebody works with the object, which runs until it is closed.
     bool isActive = false;
 
 private:

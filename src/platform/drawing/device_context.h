@@ -191,7 +191,7 @@ public:
     // The selected font in device units; it has no face when no font is installed.
     const ScaledFont& scaledFont() const;
     SIZE textExtent(TextView text) const;
-    // `positions` tells how far each unit's end is from the text's start. Answers the size of the whole text.
+    // How far each unit's end is from the start; answers the whole text's size.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
     TextMetrics textMetrics() const;
     // The family that is really used.

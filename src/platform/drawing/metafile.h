@@ -54,8 +54,8 @@ private:
     std::shared_ptr<struct MetafileRecording> recording_;
 };
 
-// Turns a picture of the Windows form into one of the enhanced form. `extent` is its size in hundredths of a
-// millimetre; when that is empty, the size that the picture itself tells counts.
+// From the Windows form to the enhanced one. `extent` is in hundredths of a millimetre; when it is empty, the
+// picture's own size counts.
 MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent);
 
 }  // namespace varnock

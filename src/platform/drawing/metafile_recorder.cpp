@@ -251,7 +251,7 @@ private:
 
     static LONG whole(double value) { return static_cast<LONG>(std::lround(std::clamp(value, -1e9, 1e9))); }
 
-    // Deletes the tool with this number, if it exists, so that the next one can take the number.
+    // Deletes the tool, if it exists, so that the next one can take its number.
     void replaceTool(DWORD number, bool exists) {
         if (!exists) return;
         constexpr DWORD stockBrush = 0x80000005, stockPen = 0x80000008, stockFont = 0x8000000D;

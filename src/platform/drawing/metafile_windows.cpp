@@ -31,9 +31,8 @@ enum class WindowsCommand : WORD {
 };
 
 constexpr WORD setWindowExtent = 0x020C;
-// The other commands of Windows metafiles, each with the command of the enhanced form that does the same.
-// Their fields stand in the file from the last to the first, and the high byte of the number tells how many
-// words they take.
+// The other commands, each with the enhanced form's that does the same. Their fields stand in the file from
+// the last to the first, and the high byte of the number tells how many words they take.
 struct SharedCommand {
     WORD number;
     EnhancedCommand command;
@@ -111,8 +110,7 @@ private:
             case createFont:
                 createNamedFont(r);
                 break;
-            // Brushes with patterns are drawn grey. Palettes and regions aren't used, but each takes a tool's
-            // number.
+            // Patterns are drawn grey. Palettes and regions aren't used, but take a number.
             case createPatternBrush:
             case createDibBrush:
                 keep(Brush::solid(0x808080));

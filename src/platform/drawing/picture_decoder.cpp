@@ -108,7 +108,7 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         png_image& image;
         ~Closer() { png_image_free(&image); }
     } closer{image};
-    // PNG packs no bytes more tightly than this, so a larger picture can't be whole.
+    // PNG packs nothing more tightly, so a larger picture can't be whole.
     constexpr std::uint64_t bestCompression = 1032;
     if (std::uint64_t{image.width} * image.height / 8 > bytes.size() * bestCompression) {
         return failed(PictureFailure::damaged);

@@ -26,7 +26,7 @@ bool readAttribute(const std::string& path, const char* name, std::vector<char>&
         if (size < 0) return meansNone(errno);
         const ssize_t read = ::getxattr(path.c_str(), name, value.data(), value.size());
         if (read == size) return true;
-        // Tries again when somebody has changed the attribute between the two calls.
+        // Else somebody has changed it between the two calls.
         if (read < 0 && errno != ERANGE && !meansNone(errno)) return false;
     }
 }

@@ -15,7 +15,7 @@ public:
 
     // "//server/share/file" for a whole path; empty for a file of this computer.
     std::string networkName(const std::string& path) const;
-    // The path here for a name such as "//server/share/file"; empty when the share isn't mounted.
+    // The path of "//server/share/file" here; empty when the share isn't mounted.
     std::string mountedPath(const std::string& name) const;
 
 private:

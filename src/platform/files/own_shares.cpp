@@ -20,8 +20,7 @@ bool isWord(const std::string& text, const char* word) {
     return ::strcasecmp(text.c_str(), word) == 0;
 }
 
-// False for printers, hidden shares, and folders that differ from user to user: others can't find a file by
-// these.
+// Others can't find a file by printers, hidden shares, and folders that differ from user to user.
 bool isShownToAll(const std::string& name, const std::string& folder) {
     return !isWord(name, "printers") && !isWord(name, "homes") && !name.ends_with('$') &&
            folder.starts_with('/') && folder.find('%') == std::string::npos;

@@ -19,7 +19,7 @@ public:
     std::string findShareForPath(const std::string& path) const;
     // "//computer/docs/a.rpt", or the path itself.
     std::string makeSharePath(const std::string& path) const;
-    // The path that a name such as "//computer/docs/a.rpt" stands for; empty for names of other computers.
+    // The path of "//computer/docs/a.rpt"; empty for names of other computers.
     std::string localPath(const std::string& name) const;
 
 private:

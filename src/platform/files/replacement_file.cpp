@@ -153,8 +153,8 @@ int makeEqual(int from, int to) {
     return ::ftruncate(to, sizeOf(from)) == 0 && ::fsync(to) == 0 ? 0 : errno;
 }
 
-// The target stays the same file, and has its old bytes again after a failure. Only if the process ends in
-// the midst of this, the target is left half written.
+// The target stays the same file, and gets its old bytes back after a failure; only the end of the process in
+// the midst of it leaves it half written.
 int overwrite(int from, int target) {
     ReplacementFile old;
     if (const int error = old.createTemporary()) return error;

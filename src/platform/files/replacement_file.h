@@ -24,13 +24,13 @@ public:
     // disk than the temporary folder. The target is a native path, and a link to it stays one. An older file
     // there must be writable, though replacing it takes only the folder's permission. 0 or an errno value.
     int create(const std::string& target);
-    // Takes over a finished file in the target's folder, which is renamed to the target later.
+    // Takes a finished file in the target's folder, to be renamed to the target.
     int adopt(std::string name, const std::string& target);
     // A file that never gets a name.
     int createTemporary();
 
     int descriptor() const noexcept { return descriptor_; }
-    // Hands the open file, which gets no name, to the caller, who closes it.
+    // The caller closes the file, which gets no name.
     int takeDescriptor() noexcept { return std::exchange(descriptor_, -1); }
     const std::string& target() const noexcept { return target_; }
 

@@ -28,8 +28,8 @@ struct OpenedFile {
 // Opens a file with flags of open(2) and holds the share mode for as long as the descriptor lives. O_TRUNC
 // empties the file only after the share mode was granted. The path is a native one.
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions = 0666);
-// As `openShared`, but waits up to a second for others whose share modes forbid it: those who write one file
-// take turns.
+// As `openShared`, but waits up to a second for others who forbid it, since those who write one file take
+// turns.
 OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode);
 
 // Holds the share mode on a descriptor that is open already: 0 or EAGAIN.

@@ -129,9 +129,8 @@ public:
             if (isVariable(font)) variableFiles.insert(textIn(font, FC_FILE));
         }
         for (FcPattern* font : found) {
-            // A variable font is listed itself and with its named instances: only the instances are taken,
-            // and none of a font with compact outlines, which no PDF can hold when they vary. Fonts in older
-            // formats are left out, since neither the shaper nor a PDF takes them.
+            // Of a variable font only the named instances are taken, and none with compact outlines, which no
+            // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
             const std::string kind = textIn(font, FC_FONTFORMAT);
             if (!isVariable(font) &&
                 (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE))))) {
@@ -262,8 +261,7 @@ private:
     std::unordered_map<CString, Family> families_;
 };
 
-// Whether files can still be opened. Asked right after Fontconfig's search, this tells whether that could
-// open all fonts.
+// Asked right after Fontconfig's search, this tells whether that could open all fonts.
 bool canOpenFiles() {
     std::array<int, 4> files;  // more than it needs at once
     for (int& file : files) file = ::open("/dev/null", O_RDONLY | O_CLOEXEC);

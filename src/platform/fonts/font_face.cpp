@@ -98,7 +98,7 @@ const FontFace* FontFace::open(const std::string& path, unsigned index) {
     const std::lock_guard guard(lock);
     const auto known = faces.find({path, index});
     if (known != faces.end()) return known->second.get();
-    // Nothing is kept of a file that can't be read now: it may be there the next time.
+    // A file that can't be read isn't remembered: it may be there the next time.
     hb_blob_t* const file = hb_blob_create_from_file_or_fail(path.c_str());
     if (!file) return nullptr;
     std::unique_ptr<FontFace> face(new FontFace(path, index));
@@ -175,8 +175,8 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
     _cairo_font_face* former = kept.load(std::memory_order_acquire);
     if (former && cairo_font_face_status(former) == CAIRO_STATUS_SUCCESS) return former;
-    // Outlines that failed once, for want of memory say, would fail for ever, so new ones are made. The old
-    // ones are left, since others may still use them.
+    // Outlines that failed once, for want of memory say, would fail for ever. The old ones are left: others
+    // may still use them.
     FcPattern* pattern = FcPatternCreate();
     FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
     FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));

@@ -16,7 +16,7 @@ struct BreakIteratorCloser {
     void operator()(UBreakIterator* iterator) const { ubrk_close(iterator); }
 };
 
-// Kept by each thread: opening an iterator takes twenty times as long as using it.
+// Kept, since opening one takes twenty times as long as using it.
 UBreakIterator* threadLineIterator() {
     thread_local const std::unique_ptr<UBreakIterator, BreakIteratorCloser> iterator([] {
         UErrorCode status = U_ZERO_ERROR;

@@ -179,7 +179,7 @@ void GlyphRun::applyWidths(std::span<const LONG> widths) {
         for (std::size_t i = unit; i < limit; ++i) wanted += widths[i];
         LONG natural = 0;
         for (std::size_t i = first; i < end; ++i) natural += glyphs[i].advance;
-        // Only the last glyph's advance changes, so that the glyphs of a letter keep their distances.
+        // Only the last advance changes: the glyphs of a letter keep their distances.
         glyphs[end - 1].advance += wanted - natural;
         first = end;
     }

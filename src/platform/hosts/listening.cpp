@@ -38,8 +38,7 @@ void throwIfFailed(HRESULT result) {
 
 namespace calling {
 
-// After a handler has thrown, no handler of the thread is called until the exception has come out of the
-// host's call.
+// After a handler has thrown, its thread calls none until the exception has come out of the host's call.
 class EventSink final : public InterfaceObject<IDispatch> {
 public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)

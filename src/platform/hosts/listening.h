@@ -28,7 +28,7 @@ public:
     explicit FunctionHandler(Function function) : function_(std::move(function)) {}
 
 private:
-    // The function may change a parameter that it takes by reference; the library gets the new value.
+    // What the function writes to a reference goes back to the library.
     template <class Parameter>
     struct Argument {
         explicit Argument(const VARIANT& argument)

@@ -217,8 +217,7 @@ DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasName
         date = fromOwnCalendar(*own, written);
     }
     if (!date || date->year < 1900 || date->year > 2100 || !isRealMoment(*date)) return written;
-    // Calendars take the 30th of a month of 29 days for the next day, so only a date that comes back the same
-    // exists in this one.
+    // Calendars take the 30th of a month of 29 days for the next day, which doesn't come back the same.
     const std::optional<CalendarDay> back = dayInCalendar(calendar, *date);
     const bool isSame =
         back && back->year == written.year && back->month == written.month && back->day == written.day;

@@ -23,7 +23,7 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
     requireMemory(status);
     if (U_FAILURE(status)) return nullptr;
-    // Set for every locale: some would ignore punctuation, which tells names apart.
+    // Some locales would ignore punctuation, which tells names apart.
     collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
     collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_OFF, status);
     collator->setAttribute(UCOL_NORMALIZATION_MODE, UCOL_ON, status);
@@ -31,12 +31,11 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     return collator;
 }
 
-// Whether the locale takes some letters for one, such as "ch". Then no ASCII text can be compared letter by
-// letter.
+// Whether some letters count as one, such as "ch": then no ASCII text can be compared letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
-    // Most locales keep the common order, which joins no letters. The search below would take a third of a
-    // first report's time.
+    // Most locales keep the common order, which joins none; the search below would take a third of a first
+    // report's time.
     const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
     if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;
@@ -123,8 +122,8 @@ int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
     if (const auto result = ignoreCase ? compareAscii<true>(a, b) : compareAscii<false>(a, b)) return *result;
     if (!ignoreCase) return compareAny(a, b);
 
-    // The collator ignores case only together with width and other marks that tell names apart, so it gets
-    // small letters.
+    // Small letters, since the collator ignores case only along with width and other marks that tell names
+    // apart.
     std::array<char16_t, 512> room;
     std::vector<char16_t> largerRoom;
     char16_t* lower = room.data();

@@ -22,7 +22,7 @@ public:
     void appendSortKey(TextView text, bool ignoreCase, std::vector<BYTE>& key) const;
 
 private:
-    // The place of each ASCII character in the order; 0 for those that can't be ordered one by one.
+    // The place of each ASCII character; 0 for those that can't be ordered one by one.
     struct AsciiOrder {
         std::array<BYTE, 128> letter{};
         std::array<BYTE, 128> caseOfLetter{};

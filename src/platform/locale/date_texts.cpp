@@ -11,8 +11,7 @@ namespace varnock {
 
 DateTexts::DateTexts(const ItemTable& items)
     : items_(items), calendar_(calendarNumber(items.text(locale_item::calendar))) {
-    // Words of the picture come first, since the first of two equal words counts: the Japanese write "day"
-    // like a short Sunday.
+    // Comes first, as the first of two equal words counts: the Japanese write "day" like a short Sunday.
     addFillers(items.text(locale_item::shortDatePicture));
     addFillers(items.text(locale_item::longDatePicture));
     const auto addNames = [&](DWORD first, int count, WordKind kind) {
@@ -42,7 +41,7 @@ DateTexts::DateTexts(const ItemTable& items)
 
 void DateTexts::addWord(TextView text, WordKind kind, int number) {
     text = trimmed(text);
-    // Names of months that begin with a digit, as in Japanese, are read as a number and a filler.
+    // Months that begin with a digit, as in Japanese, are read as a number and a filler.
     if (text.empty() || isAsciiDigit(text[0])) return;
     CString small(text);
     small.makeLower();

@@ -27,8 +27,7 @@ CString numeral(int value) {
     return CString(std::u16string(digits.begin(), digits.end()));
 }
 
-// The abbreviations by which modules with translated texts are named; for other locales, the three letters of
-// the language.
+// As modules with translated texts are named; for other locales, the three letters of the language.
 CString abbreviationOf(const icu::Locale& locale) {
     struct Known {
         std::string_view language, country;

@@ -35,7 +35,7 @@ inline constexpr DWORD firstDayOfWeek = 0x100C;   // "0" is Monday
 inline constexpr DWORD firstWeekOfYear = 0x100D;  // "0" holds 1 January, "1" is whole, "2" has four days
 inline constexpr DWORD negativeNumberPattern = 0x1010;
 
-// Added to an item's number, it asks for the user's locale without the user's own changes.
+// Added to an item's number: as the locale has it, without the user's changes.
 inline constexpr DWORD withoutUserChanges = 0x80000000;
 }  // namespace locale_item
 

@@ -26,7 +26,7 @@ icu::Locale settled(icu::Locale locale) {
 // what "C" means: programs also set it only to read numbers themselves
 enum class PlainLocale { isEnglish, isUnset };
 
-// Reads names such as "sr_RS.UTF-8@latin". None for a name that tells no language.
+// From names such as "sr_RS.UTF-8@latin". None for one that tells no language.
 std::optional<icu::Locale> localeNamed(const char* text, PlainLocale plain) {
     const std::string_view name = text ? text : "";
     const std::string base(name.substr(0, name.find_first_of(".@")));

@@ -14,7 +14,7 @@ class NumberTexts {
 public:
     explicit NumberTexts(const icu::Locale& locale);
 
-    // `plainText` never has an exponent; `shortText` has one for numbers that would need many zeros.
+    // Without an exponent; `shortText` has one for numbers that would need many zeros.
     CString plainText(const DigitRun& number) const;
     CString shortText(const DigitRun& number) const;
     // A sign, groups of digits, a fraction and an exponent are understood.

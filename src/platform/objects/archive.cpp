@@ -246,7 +246,7 @@ void CArchive::skipToFirstOf(const CRuntimeClass& wanted) {
         const auto found = std::search(begin, end, sought.begin(), sought.end());
         next_ = static_cast<std::uint32_t>(found - buffer_.begin());
         if (found != end) return;
-        // The class that is sought may begin in the last bytes that were searched, so these are kept.
+        // The class may begin in the last bytes that were searched, so these are kept.
         const auto kept =
             std::min<std::ptrdiff_t>(end - begin, static_cast<std::ptrdiff_t>(sought.size()) - 1);
         std::copy(end - kept, end, buffer_.begin());

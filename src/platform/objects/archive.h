@@ -68,7 +68,7 @@ public:
     // own, then those of `goOn`. An action is dropped when the object that is being read now is gone by then.
     enum class Step { take, goOn };
     void whenRead(Step step, std::function<void()> action);
-    // Called at the end of the outermost object, or earlier by its own reader.
+    // At the end of the outermost object; its own reader may call it earlier.
     void runWaiting();
     // A number for `objectAt`, which answers none when the object is gone by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
@@ -80,7 +80,7 @@ public:
     void close();
 
 private:
-    // None for the mark of a wide text: the text's length follows that.
+    // None for the mark of a wide text, whose length follows.
     std::optional<DWORD> readTextLength();
     CString readWideText(DWORD length);
     CString readNarrowText(DWORD length);

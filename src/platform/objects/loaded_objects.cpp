@@ -12,7 +12,7 @@ thread_local LoadedObjects* newestTable = nullptr;
 
 std::atomic<int> LoadedObjects::tables{0};
 
-// Enters the table in the thread's list, but only with its first object: most archives of a file hold none.
+// Joins the thread's list with the first object: most archives of a file hold none.
 void LoadedObjects::join() {
     if (joined_) return;
     joined_ = true;

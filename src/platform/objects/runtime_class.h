@@ -11,8 +11,7 @@ namespace varnock {
 class CObject;
 
 struct CRuntimeClass {
-    // The schema of classes that no file stores, which have no `create`. All others have the schema 0 and a
-    // `create`.
+    // The schema of classes without a factory; those that files store have one, and schema 0.
     static constexpr WORD notStored = 0xFFFF;
 
     const char* name;

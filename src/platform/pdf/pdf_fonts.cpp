@@ -99,8 +99,7 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     hb_font_get_glyph_extents(face_.shaper(), number, &ink);
     glyph.isUsed = true;
     glyph.number = static_cast<WORD>(number);
-    // Codes in the order of first use keep the subset and its tables short. The glyph for missing characters
-    // keeps code 0.
+    // Codes in the order of first use keep the subset and its tables short; 0 is for missing characters.
     if (hasTrueTypeOutlines_) {
         glyph.code = number == 0 ? WORD{0} : ++lastCode_;
     } else {
@@ -125,7 +124,7 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
 
 bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     constexpr std::size_t longest = 16;
-    // The glyph for missing characters stands for many characters, so it gets no text.
+    // The glyph for missing characters gets no text, as it stands for many.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
     const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
     if (isNew && text.size() == 1) glyph.character = text[0];
@@ -256,7 +255,7 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
            << "/FontDescriptor " << descriptor_;
     if (hasTrueTypeOutlines_) widths << "/CIDToGIDMap " << glyphMap_;
     widths << "/W[";
-    // Glyphs with successive codes share a list of widths, which stands behind the first code.
+    // Successive codes share a list of widths, behind the first code.
     for (std::size_t i = 0; i < used_.size(); ++i) {
         const Glyph& glyph = *used_[i];
         if (i == 0 || glyph.code != used_[i - 1]->code + 1)

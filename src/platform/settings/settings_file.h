@@ -31,8 +31,8 @@ public:
     // A text as UTF-8. Like everything that is done under the lock, this takes no memory from the replaceable
     // heap, which looks for its own module here.
     std::optional<std::string> narrowText(TextView section, TextView name);
-    // Without a name, the section is removed with those below it ("section\\..."); without a value, the name
-    // is. The file keeps its other lines, its owner and its rights, and is never seen half written.
+    // Without a name the section is removed with those below it ("section\\..."), without a value the name.
+    // The file keeps its other lines, its owner and its rights, and is never seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
     // False only for a file that this user can't read: it may hold anything.
     bool isReadable();

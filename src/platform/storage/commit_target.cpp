@@ -42,7 +42,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // A storage that was made anew has no version yet, and replaces whatever stands at its path by then.
+        // A new storage has no version, and replaces whatever stands at its path by then.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
         // Whoever has opened the file that is there now may forbid replacing it, and another storage that
         // saves it does.
@@ -59,8 +59,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // If the old file got the new bytes instead of being replaced, it is still the one that others find, and
-    // stays held.
+    // An old file that got the new bytes instead is still the one that others find.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

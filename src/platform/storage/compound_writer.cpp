@@ -161,7 +161,7 @@ HRESULT CompoundWriter::writeShortStreams(const Extents& target, std::vector<DWO
 }
 
 HRESULT CompoundWriter::writeTable() {
-    // The table grows with its own sectors and with those that list them, since it describes both.
+    // The table also describes its own sectors and those that list them, and so grows with them.
     Extents table;
     Extents master;
     const std::uint64_t sectorSize = file_.sectorSize();

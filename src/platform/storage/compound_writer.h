@@ -14,7 +14,7 @@ public:
     ~CompoundWriter();
 
     HRESULT write(const Element& root);
-    // After the workspace was sealed: the streams are read from the written file from now on.
+    // After the sealing: streams are read from the written file from now on.
     void adopt() noexcept;
 
 private:

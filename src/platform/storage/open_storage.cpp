@@ -109,7 +109,7 @@ public:
     HRESULT CopyTo(IStorage* target) override {
         if (!target) return STG_E_INVALIDPOINTER;
         if (!at_.bond->holds()) return STG_E_REVERTED;
-        // From a copy, since the target may lie in this storage and would be copied into itself.
+        // From a copy, since the target may lie in this storage.
         return guardedStorage([&] { return copyElements(*at_.element->copy(), *target); });
     }
 
@@ -282,7 +282,7 @@ private:
     OpenElement at_;
     bool isRoot_;
     CountedPtr<Bond> children_;
-    // Only for a transacted storage that is no root: the element that its commit changes.
+    // Of a transacted storage that is no root: the element that its commit changes.
     CountedPtr<Element> published_;
     CountedPtr<Transaction> above_;
 };

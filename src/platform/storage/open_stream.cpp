@@ -8,8 +8,7 @@ namespace {
 struct OpenStream final : Counted<OpenStream> {
     explicit OpenStream(OpenElement opened) : at(std::move(opened)) {}
     ~OpenStream() {
-        // What can't be moved from memory to the workspace now is written by the commit, which can report a
-        // failure.
+        // What can't move to the workspace now is written by the commit, which can report a failure.
         if (at.bond->holds())
             guardedStorage([&] { return at.element->content->settle(*at.transaction->file); });
         at.bond->end();

@@ -60,7 +60,7 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
     if (present->sectorSize() == usualSectorSize && size > largestUsualFile) {
-        // The streams in the old workspace are copied to the new one by `CompoundWriter`.
+        // `CompoundWriter` copies the streams that lie in the old workspace.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;
     }
 

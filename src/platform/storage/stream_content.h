@@ -13,7 +13,7 @@ public:
     StreamContent() = default;
     // A part of a file that nobody changes.
     StreamContent(CountedPtr<ILockBytes> file, std::uint64_t offset, std::uint64_t size);
-    // Where the stream lies in the file is found out when that is first needed.
+    // The stream's sectors are found when they are first needed.
     StreamContent(CountedPtr<CompoundImage> image, DWORD firstSector, std::uint64_t size)
         : image_(std::move(image)), firstSector_(firstSector), size_(size) {}
     ~StreamContent();

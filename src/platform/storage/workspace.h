@@ -22,7 +22,7 @@ public:
     }
     // All sectors from here on are free.
     DWORD endSector() const noexcept { return sectors_.end(); }
-    // Lies in the byte range that some programs lock, and must hold no data.
+    // Must hold no data: some programs lock its bytes.
     DWORD reservedSector() const noexcept { return sectors_.reserved(); }
 
     // Adds room for at least so many bytes.

@@ -1,5 +1,5 @@
 // A child that `fork` makes has a copy of all objects, but none of the other threads, and it shares the
-// parent's sessions with servers. Objects that stand for a thread or a session are left to the parent.
+// parent's sessions with servers. Objects for threads and sessions are left to the parent.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@ namespace varnock {
 class ProcessMark {
 public:
     ProcessMark() noexcept;
-    // True in a forked child, for a mark that was made before the `fork`.
+    // True in a child, for marks from before the `fork`.
     bool isInherited() const noexcept;
 
 private:

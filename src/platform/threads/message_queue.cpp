@@ -12,7 +12,7 @@ namespace {
 
 thread_local bool answeringSender = false;
 
-// Tells a waiting sender when the handling ends, even by an exception.
+// The sender goes on even when the handling throws.
 struct Handling {
     explicit Handling(const Message& handled) : message(handled) {}
     ~Handling() {

@@ -11,7 +11,7 @@ namespace varnock {
 using wire::ControlKind;
 namespace controlStyle = wire::style;
 
-// This class itself serves labels, groups, frames, pictures, buttons and edit fields.
+// Itself a label, group, frame, picture, button or edit field; other kinds have classes of their own.
 class Control : public Window {
 public:
     // The caret is at the end, which may lie before the start.

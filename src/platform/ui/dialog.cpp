@@ -255,8 +255,8 @@ wire::WindowUpdate Dialog::takeChanges() {
     return changes;
 }
 
-// A call-back may open another dialog, whose loop brings this dialog's messages too. These events wait until
-// the call-back ends.
+// A call-back may open another dialog, whose loop brings this one's messages too: they wait until the
+// call-back ends.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
     while (!result_) {
@@ -282,12 +282,11 @@ void Dialog::handle(const wire::Event& event) {
     const auto found = std::ranges::find(controls_, event.key, &Control::key_);
     if (found == controls_.end()) return;
     Control& control = **found;
-    // The user has changed a control before the view learned that it can't be used, so the view must undo the
-    // change.
+    // The user was quicker than the view, which didn't know yet that the control can't be used, and must undo
+    // the change.
     if (!canBeUsed(control)) return control.valueChanged();
-    // Meanwhile the library has set a new value, which replaces in the view what the user did. A text, date
-    // or time of the user's is dropped here, too, so that OK never takes what isn't in sight. A selection
-    // counts, and the view shows it again.
+    // A new value, set meanwhile, replaces in the view what the user did. A text, date or time is lost here,
+    // too, so that OK never takes what isn't in sight; a selection counts, and the view shows it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

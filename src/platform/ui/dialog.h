@@ -33,8 +33,8 @@ public:
     DWORD doModal();
     // Whether `doModal` answered Cancel because nobody could be asked.
     bool lackedUser() const noexcept { return lackedUser_; }
-    // Shows the dialog until it is destroyed. The user's events are handled whenever the thread handles
-    // messages. False without a view.
+    // Shown until it is destroyed; the user's events are handled whenever the thread handles messages. False
+    // without a view.
     bool create();
     void endDialog(DWORD result);
 
@@ -53,7 +53,7 @@ public:
                  Window* parent = nullptr);
     // A window inside the dialog that is no control but has some, and that outlives them.
     void addPane(Window& pane) noexcept { pane.parent_ = this; }
-    // The control lives on until the present event is handled, since its own call-back may be running.
+    // The control lives on until the present event is handled: its own call-back may be running.
     void remove(Control& control);
 
     const std::vector<std::unique_ptr<Control>>& controls() const noexcept { return controls_; }

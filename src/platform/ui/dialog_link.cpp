@@ -24,7 +24,7 @@ bool isPassingFailure() {
     return errno == EAGAIN || errno == EINTR;
 }
 
-// The host's signals are for its own threads. A thread that is made meanwhile has them blocked for good.
+// The host's signals are for its own threads; a new thread inherits the mask.
 class SignalsBlocked {
 public:
     SignalsBlocked() {
@@ -56,7 +56,7 @@ std::shared_ptr<DialogLink> DialogLink::start(const std::string& program) {
     return link->stage_ == Stage::serving ? link : nullptr;
 }
 
-// The program gets the socket as its standard input, and nothing else that the host has open.
+// The socket is the program's standard input, and the program gets nothing else that the host has open.
 bool DialogLink::spawn(const std::string& program) {
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;

@@ -122,8 +122,8 @@ private:
     LONG droppedWidth_ = 0;
 };
 
-// Items are numbered through the whole tree, whether they are in sight or not: each is followed by its
-// children. New items are expanded.
+// Items are numbered through the whole tree, in sight or not, each before its children. New items are
+// expanded.
 class CZTreeCtrl : public ItemBox {
 public:
     CZTreeCtrl() : ItemBox(ControlKind::tree) {}
