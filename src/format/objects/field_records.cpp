@@ -3,6 +3,7 @@
 #include "format/objects/formatted_field.h"
 #include "format/objects/shown_parts.h"
 #include "format/records/format_registry.h"
+#include "model/objects/report_object.h"
 
 namespace varnock {
 
@@ -21,9 +22,20 @@ void writeNumberParts(PageRecord& record, const FormattedParts& parts) {
     record.string({}).string({});
 }
 
+FormatRegistry::FieldLook lookOf(const PFFormattedFieldObject& field) {
+    return {&field.objectFormat(), &field.borderFormat(), &field.fieldFormat(),
+            &field.fontColour(),   field.valueType(),     field.getBounds()};
+}
+
 }  // namespace
 
 void PFFormattedFieldObject::recordFormatUse(FormatRegistry& registry) const {
+    if (!flowingText()) {
+        FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());
+        const FormatRegistry::FieldLook now = lookOf(*this);
+        if (last.look == now) return;
+        last.look = now;
+    }
     PFFormattedReportObject::recordFormatUse(registry);
     registry.addFontColour(*fontColour_);
     registry.addFieldFormat(*fieldFormat_);
@@ -40,7 +52,30 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
     return !layout->isSimple() || style.font != fontColour_->font || style.colour != fontColour_->colour;
 }
 
-ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const {
+ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {
+    const bool isWhole = hasValue_ && isVisible() && !isSplitAtTop() && !isSplitAtBottom();
+    const std::optional<TextView> text =
+        isWhole && !hasHyperlink() && !reportObject().hasTemporaryState() &&
+                !registry.hasOption(pageOption::values, pageOption::rawValues | pageOption::uncountedStrings)
+            ? onlyText()
+            : std::nullopt;
+    if (!text) return writeRecords(registry, nullptr);
+
+    FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());
+    const FormatRegistry::FieldLook look = lookOf(*this);
+    if (last.look == look) {
+        const std::span<const BYTE> record = last.record.fill(*text);
+        if (!record.empty()) return registry.writeRaw(record.data(), static_cast<DWORD>(record.size()));
+    }
+    const DWORD start = registry.getPosition();
+    DWORD textEnd = start;
+    if (ErrorNumber error = writeRecords(registry, nullptr, &textEnd)) return error;
+    last.look = look;
+    return registry.makePattern(start, textEnd, *text, last.record);
+}
+
+ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
+                                                 DWORD* textEnd) const {
     if (!isVisible() && !registry.hasOption(pageOption::values, pageOption::invisibleFields))
         return errors::none;
     const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
@@ -56,6 +91,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
         record.packed15(1).packed15(flowingText()->lines().first);
     } else {
         writeFieldPart(record, registry, withRawValue);
+        if (textEnd) *textEnd = registry.getPosition();
     }
     if (cell) record.packed15(cell->rowLine).packed15(cell->columnLine);
     writeLinkTexts(record);

@@ -40,9 +40,7 @@ public:
 
     // --- field_records.cpp
     void recordFormatUse(FormatRegistry& registry) const final;
-    ErrorNumber writePageRecord(FormatRegistry& registry) const final {
-        return writeRecords(registry, nullptr);
-    }
+    ErrorNumber writePageRecord(FormatRegistry& registry) const final;
     ErrorNumber writeGridCellRecord(FormatRegistry& registry, const GridCellPlace& place) const {
         return writeRecords(registry, &place);
     }
@@ -59,11 +57,15 @@ protected:
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.
     virtual void findParts(ShownParts& /*parts*/) const {}
+    // What it shows, when the page records of all such values with the same look differ in nothing else.
+    virtual std::optional<TextView> onlyText() const { return {}; }
 
 private:
     ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
     bool hasRichText(const FormatRegistry& registry) const;
-    ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const;
+    // Also tells where the value's text ends.
+    ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
+                             DWORD* textEnd = nullptr) const;
     void writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
     void writeRawValue(PageRecord& record) const;
 
@@ -93,6 +95,10 @@ private:
     const void* storedValue() const noexcept override;
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     void findParts(ShownParts& parts) const override;
+    std::optional<TextView> onlyText() const override;
+    const RDNumericFieldFormatInstance& numberFormat() const;
+    // A number without any symbols.
+    bool isDigits() const;
     // Adds the hidden sign for which a plain number keeps room. False when the text shows any symbols.
     bool addHiddenSymbols(FormattedParts& symbols) const;
 

@@ -148,15 +148,28 @@ void PFFormattedOtherFieldObject::findParts(ShownParts& parts) const {
     parts.text = parts.symbols->text;
 }
 
+const RDNumericFieldFormatInstance& PFFormattedOtherFieldObject::numberFormat() const {
+    return valueType() == ValueType::currency ? *fieldFormat().currency() : *fieldFormat().number();
+}
+
+bool PFFormattedOtherFieldObject::isDigits() const {
+    const TextView text = text_.view();
+    return numberFormat().currencySymbolType == CurrencySymbolType::noSymbol && isAsciiDigit(text.front()) &&
+           isAsciiDigit(text.back());
+}
+
+std::optional<TextView> PFFormattedOtherFieldObject::onlyText() const {
+    const TextView text = text_.view();
+    const bool isAlike = valueType() == ValueType::string
+                             ? text.find(u'\u00A0') == text.npos
+                             : isPlain_ && (!isNumericType(valueType()) || isDigits());
+    return isAlike ? std::optional(text) : std::nullopt;
+}
+
 bool PFFormattedOtherFieldObject::addHiddenSymbols(FormattedParts& symbols) const {
     if (!isNumericType(valueType())) return true;
-    const RDNumericFieldFormatInstance& format =
-        valueType() == ValueType::currency ? *fieldFormat().currency() : *fieldFormat().number();
-    const TextView text = text_.view();
-    if (format.currencySymbolType != CurrencySymbolType::noSymbol || !isAsciiDigit(text.front()) ||
-        !isAsciiDigit(text.back())) {
-        return false;
-    }
+    if (!isDigits()) return false;
+    const RDNumericFieldFormatInstance& format = numberFormat();
     const bool isSigned = !isIntegerType(valueType()) || readStoredInteger(valueType(), stored_).isSigned;
     addSymbols(symbols, format, {}, isSigned, false);
     return true;

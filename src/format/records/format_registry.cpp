@@ -68,6 +68,17 @@ PageRecord FormatRegistry::beginValueRecord(WORD tag, LengthWidth width) {
             Modes{.countedStrings = !hasOption(pageOption::values, pageOption::uncountedStrings)}};
 }
 
+ErrorNumber FormatRegistry::makePattern(DWORD start, DWORD textEnd, TextView text, RecordPattern& pattern) {
+    const DWORD end = getPosition();
+    std::vector<BYTE> record(end - start);
+    DWORD position;
+    ErrorNumber error = seek(start, CZFileBase::Origin::begin, position);
+    if (!error) error = readRaw(record.data(), end - start);
+    if (!error) error = seek(end, CZFileBase::Origin::begin, position);
+    if (!error) pattern = RecordPattern(record, textEnd - start, text);
+    return error;
+}
+
 // --- First pass
 
 void FormatRegistry::registerObject(RDReportObject& object, const RDReportObjectFormatInstance& format,

@@ -5,10 +5,12 @@
 #include <map>
 #include <tuple>
 
+#include "fields/value_types.h"
 #include "format/pages/page_store.h"
 #include "format/records/format_table.h"
 #include "format/records/page_record.h"
 #include "format/records/page_request.h"
+#include "format/records/record_pattern.h"
 #include "foundation/containers/option_map.h"
 #include "model/grids/grid_lines.h"
 #include "model/groups/group_path.h"
@@ -42,6 +44,23 @@ public:
         CString pathText;
     };
 
+    // All that the records of one field object depend on, but for the value's text.
+    struct FieldLook {
+        const RDReportObjectFormatInstance* objectFormat = nullptr;
+        const RDAdornmentTypeInstance* border = nullptr;
+        const RDFieldFormatInstance* fieldFormat = nullptr;
+        const RDFontColourInstance* fontColour = nullptr;
+        ValueType type = ValueType::none;
+        RECT bounds;
+
+        friend bool operator==(const FieldLook&, const FieldLook&) = default;
+    };
+    // In a list, each value of a field looks like the one before.
+    struct LastField {
+        FieldLook look;
+        RecordPattern record;
+    };
+
     // It writes into memory. Bitmaps in the cache needn't be made again for later pages.
     explicit FormatRegistry(PageImages* imageCache = nullptr);
     ~FormatRegistry() override;
@@ -61,6 +80,8 @@ public:
     bool wroteBitmap() const noexcept { return wroteBitmap_; }
     bool wroteMetafile() const noexcept { return wroteMetafile_; }
     const std::vector<GroupEntry>& groupPaths() const noexcept { return groupPaths_; }
+
+    LastField& lastFieldOf(const RDReportObject& object) { return lastFields_[&object]; }
 
     // --- First pass.
     // Not on the page of a subreport.
@@ -99,6 +120,8 @@ public:
 
     // A record without a body.
     ErrorNumber writeMark(WORD tag) { return PageRecord(*this, tag, LengthWidth::none).end(); }
+    // Of the record that was written last, from `start` on.
+    ErrorNumber makePattern(DWORD start, DWORD textEnd, TextView text, RecordPattern& pattern);
     // For the records of fields and texts, whose strings may be wanted without their lengths.
     PageRecord beginValueRecord(WORD tag, LengthWidth width);
     ErrorNumber writePageRequestContext(const PageRequestContext& context, WORD tag);
@@ -146,6 +169,7 @@ private:
     FormatTable<const PFFormattedInPlaceSubReportObject> subreports_;
     // In the order in which they first appear.
     FormatTable<const RDReportDefinition> subreportDefinitions_;
+    std::unordered_map<const RDReportObject*, LastField> lastFields_;
     std::vector<GroupEntry> groupPaths_;
     std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
 

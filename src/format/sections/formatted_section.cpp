@@ -34,12 +34,9 @@ BYTE sectionKindFlag(const AreaCode& code) {
     }
 }
 
-bool isWritten(const PFFormattedReportObject& object, const FormatRegistry& registry) {
+bool isWritten(const PFFormattedReportObject& object, const FormatRegistry& registry, bool markedOnly) {
     if (object.getBounds().width() <= 0 || object.getBounds().height() <= 0) return false;
-    if (registry.hasOption(pageOption::values, pageOption::markedObjectsOnly) &&
-        !object.isSelectedForOutput()) {
-        return false;
-    }
+    if (markedOnly && !object.isSelectedForOutput()) return false;
     return object.isVisible() || (object.reportObject().isFieldObject() &&
                                   registry.hasOption(pageOption::values, pageOption::invisibleFields));
 }
@@ -134,8 +131,9 @@ void PFFormattedPageContent::drawObjects(CZDrawContext& context, POINT origin) c
 // --- Page data
 
 void PFFormattedPageContent::registerFormats(FormatRegistry& registry) const {
+    const bool markedOnly = registry.hasOption(pageOption::values, pageOption::markedObjectsOnly);
     for (const auto& object : objects_) {
-        if (isWritten(*object, registry) && !isLeftForLater(*object, registry))
+        if (isWritten(*object, registry, markedOnly) && !isLeftForLater(*object, registry))
             object->recordFormatUse(registry);
     }
     registry.registerSection(section_, *options_);
@@ -158,8 +156,9 @@ ErrorNumber PFFormattedPageContent::writeRecords(FormatRegistry& registry) const
         .packed15(registry.findSectionOptionsIndex(*options_));
     if (ErrorNumber error = record.packed15(section_.getLevel()).end()) return error;
 
+    const bool markedOnly = registry.hasOption(pageOption::values, pageOption::markedObjectsOnly);
     for (const auto& object : objects_) {
-        if (!isWritten(*object, registry)) continue;
+        if (!isWritten(*object, registry, markedOnly)) continue;
         if (ErrorNumber error = isLeftForLater(*object, registry) ? object->writePositionRecord(registry)
                                                                   : object->writePageRecord(registry)) {
             return error;

@@ -130,7 +130,10 @@ ErrorNumber TslvStream::writeBytesWithLength(const void* bytes, DWORD count) {
 ErrorNumber TslvStream::writeRaw(const void* bytes, DWORD count) {
     const auto* source = static_cast<const BYTE*>(bytes);
     const auto copyMasked = [&](BYTE* target, DWORD part) {
-        for (DWORD index = 0; index < part; ++index) target[index] = source[index] ^ mask_;
+        DWORD index = 0;
+        for (; index + sizeof(std::uint64_t) <= part; index += sizeof(std::uint64_t))
+            storeLittle(target + index, masked(loadLittle<std::uint64_t>(source + index)));
+        for (; index < part; ++index) target[index] = source[index] ^ mask_;
     };
     if (BYTE* place = output_->place(count)) {
         copyMasked(place, count);
