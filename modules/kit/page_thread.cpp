@@ -6,9 +6,10 @@ namespace varnock::kit {
 
 namespace {
 
-// For a few pages a thread doesn't pay; more than `mostPagesWaiting` would only take memory.
+// A thread doesn't pay for a few pages.
 constexpr std::uint32_t mostPagesWithoutThread = 8;
-constexpr std::size_t mostPagesWaiting = 16;
+// The data of some 20 pages of texts, or of one with pictures.
+constexpr std::size_t mostBytesWaiting = 512 << 10;
 
 }  // namespace
 
@@ -42,9 +43,10 @@ void PageThread::process(std::uint32_t number, bool isLast, std::span<const BYTE
     std::string ready;
     {
         std::unique_lock guard(lock_);
-        changed_.wait(guard, [this] { return failure_ || waiting_.size() < mostPagesWaiting; });
+        changed_.wait(guard, [this] { return failure_ || waitingBytes_ < mostBytesWaiting; });
         if (failure_) std::rethrow_exception(failure_);
         waiting_.push_back(std::move(page));
+        waitingBytes_ += data.size();
         ready.swap(ready_);
     }
     changed_.notify_all();
@@ -76,6 +78,7 @@ void PageThread::serve() {
             if (waiting_.empty()) return;
             const Page page = std::move(waiting_.front());
             waiting_.pop_front();
+            waitingBytes_ -= page.data.size();
             guard.unlock();
             changed_.notify_all();
             work_(page.number, page.isLast, page.data);

@@ -47,6 +47,7 @@ private:
     std::mutex lock_;
     std::condition_variable changed_;
     std::deque<Page> waiting_;
+    std::size_t waitingBytes_ = 0;
     std::string ready_;
     std::exception_ptr failure_;
     bool isEnding_ = false;
