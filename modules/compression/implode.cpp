@@ -71,7 +71,7 @@ private:
         return three * 2654435761u >> 20;
     }
 
-    // Keeps the dictionary before the position and a longest copy after it.
+    // Reads on, keeping the dictionary before `position_` and at least a longest copy behind it.
     void fill() {
         if (end_ - position_ > longestCopy || atEnd_) return;
         if (position_ >= 2 * windowSize) {

@@ -41,7 +41,7 @@ public:
 private:
     struct Picture {
         std::vector<BYTE> packedBitmap;
-        std::string className;  // none until it comes again
+        std::string className;  // empty until the picture comes again
     };
 
     // Makes the class, and its name, if `name` is still empty.

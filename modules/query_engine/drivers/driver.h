@@ -22,7 +22,7 @@ struct CatalogueEntry {
 
 struct Request {
     Sql statement;
-    // The columns that are wanted, from the first on; or, `byName`, wherever they stand.
+    // The columns wanted: the first ones of the result or, `byName`, those with these names.
     std::vector<QEField> columns;
     bool byName = false;
     const QETextRules* textRules = nullptr;

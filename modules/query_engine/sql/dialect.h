@@ -61,8 +61,8 @@ public:
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
     // Like `comparable`, for a number that is compared with another field: its first 15 digits.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // The term as it is, so that an index can serve, where its order is the report's but finer: a time may
-    // have fractions of seconds.
+    // The bare term, which an index can serve; none unless the database orders its values as the report does,
+    // or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
     // Follows a lower bound of an indexable term that has no upper one.
     virtual Sql openEnd(const Term&) const { return {}; }

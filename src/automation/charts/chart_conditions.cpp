@@ -64,7 +64,7 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// A chart is drawn from the groups right below its own, in their order; its file has only their number.
+// A chart shows the groups right below its own, in their order: its file has only how many.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field, const RDValueGridDefinitionBase& values) {
     const RDGroupAreaPair* const next =
         values.report().getGroupAreaPair(values.groupLevel() + values.getConditionCount());

@@ -9,7 +9,7 @@ namespace varnock {
 class RDAreaPair;
 class RDSummaryFieldDefinition;
 
-// Whether the field's values can be summed up in that way. Percentages are taken of summaries.
+// Whether the field's values can be summed up in that way. For a percentage, the field must be a summary.
 bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field);
 
 // Over the report or one of its groups. The last argument is the second field or the number of operations

@@ -26,7 +26,7 @@ inline COLORREF rgbOrNoneOf(COLORREF hostsColour) {
 
 // --- How the value stands in its record.
 
-// As hosts give it. An enumeration takes its members only.
+// Stored as hosts give it. An enumeration takes its members only.
 template <class Record, class Value>
 struct Plain {
     const Value& stored(const Record& record) const { return record.*member; }

@@ -47,7 +47,7 @@ bool clear(T* out) noexcept {
     if (out) *out = T{};
     return out != nullptr;
 }
-// Unlike &&, it lets every variable be cleared.
+// Unlike `clear(a) && clear(b)`, `allOf(clear(a), clear(b))` clears every variable.
 template <class... Tests>
 bool allOf(Tests... tests) noexcept {
     return (tests && ...);

@@ -136,7 +136,7 @@ struct QEQuery {
     QEArguments arguments;
     QEHostClauses hostClauses;
     bool distinct = false;
-    DWORD recordLimit = 0;  // 0: none
+    DWORD recordLimit = 0;  // 0: no limit
     // Lives as long as the process.
     const QETextRules* textRules = nullptr;
 };

@@ -13,8 +13,8 @@ namespace varnock {
 class DBQueryCallback : public Counted<DBQueryCallback> {
 public:
     struct Limits {
-        DWORD readLimit = 0;       // records read from the database; 0: none
-        DWORD recordLimit = 0;     // records processed; 0: none
+        DWORD readLimit = 0;       // records read from the database; 0: no limit
+        DWORD recordLimit = 0;     // records processed; 0: no limit
         bool stopAtLimit = false;  // quietly; otherwise passing a limit is an error
     };
     // Sleeps for at most that long, and answers whether what it waits for has come.

@@ -124,7 +124,8 @@ void LegacyReportReader::readArea(const SectionRecord& record, RDSection& first)
 
 void LegacyReportReader::readSectionBody(const SectionRecord& record, RDSection& section, bool maySplit) {
     RDSection* ofGraphics = &section;
-    // Graphics reach over all lines: with several sections they lie under them.
+    // Graphics may reach over all lines. Where these fill several sections, the graphics get one of their own
+    // that lies under them.
     if (readLines(record.lines, section, maySplit) && record.graphics > 0) {
         ofGraphics = &addSibling(section, section.code().sectionIndex);
         record.giveKeepTogether(*ofGraphics);

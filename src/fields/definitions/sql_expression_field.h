@@ -1,5 +1,5 @@
-// Expressions in the database's own SQL, written by the author of the report. The database checks them and
-// computes their values with each record. Nothing that comes from users or hosts is put into their text.
+// Expressions in the database's own SQL, written by the report's author or a host. The database checks them
+// and computes their values with each record. No parameter's value is ever put into their text.
 #pragma once
 
 #include <list>

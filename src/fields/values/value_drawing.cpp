@@ -209,7 +209,8 @@ bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& 
     const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
     one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
 
-    // The symbols on the side of the anchor keep the room of their full form.
+    // On the side of the anchor, symbols that this value doesn't show keep their room. Where it shows some of
+    // them, it can't be drawn as one text.
     const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
     if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
     if (one.endsAtAnchor) {

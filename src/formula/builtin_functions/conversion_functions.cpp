@@ -38,7 +38,7 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // The separators come with the picture.
+        // The number is written plainly: `applyNumberPicture` puts the separators in.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";

@@ -55,7 +55,7 @@ protected:
     }
 
     bool typeFromField(const RDFieldDefinition& field, FLParseNode& node) override {
-        // A picture can be named, though no formula could use it.
+        // Pictures can be named, too, though formulas can only test them for null.
         const ValueType type = isBlobType(field.valueType()) ? ValueType::persistentMemo : field.valueType();
         return typeFromValueType(type, field.valueLength(), node);
     }

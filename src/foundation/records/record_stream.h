@@ -203,7 +203,7 @@ private:
         std::uint64_t end;
         LengthWidth width;
         BYTE mask;
-        bool outerCounted;  // the string mode around this record
+        bool outerCounted;  // whether strings of the record around carry their lengths
     };
     // The header word: the width of the length field, these flags, and a tag that fits into the rest.
     static constexpr WORD versionFollows = 0x2000;

@@ -64,7 +64,7 @@ private:
     void setThickness(GridAxis axis, WORD index, LONG thickness);
     // `place`: among the groups that take cells.
     void placeRecord(RecordFields& record, PerAxis<WORD>& place);
-    // All records of a cell in a cross-tab.
+    // All that a report file has of a cell in a cross-tab.
     void fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place);
 
     PerAxis<RDGridGroup*> groups_;

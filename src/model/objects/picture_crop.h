@@ -27,7 +27,7 @@ struct PictureCrop {
 
     // Cuts are taken back so far that a bit of the picture stays visible.
     void clampCrop(const SIZE& natural);
-    // The part shown fills the size from now on.
+    // From now on, the part shown fills `displayed`.
     void computeScales(const SIZE& natural, const SIZE& displayed);
 
     void fields(RecordFields& record);  // record 9

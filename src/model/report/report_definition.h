@@ -315,7 +315,7 @@ private:
     void rebuildSectionList();
     // By their order.
     void renumberGroups();
-    // Of what is about to go. Hosts may delete it first.
+    // Tells hosts what is about to go. They may delete it first.
     void announceDeletion(ReportChange change, CZChangeData& record);
     void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>

@@ -59,7 +59,7 @@ private:
     std::optional<StoredValue> storedValue(TextView section, TextView name);
     // False, without values, for a file that is there but can't be read.
     bool refresh();
-    // Empty for a file that is still to come.
+    // An empty text for a file that doesn't exist yet, none for one that can't be read.
     std::optional<std::string> readContent() const;
     void parse(std::string_view content);
 

@@ -85,7 +85,7 @@ private:
             seen_.textOrder = order;
             textOrderChanged_ = true;
         }
-        // The texts of older files were ordered by other rules.
+        // In an older file, texts were ordered by other rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
         return errors::none;

@@ -40,7 +40,7 @@ class ReportChangeSet {
 public:
     static constexpr std::size_t count = static_cast<std::size_t>(DataChange::alerts) + 1;
 
-    // Any of them.
+    // Whether any of the changes given is set.
     template <class... More>
     bool has(DataChange change, More... more) const {
         return flags_[static_cast<std::size_t>(change)] || (has(more) || ...);

@@ -123,7 +123,7 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
         key->groupNumbers.insert(key->groupNumbers.end(), moment->begin(), moment->end());
         grid = kept.findGrid(crossTab, *key);
         if (grid) return errors::none;
-        // A group keeps only the grid of its last moment.
+        // The grid depends on the moment of printing: only the latest one of a group is kept.
         if (!moment->empty()) kept.removeGridsBelow(crossTab, *group);
     }
     RecordsAsPrinted records(*this);

@@ -41,7 +41,7 @@ public:
     void removeGridsOfDataSource(const DSDataSourceBase& source);
     // Those that are made of the records themselves, and may show their order.
     void removeDetailGrids();
-    // `staleOnly`: those that weren't handed out in the source's generation.
+    // `staleOnly`: only the grids that the source's latest run hasn't used.
     void dropDataSource(const DSDataSourceBase& source, bool staleOnly);
     void restampDataSource(const DSDataSourceBase& source);
     void clear();

@@ -47,7 +47,7 @@ struct ChangeCheck {
     DSReportParameters* parameters = nullptr;
     // Missing values are asked for.
     bool requireValues = false;
-    // They are handed to the sources even when they seem complete.
+    // `parameters` are handed to the sources even when they seem complete.
     bool parametersGiven = false;
     // Another record selection discards the saved records, in place of filtering them.
     bool discardOnSelectionChange = false;
@@ -158,7 +158,7 @@ public:
     void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
     void restampObjectData(const DSDataSourceBase& source);
     void dropGridsOf(const DSDataSourceBase& source);
-    // Those of a grid, chart or map for the cursor's current record.
+    // Makes the data of a grid, chart or map for the cursor's current record.
     ErrorNumber prepareObjectData(RecordCursor& cursor, RDReportObject& object);
 
     // --- Saved data (stored/stored_manager.cpp). DataDocument calls these.
@@ -171,7 +171,7 @@ public:
     // them.
     ErrorNumber resetDataSetsWithLegacyRecords(std::unique_ptr<SavedRecordFile> records);
     ErrorNumber prepareLoadedSavedData();
-    // Those of the objects follow the sources, in the document's own stream (object_data.cpp).
+    // The instances and grids follow the sources, in the document's own stream (object_data.cpp).
     ErrorNumber storeObjectData(TslvStream& stream);
     ErrorNumber loadObjectData(TslvStream& stream);
     // The sources go on without what the file holds of them.

@@ -52,7 +52,7 @@ DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourcePar
         }
         rootsAreStale_ = false;
     }
-    // Values may have become equal since; then the oldest source counts.
+    // Several roots may have equal values by now; then the oldest source counts.
     DSDataNode* root = nullptr;
     const auto [first, end] = roots_.equal_range(makeRootKey(parameters));
     for (auto candidate = first; candidate != end; ++candidate) {

@@ -38,7 +38,8 @@ enum class StatusStage : WORD {
 class DSStatusSink : public CZStatusSink {
     VARNOCK_RUNTIME_CLASS(DSStatusSink)
 
-    // A task begins with `reset`, and ends with `reset` and `finishTask`.
+    // `reset`: a job begins, or a page is ready. `finishTask`: saved records were written, or older ones
+    // loaded.
     virtual void reset() {}
     virtual void finishTask() {}
     virtual void stageNotice(StatusStage) {}

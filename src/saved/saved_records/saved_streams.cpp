@@ -92,7 +92,7 @@ void SavedRecordsDirectory::streamFields(RecordFields& record) {
     }
 }
 
-// The file lists the batches of the memo items behind those of the records, and their values apart.
+// The file has `memoBatches` in two lists: the items behind `databaseBatches`, and their values apart.
 void SavedRecordsDirectory::batchFields(RecordFields& record) {
     BatchStates records = databaseBatches;
     BatchStates memoValues;

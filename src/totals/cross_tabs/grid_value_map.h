@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// While the cell is formatted, an RDGridObject::ShownCell makes it known.
+// An `RDGridObject::ShownCell` makes it known to formulas while the cell or header is formatted.
 class GridValueMap final : public GridCellValues {
 public:
     // A header has only a row, or only a column.

@@ -38,7 +38,7 @@ public:
     // --- While accumulating. Nulls add nothing, not even to counts; but these are 0 where only nulls came.
     ErrorNumber addValue(WORD index, DSRecordValueBuffer& record, bool onRequest = false);
     ErrorNumber addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes, bool onRequest = false);
-    // Another set of the same list, or one summary of any set that computes the same.
+    // `mergeSet` takes a set of the same list, `mergeSlot` one summary of any set that computes the same.
     void mergeSet(const DSSummaryValues& other);
     void mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex);
     void resetSummary(WORD index);

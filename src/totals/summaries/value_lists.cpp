@@ -208,7 +208,8 @@ public:
         for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
     }
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
-        // `counted` is brought to what this copy has seen: mostly by one value or none.
+        // The copies share `counted`: it is brought to the values that this one has seen, mostly by adding or
+        // removing one at most.
         auto& [values, counted] = *period_;
         while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
         while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);

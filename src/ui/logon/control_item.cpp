@@ -114,7 +114,7 @@ void DbLogonControlItem::removeControls() {
 void DbLogonControlItem::sendNotice(TextView message) {
     // A handler that answers a click by setting the same box would be asked without end.
     if (isNotifying_ || !findPropertyAttribute(descriptor_.get(), logon_attribute::requestHandler)) return;
-    // The reply may clear the page.
+    // The reply may clear the page, and this item with it.
     const std::shared_ptr<DbLogonControlItem> self = shared_from_this();
     isNotifying_ = true;
     notice_(*descriptor_, message);
