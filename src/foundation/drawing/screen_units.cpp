@@ -35,15 +35,11 @@ LONG pixelsToTwipsHeight(WORD pixels) {
     return pixels < steps.size() ? steps[pixels] : std::max(screenPixelsToTwips({1, pixels}).y, 1);
 }
 
-const ScreenFont& getScreenGuiFont() {
-    static const ScreenFont font = [] {
-        const DeviceContextPtr screen = createScreenContext();
-        ScreenFont result{stockFont(StockFont::userInterface), {}};
-        screen->select(result.font);
-        result.metrics = screen->textMetrics();
-        return result;
-    }();
-    return font;
+ScreenFont getScreenGuiFont() {
+    const DeviceContextPtr screen = createScreenContext();
+    const DeviceFontPtr font = stockFont(StockFont::userInterface);
+    screen->select(font);
+    return {font, screen->textMetrics()};
 }
 
 }  // namespace varnock

@@ -19,6 +19,6 @@ struct ScreenFont {
     TextMetrics metrics;
 };
 // The font of dialogs and lists.
-const ScreenFont& getScreenGuiFont();
+ScreenFont getScreenGuiFont();
 
 }  // namespace varnock
