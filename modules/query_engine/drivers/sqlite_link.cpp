@@ -2,6 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <cerrno>
+#include <cstring>
+
 #include "database/engine/sql_tokens.h"
 #include "platform/files/native_path.h"
 #include "platform/text/code_page.h"
@@ -87,6 +90,9 @@ std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
     return std::pair(status.st_dev, status.st_ino);
 }
 
+// The machine failed to read a file, which says nothing of what the file is.
+struct UnreadFile : Failure {};
+
 class SqliteLink final : public TemporaryStore {
 public:
     // An empty path makes a temporary store.
@@ -108,6 +114,7 @@ private:
     class LookedUpRows;
 
     void configure();
+    const char* failureOfMachine() const;
     void addTextRules(const QETextRules& rules);
     void check(int result) const;
     SqliteStatement prepare(const Sql& statement);
@@ -208,10 +215,19 @@ SqliteLink::SqliteLink(std::string path) : path_(std::move(path)), identity_(fil
         check(result);
         configure();
     } catch (const Failure& failure) {
+        if (const char* cause = failureOfMachine())
+            throw UnreadFile{{engine_result::cannotOpen,
+                              named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
         fail(named() + u" can't be read (" + failure.reason +
                  u"). Check that it is a SQLite database and that this program may read it.",
              engine_result::cannotOpen);
     }
+}
+
+const char* SqliteLink::failureOfMachine() const {
+    const int cause = sqlite3_system_errno(database_.get());
+    const bool isMachines = cause == EMFILE || cause == ENFILE || cause == EIO;
+    return isMachines && sqlite3_errcode(database_.get()) != SQLITE_NOTADB ? std::strerror(cause) : nullptr;
 }
 
 void SqliteLink::configure() {
@@ -394,6 +410,8 @@ bool isSqliteFile(const CString& path) {
     if (path.empty() || !fileIdentity(nativePath(path))) return false;
     try {
         return openSqliteFile(path) != nullptr;
+    } catch (const UnreadFile&) {
+        throw;
     } catch (const Failure&) {
         return false;
     }
