@@ -56,7 +56,11 @@ PictureObject fromMetafile(MetafilePtr metafile) {
 }
 
 PictureObject readPlainPicture(BlobBytes bytes) {
-    if (readPackedBitmap(bytes)) return fromBitmap(GlobalBlock::copyOf(bytes));
+    if (readPackedBitmap(bytes)) {
+        GlobalBlockPtr copy = GlobalBlock::copyOf(bytes);
+        if (!copy) throw std::bad_alloc();
+        return fromBitmap(std::move(copy));
+    }
     if (beginsWith(bytes, placeableMetafileKey)) return fromMetafile(placeableMetafileToEnhanced(bytes));
     if (MetafilePtr metafile = Metafile::fromBits(bytes)) {
         return fromMetafile(

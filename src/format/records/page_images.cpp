@@ -27,7 +27,8 @@ GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
         packed ? readPackedBitmap(packed->bytes()) : std::nullopt;
     if (!layout || layout->headerSize != sizeof(BITMAPINFOHEADER)) return nullptr;
     GlobalBlockPtr copy = GlobalBlock::copyOf(packed->bytes());
-    if (copy && layout->compression == BitmapCompression::none) {
+    if (!copy) throw std::bad_alloc();
+    if (layout->compression == BitmapCompression::none) {
         storeLittle(copy->data() + offsetof(BITMAPINFOHEADER, biSizeImage),
                     static_cast<DWORD>(layout->rowBytes() * static_cast<std::size_t>(layout->height)));
     }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "fields/formats/format_types.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/text/text_compare.h"
 #include "model/text/html_reader.h"
 #include "model/text/rich_text_content.h"
@@ -62,6 +64,8 @@ void StyledText::appendInterpreted(TextView text, TextFormat format, const TextS
     const CountedPtr<RDTextContent> content(new RDTextContent);
     const ErrorNumber error = format == TextFormat::rtf ? interpretRichText(*content, text, report)
                                                         : interpretHtml(*content, text, *style.font, report);
+    // What is no such text stands as it is. Sound text must not come out as its markup for want of memory.
+    if (isFailureOfMachine(error) || error == errors::resourcesExhausted) throwCurrentError();
     if (error) return append(text, style);
     if (!content->firstElement()) return;
     const bool joins = !paragraphs_.back().text.empty();

@@ -168,7 +168,6 @@ ErrorNumber CZGlobalMemory::loadPictureFile(TextView path) {
             case PictureFailure::accessDenied:
                 return errors::fileNotFound;
             case PictureFailure::tooLarge:
-            case PictureFailure::outOfMemory:
                 return errors::memoryFull;
             default:
                 return unrecognizedBitmap;

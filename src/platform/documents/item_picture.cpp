@@ -51,7 +51,9 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
             picture.metafile = Metafile::fromBits(data);
             break;
         case StoredFormat::bitmap:
-            if (readPackedBitmap(data)) picture.bitmap = GlobalBlock::copyOf(data);
+            if (!readPackedBitmap(data)) break;
+            picture.bitmap = GlobalBlock::copyOf(data);
+            if (!picture.bitmap) throw std::bad_alloc();
             break;
     }
     return picture;

@@ -4,7 +4,9 @@
 #include <csetjmp>
 #include <cstdio>
 #include <memory>
+#include <new>
 
+#include <jerror.h>
 #include <jpeglib.h>
 #include <png.h>
 #include <tiffio.h>
@@ -37,7 +39,8 @@ PictureFailure create(std::optional<NewPackedBitmap>& bitmap, std::int64_t width
         return PictureFailure::tooLarge;
     }
     bitmap.emplace(static_cast<LONG>(width), static_cast<LONG>(height), 24, pixelsPerMetre);
-    return *bitmap ? PictureFailure::none : PictureFailure::outOfMemory;
+    if (!*bitmap) throw std::bad_alloc();
+    return PictureFailure::none;
 }
 
 // The header in its oldest form: newer ones describe the colours further, which metafiles and stored pictures
@@ -74,7 +77,7 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     const std::span<const BYTE> pixels = hasGap ? bytes.subspan(bits) : packed.subspan(layout->bitsOffset);
     const std::vector<BYTE> start = usualHeader(packed, *layout);
     GlobalBlockPtr block = GlobalBlock::allocate(start.size() + pixels.size());
-    if (!block) return failed(PictureFailure::outOfMemory);
+    if (!block) throw std::bad_alloc();
     std::memcpy(block->data(), start.data(), start.size());
     if (!pixels.empty()) std::memcpy(block->data() + start.size(), pixels.data(), pixels.size());
     if (!readPackedBitmap(block->bytes())) return failed(PictureFailure::damaged);
@@ -99,11 +102,16 @@ LONG pngResolution(std::span<const BYTE> bytes) {
     return 0;
 }
 
+// "Out of memory" and "insufficient memory" are the PNG library's words.
+DecodedPicture failedPng(const png_image& image) {
+    if (std::string_view(image.message).ends_with(" memory")) throw std::bad_alloc();
+    return failed(PictureFailure::damaged);
+}
+
 DecodedPicture decodePng(std::span<const BYTE> bytes) {
     png_image image = {};
     image.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
-        return failed(PictureFailure::damaged);
+    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) return failedPng(image);
     const struct Closer {
         png_image& image;
         ~Closer() { png_image_free(&image); }
@@ -122,9 +130,8 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
     image.format = PNG_FORMAT_BGR;
     const png_color paper{255, 255, 255};  // shines through where the picture is transparent
     const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
-    if (!png_image_finish_read(&image, &paper, bitmap->row(image.height - 1), stride, nullptr)) {
-        return failed(PictureFailure::damaged);
-    }
+    if (!png_image_finish_read(&image, &paper, bitmap->row(image.height - 1), stride, nullptr))
+        return failedPng(image);
     return {bitmap->take(), PictureFailure::none};
 }
 
@@ -167,6 +174,11 @@ bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::sp
     return jpeg_read_header(&picture, TRUE) == JPEG_HEADER_OK;
 }
 
+DecodedPicture failedJpeg(const JpegErrors& errors) {
+    if (errors.manager.msg_code == JERR_OUT_OF_MEMORY) throw std::bad_alloc();
+    return failed(PictureFailure::damaged);
+}
+
 DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     jpeg_decompress_struct picture = {};
     JpegErrors errors;
@@ -175,7 +187,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         std::longjmp(reinterpret_cast<JpegErrors*>(info->err)->escape, 1);
     };
     errors.manager.output_message = [](j_common_ptr) {};
-    if (setjmp(errors.escape)) return failed(PictureFailure::outOfMemory);
+    if (setjmp(errors.escape)) throw std::bad_alloc();
     jpeg_create_decompress(&picture);
     // Many passes over a large picture cost endless time for few bytes.
     errors.progress = {};
@@ -189,7 +201,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         jpeg_decompress_struct& picture;
         ~Closer() { jpeg_destroy_decompress(&picture); }
     } closer{picture};
-    if (!readJpegHeader(picture, errors, bytes)) return failed(PictureFailure::damaged);
+    if (!readJpegHeader(picture, errors, bytes)) return failedJpeg(errors);
     const bool hasInks = picture.num_components == inksOfPrinters;
     if (picture.num_components != 1 && picture.num_components != 3 && !hasInks)
         return failed(PictureFailure::unsupported);
@@ -204,8 +216,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     }
     picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
     std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
-    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr))
-        return failed(PictureFailure::damaged);
+    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failedJpeg(errors);
     return {bitmap->take(), PictureFailure::none};
 }
 
@@ -269,7 +280,7 @@ DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
     char reason[1024];
     if (!TIFFRGBAImageOK(file.get(), reason)) return failed(PictureFailure::unsupported);
     const GlobalBlockPtr pixels = GlobalBlock::allocate(std::size_t{width} * height * 4);
-    if (!pixels) return failed(PictureFailure::outOfMemory);
+    if (!pixels) throw std::bad_alloc();
     auto* colours = reinterpret_cast<std::uint32_t*>(pixels->data());
     constexpr int stopAtErrors = 1;
     if (!TIFFReadRGBAImageOriented(file.get(), width, height, colours, ORIENTATION_TOPLEFT, stopAtErrors)) {
@@ -326,7 +337,7 @@ DecodedPicture decodePictureFile(TextView path) {
     }
     try {
         const GlobalBlockPtr bytes = GlobalBlock::allocate(file.length());
-        if (!bytes) return failed(PictureFailure::outOfMemory);
+        if (!bytes) throw std::bad_alloc();
         const std::uint32_t count = file.read(bytes->data(), static_cast<std::uint32_t>(bytes->size()));
         return decodePicture(bytes->bytes().first(count));
     } catch (const CFileException&) {

@@ -14,7 +14,6 @@ enum class PictureFailure : int {
     fileNotFound,
     accessDenied,
     tooLarge,
-    outOfMemory,
     unknownFormat,
     unsupported,
     damaged,
@@ -25,7 +24,7 @@ struct DecodedPicture {
     PictureFailure failure = PictureFailure::none;
 };
 
-// BMP, PNG, JPEG and TIFF, told apart by their first bytes.
+// BMP, PNG, JPEG and TIFF, told apart by their first bytes. Both throw std::bad_alloc when memory runs out.
 DecodedPicture decodePicture(std::span<const BYTE> bytes);
 DecodedPicture decodePictureFile(TextView path);
 

@@ -20,16 +20,20 @@ struct CloseConverter {
 };
 using Converter = std::unique_ptr<UConverter, CloseConverter>;
 
+// No text must come out empty for want of memory.
+Converter openNamed(const std::string& name) {
+    UErrorCode status = U_ZERO_ERROR;
+    Converter converter(ucnv_open(name.c_str(), &status));
+    if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
+    return converter;
+}
+
 Converter openConverter(CodePage codePage) {
-    if (codePage == utf16CodePage) {
-        UErrorCode status = U_ZERO_ERROR;
-        return Converter(ucnv_open("UTF-16LE", &status));
-    }
+    if (codePage == utf16CodePage) return openNamed("UTF-16LE");
     for (const char* family : {"windows-", "ibm-", "cp"}) {
-        const std::string name = family + std::to_string(codePage);
+        Converter converter = openNamed(family + std::to_string(codePage));
+        if (!converter) continue;
         UErrorCode status = U_ZERO_ERROR;
-        Converter converter(ucnv_open(name.c_str(), &status));
-        if (U_FAILURE(status)) continue;
         ucnv_setFallback(converter.get(), true);
         ucnv_setSubstString(converter.get(), u"?", 1, &status);
         return converter;
