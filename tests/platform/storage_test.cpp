@@ -1,11 +1,17 @@
 #include "platform/storage/storage.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <random>
 #include <thread>
 
+#include "platform/objects/exceptions.h"
+#include "platform/storage/disk_bytes.h"
+#include "platform/storage/read_failures.h"
+#include "platform/storage/whole_streams.h"
 #include "support/compound_files.h"
 #include "support/temp_folder.h"
 
@@ -341,6 +347,37 @@ TEST_F(Storage, AnswersWhyAFileCannotBeOpened) {
 
 TEST_F(Storage, TakesNoFileThatCannotBeReadForOneOfAnotherForm) {
     EXPECT_TRUE(failed(StgIsStorageFile(u"/proc/self/mem")));
+}
+
+TEST_F(Storage, TellsADamagedStreamFromOneThatTheMachineFailsToRead) {
+    const Contents expected{{"small", "text"}, {"large", someBytes(9000)}, {"damaged", someBytes(9000)}};
+    {
+        const auto root = create();
+        for (const auto& [name, content] : expected) writeStream(*root, fromUtf8(name), content);
+    }
+    std::string bytes = folder.read("file.rpt");
+    constexpr std::size_t firstSectorInEntry = 116;
+    bytes.replace(bytes.find(std::string("d\0a\0m\0", 6)) + firstSectorInEntry, 3, "\xFF\xFF\xFF");
+    folder.write("file.rpt", bytes);
+
+    const int file = ::open(folder.path("file.rpt").c_str(), O_RDONLY);
+    const int readable = ::dup(file), unreadable = ::open("/", O_RDONLY);
+    const CountedPtr<ILockBytes> disk(new DiskBytes(file));
+    CountedPtr<IStorage> root;
+    ASSERT_EQ(StgOpenStorageOnILockBytes(disk.get(), ownRead, root.out()), S_OK);
+    ::dup2(unreadable, file);
+    for (const TextView name : {u"small", u"large"}) {
+        EXPECT_THROW(readElement(*root, name), COleException);
+        EXPECT_EQ(takeReadFailure(root.get()), STG_E_READFAULT);
+    }
+    ::dup2(readable, file);
+    for (const auto& [name, content] : expected) {
+        const std::vector<BYTE> read = readElement(*root, fromUtf8(name));
+        EXPECT_EQ(std::string(read.begin(), read.end()), name == "damaged" ? "" : content) << name;
+    }
+    EXPECT_EQ(takeReadFailure(root.get()), S_OK);
+    ::close(readable);
+    ::close(unreadable);
 }
 
 TEST_F(Storage, ConvertsAnotherFileWithTheFirstCommit) {

@@ -5,6 +5,7 @@
 #include "automation/server/application_faces.h"
 #include "automation/server/dll_application.h"
 #include "database/connections/server_logon.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/disk_file.h"
 
 namespace varnock {
@@ -30,7 +31,7 @@ private:
 // Errors of the file reach hosts as they are; whatever its contents cause becomes one error.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     const ErrorNumber cause = ensureCurrentError(error)->rootCode();
-    if (cause.value() < errors::endOfFile.value()) return error;
+    if (cause.value() < errors::endOfFile.value() || isFailureOfMachine(cause)) return error;
     return setError(
         cause == errors::endOfFile ? cause : errors::invalidRecord, errors::none,
         u"\"" + CString(path) + u"\" is no report, is damaged, or is enciphered with another key.");

@@ -79,8 +79,12 @@ ErrorNumber DBDatabaseDefinition::save(TslvStream& stream) const {
 
 ErrorNumber DBDatabaseDefinition::load(TslvStream& stream) {
     IStorage* const storage = document_.rootStorage();
-    if (const std::vector<BYTE> bytes = storage ? readElement(*storage, sessionStream) : std::vector<BYTE>();
-        !bytes.empty()) {
+    std::vector<BYTE> bytes;
+    if (ErrorNumber error = guarded([&] {
+            if (storage) bytes = readElement(*storage, sessionStream);
+        }))
+        return setError(errors::databaseNotLoaded, error);
+    if (!bytes.empty()) {
         const ErrorNumber error = loadSession(stream, bytes);
         return error && error != errors::databaseNotLoaded ? setError(errors::databaseNotLoaded, error)
                                                            : error;

@@ -37,7 +37,7 @@ void takeChartLimits(const Record& body, RDChartStyle& style) {
 std::unique_ptr<RDGraphicObject> LegacyReportReader::readChart(const Record& body, RDSection& section) {
     require(body.size() >= chartRecordSize);
     Referent shown;
-    if (guarded([&] { shown = readFieldReference(); })) clearCurrentError();
+    leaveOutDamaged(guarded([&] { shown = readFieldReference(); }));
     // The settings of a chart engine that is no more: type and texts make the look.
     records_.read(RecordTag::chartEngineData);
     const Record texts = records_.read(RecordTag::chartTexts);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "foundation/errors/machine_failures.h"
 #include "platform/base/byte_order.h"
 #include "platform/text/code_page.h"
 
@@ -11,6 +12,11 @@ namespace varnock::legacy {
 void fail(ErrorNumber error) {
     throwErrorCode(setError(error));
     std::terminate();
+}
+
+void leaveOutDamaged(ErrorNumber error) {
+    if (isFailureOfMachine(error)) throwCurrentError();
+    if (error) clearCurrentError();
 }
 
 // --- One record

@@ -74,6 +74,8 @@ enum class RecordTag : WORD {
 };
 
 [[noreturn]] void fail(ErrorNumber error);
+// Goes on without a part that can't be read, unless the machine failed to read it.
+void leaveOutDamaged(ErrorNumber error);
 inline void require(bool isSound) {
     if (!isSound) fail(errors::invalidRecord);
 }

@@ -52,8 +52,8 @@ void LegacyReportReader::readReferenceList(DWORD count, std::vector<ReferenceCha
     for (; count > 0 && !records_.isAtEnd(); --count) {
         if (!records_.isNext(RecordTag::fieldReference)) {
             records_.readAny();
-        } else if (guarded([&] { chains.push_back(readReferenceChain()); })) {
-            clearCurrentError();
+        } else {
+            leaveOutDamaged(guarded([&] { chains.push_back(readReferenceChain()); }));
         }
     }
 }

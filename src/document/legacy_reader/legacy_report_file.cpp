@@ -2,6 +2,7 @@
 
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "foundation/document/storage_open.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/stream_file.h"
 #include "model/data/saved_record_file.h"
 #include "records/document/data_document.h"
@@ -37,7 +38,9 @@ ErrorNumber readLegacyReport(DataDocument& document, CZChunkFile& file, IStorage
                              bool skipSavedData) {
     WORD tag = 0;
     WORD length = 0;
-    if (file.peekChunkHeader(tag, length) || legacy::RecordTag{tag} != legacy::RecordTag::header)
+    const ErrorNumber error = file.peekChunkHeader(tag, length);
+    if (isFailureOfMachine(error)) return error;
+    if (error || legacy::RecordTag{tag} != legacy::RecordTag::header)
         return setError(storage ? errors::notOldestReport : errors::invalidRecord);
 
     return guarded([&] {

@@ -3,6 +3,7 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_box.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -26,6 +27,7 @@ LONG storagePrompt(HRESULT status, bool saving, LONG otherwise) {
         case STG_E_WRITEFAULT:
             return messages::writeFault;
         case STG_E_READFAULT:
+        case STG_E_DAMAGED:
             return messages::readFault;
         case STG_E_MEDIUMFULL:
             return messages::diskFull;

@@ -5,6 +5,7 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -25,6 +26,20 @@ CountedPtr<IStorage> openWithoutWriters(TextView path) {
     }
     COleException::throwIfFailed(result);
     return storage;
+}
+
+// To its readers, a part that couldn't be read for a moment looks like one that isn't there: a save would
+// lose it.
+void loadWhole(CZDoc& document, bool discardSavedData) {
+    const auto check = [&] { COleException::throwIfFailed(takeReadFailure(document.rootStorage())); };
+    takeReadFailure(document.rootStorage());
+    try {
+        document.loadContents(discardSavedData);
+    } catch (...) {
+        check();
+        throw;
+    }
+    check();
 }
 
 }  // namespace
@@ -72,7 +87,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             }
             setModified(true, false);
             if (!rootStorage()) setRootStorage(openRootStorage(path, useTemporaryCopy));
-            loadContents(mode == AccessMode::withoutSavedData);
+            loadWhole(*this, mode == AccessMode::withoutSavedData);
             setModified(false, false);
         } catch (...) {
             deleteContents();

@@ -7,6 +7,7 @@
 #include "foundation/drawing/global_memory.h"
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/named_files.h"
 #include "foundation/text/message_box.h"
@@ -19,15 +20,14 @@ VARNOCK_STORED_CLASS_RECORD(CZOleItem, COleClientItem)
 
 namespace {
 
-// Empty when the file can't be read as a whole.
-std::vector<BYTE> readFile(TextView path) {
+ErrorNumber readFile(TextView path, std::vector<BYTE>& bytes) {
     CZFile file;
-    if (file.open(path, CFile::modeRead | CFile::shareDenyWrite)) return {};
-    std::vector<BYTE> bytes(file.getLength());
+    if (ErrorNumber error = file.open(path, CFile::modeRead | CFile::shareDenyWrite)) return error;
+    bytes.resize(file.getLength());
     std::uint32_t done = 0;
-    if (file.read(bytes.data(), static_cast<std::uint32_t>(bytes.size()), done) || done != bytes.size())
-        return {};
-    return bytes;
+    const ErrorNumber error = file.read(bytes.data(), static_cast<std::uint32_t>(bytes.size()), done);
+    bytes.resize(done);
+    return error;
 }
 
 }  // namespace
@@ -61,7 +61,9 @@ ErrorNumber CZOleItem::loadObject() {
 }
 
 ErrorNumber CZOleItem::createFromPictureFile(TextView path) {
-    const std::vector<BYTE> bytes = readFile(path);
+    std::vector<BYTE> bytes;
+    if (ErrorNumber error = readFile(path, bytes); isFailureOfMachine(error))
+        return setError(error, errors::none, path);
     const auto made = [](bool success) { return success ? errors::none : errors::memoryFull; };
     if (bytes.size() >= 4 && loadLittle<DWORD>(bytes.data()) == placeableMetafileKey) {
         if (MetafilePtr picture = placeableMetafileToEnhanced(bytes)) {

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "foundation/errors/error_chain.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -43,6 +44,10 @@ CZErrorInfoPtr CZErrorInfoPtr::fromException(const CException& exception) {
         return newChain(fileCauses.code(file->cause));
     }
     if (const auto* ole = dynamic_cast<const COleException*>(&exception)) {
+        if (ole->status == STG_E_INSUFFICIENTMEMORY || ole->status == E_OUTOFMEMORY)
+            return sharedErrorInfo(errors::memoryFull);
+        if (isFailureOfMachine(ole->status))
+            return newChain(fileCauses.code(CFileException::causeFromResult(ole->status)));
         return CZErrorInfoPtr(new CZOleErrorInfo(ole->status));
     }
     if (const auto* carried = dynamic_cast<const CZReturnException*>(&exception); carried && carried->error) {

@@ -188,7 +188,9 @@ void RDReportDocument::makeNameUnique() {
 
 bool RDReportDocument::finishStructure() {
     // A report with a formula that doesn't compile is opened all the same, so that the formula can be mended.
-    if (!definition_->endChangingReportStructure(false)) return true;
+    const ErrorNumber error = definition_->endChangingReportStructure(false);
+    if (!error) return true;
+    if (ensureCurrentError(error)->hasCode(errors::memoryFull)) throwCurrentError();
     DiagnosticsEvent(u"Don't load saved data as endChangingReportStructure failed", true);
     return false;
 }

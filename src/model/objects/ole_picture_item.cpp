@@ -3,9 +3,11 @@
 #include "foundation/document/document.h"
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/records/record_stream.h"
 #include "foundation/text/message_box.h"
 #include "model/objects/ole_object.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -42,7 +44,7 @@ ErrorNumber RDOleItem::load(TslvStream& stream) {
     const ErrorNumber error = CZOleItem::load(stream);
     const ErrorNumber closed = stream.closeRecord();
     if (!error) return closed;
-    becomeEmptyPicture();
+    if (!isFailureOfMachine(error)) becomeEmptyPicture();
     return error;
 }
 
@@ -57,7 +59,8 @@ ErrorNumber RDOleItem::read(TslvStream& stream, std::unique_ptr<RDOleItem>& item
 void RDOleItem::Serialize(CArchive& archive) {
     try {
         CZOleItem::Serialize(archive);
-    } catch (const COleException&) {
+    } catch (const COleException& failure) {
+        if (isFailureOfMachine(failure.status)) throw;
         becomeEmptyPicture();
     }
 }

@@ -92,6 +92,8 @@ CFileException::Cause CFileException::causeFromResult(HRESULT result) {
             return Cause::fileExists;
         case STG_E_NOMOREFILES:
             return Cause::noMoreFiles;
+        case STG_E_READFAULT:
+            return Cause::hardwareError;
         default:
             return Cause::generic;
     }

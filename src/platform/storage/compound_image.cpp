@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "platform/storage/disk_bytes.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -53,12 +54,10 @@ HRESULT CompoundImage::collectTableSectors(std::vector<DWORD>& sectors) {
     std::vector<DWORD> more(perSector + 1);
     DWORD master = header_.firstMasterSector;
     while (sectors.size() < wanted) {
-        if (master > lastRegularSector) return STG_E_INVALIDHEADER;
-        if (const HRESULT result =
-                readExactly(*file_, (master + 1ull) * sectorSize_, more.data(), sectorSize_);
-            failed(result)) {
-            return STG_E_INVALIDHEADER;
-        }
+        const std::uint64_t offset = (master + 1ull) * sectorSize_;
+        if (master > lastRegularSector || offset + sectorSize_ > fileSize_) return STG_E_INVALIDHEADER;
+        if (const HRESULT result = readExactly(*file_, offset, more.data(), sectorSize_); failed(result))
+            return result;
         const DWORD count = std::min<DWORD>(perSector, wanted - static_cast<DWORD>(sectors.size()));
         sectors.insert(sectors.end(), more.begin(), more.begin() + count);
         master = more[perSector];
@@ -97,14 +96,20 @@ HRESULT CompoundImage::readAll(const Extents& extents, void* buffer) {
 }
 
 HRESULT CompoundImage::follow(DWORD first, std::uint64_t size, Extents& extents) {
+    Extents found;
     DWORD sector = first;
-    while (extents.length() < size) {
-        if (sector == endOfChain && size == wholeChain) return S_OK;
-        if (!sectors_.claim(sector)) return STG_E_READFAULT;
-        extents.append((sector + 1ull) * sectorSize_,
-                       std::min<std::uint64_t>(sectorSize_, size - extents.length()));
-        sector = sectors_.next[sector];
+    try {
+        while (found.length() < size && (sector != endOfChain || size != wholeChain)) {
+            if (!sectors_.claim(sector)) return STG_E_DAMAGED;
+            found.append((sector + 1ull) * sectorSize_,
+                         std::min<std::uint64_t>(sectorSize_, size - found.length()));
+            sector = sectors_.next[sector];
+        }
+    } catch (const std::bad_alloc&) {
+        sectors_.giveBack(first);
+        throw;
     }
+    extents = std::move(found);
     return S_OK;
 }
 
@@ -128,34 +133,45 @@ std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
 
 HRESULT CompoundImage::readSmallTable() {
     if (smallTableRead_) return S_OK;
-    smallTableRead_ = true;
-    Extents table;
-    if (const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, table); failed(result))
-        return result;
-    if (const HRESULT result = follow(smallStreamStart_, smallStreamSize_, smallStream_); failed(result))
-        return result;
-    smallSectors_.next.resize(table.length() / sizeof(DWORD));
-    if (const HRESULT result = readAll(table, smallSectors_.next.data()); failed(result)) return result;
+    // What an attempt has found that failed later is kept: no chain can be followed twice.
+    if (smallTable_.length() == 0) {
+        const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, smallTable_);
+        if (failed(result)) return result;
+    }
+    if (smallStream_.length() < smallStreamSize_) {
+        const HRESULT result = follow(smallStreamStart_, smallStreamSize_, smallStream_);
+        if (failed(result)) return result;
+    }
+    smallSectors_.next.resize(smallTable_.length() / sizeof(DWORD));
+    if (const HRESULT result = readAll(smallTable_, smallSectors_.next.data()); failed(result)) return result;
     const std::uint64_t inStream = (smallStreamSize_ + smallSectorSize - 1) / smallSectorSize;
     if (smallSectors_.next.size() > inStream) smallSectors_.next.resize(inStream);
     smallSectors_.used.resize(smallSectors_.next.size());
+    smallTableRead_ = true;
     return S_OK;
 }
 
 HRESULT CompoundImage::followSmall(DWORD first, std::uint64_t size, Extents& extents) {
     if (const HRESULT result = readSmallTable(); failed(result)) return result;
+    Extents found;
     DWORD sector = first;
-    while (extents.length() < size) {
-        if (!smallSectors_.claim(sector)) return STG_E_READFAULT;
-        const std::uint64_t start = static_cast<std::uint64_t>(sector) * smallSectorSize;
-        const std::uint64_t count = std::min<std::uint64_t>(smallSectorSize, size - extents.length());
-        if (start + count > smallStream_.length()) return STG_E_READFAULT;
-        smallStream_.forRange(start, count, [&](std::uint64_t offset, std::uint64_t length) {
-            extents.append(offset, length);
-            return S_OK;
-        });
-        sector = smallSectors_.next[sector];
+    try {
+        while (found.length() < size) {
+            if (!smallSectors_.claim(sector)) return STG_E_DAMAGED;
+            const std::uint64_t start = static_cast<std::uint64_t>(sector) * smallSectorSize;
+            const std::uint64_t count = std::min<std::uint64_t>(smallSectorSize, size - found.length());
+            if (start + count > smallStream_.length()) return STG_E_DAMAGED;
+            smallStream_.forRange(start, count, [&](std::uint64_t offset, std::uint64_t length) {
+                found.append(offset, length);
+                return S_OK;
+            });
+            sector = smallSectors_.next[sector];
+        }
+    } catch (const std::bad_alloc&) {
+        smallSectors_.giveBack(first);
+        throw;
     }
+    extents = std::move(found);
     return S_OK;
 }
 
@@ -164,7 +180,7 @@ HRESULT CompoundImage::locate(DWORD firstSector, std::uint64_t size, Extents& ex
                                                            : follow(firstSector, size, extents);
     if (failed(result)) return result;
     const auto isCut = [&](const Extent& part) { return part.offset + part.length > fileSize_; };
-    return std::ranges::any_of(extents.parts(), isCut) ? STG_E_READFAULT : S_OK;
+    return std::ranges::any_of(extents.parts(), isCut) ? STG_E_DAMAGED : S_OK;
 }
 
 }  // namespace varnock

@@ -20,7 +20,7 @@ public:
     HRESULT readDirectory(std::vector<compound::DirectoryEntry>& entries);
     // A stream's size as its entry gives it.
     std::uint64_t sizeOf(const compound::DirectoryEntry& entry) const;
-    // Where a stream lies; each can be asked for only once.
+    // Where a stream lies; each can be asked for again only after a failure of the machine.
     HRESULT locate(DWORD firstSector, std::uint64_t size, Extents& extents);
 
 private:
@@ -33,6 +33,11 @@ private:
             if (sector >= next.size() || used[sector]) return false;
             used[sector] = true;
             return true;
+        }
+        // For a chain that memory ran out for: it can be followed again.
+        void giveBack(DWORD first) noexcept {
+            for (DWORD sector = first; sector < next.size() && used[sector]; sector = next[sector])
+                used[sector] = false;
         }
     };
 
@@ -53,6 +58,7 @@ private:
     compound::Header header_{};
     Chains sectors_;
     Chains smallSectors_;
+    Extents smallTable_;
     Extents smallStream_;
     DWORD smallStreamStart_ = compound::endOfChain;
     std::uint64_t smallStreamSize_ = 0;

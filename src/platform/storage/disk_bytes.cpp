@@ -59,7 +59,7 @@ HRESULT DiskBytes::ReadAt(std::uint64_t offset, void* buffer, ULONG count, ULONG
         if (part > 0) {
             sum += static_cast<ULONG>(part);
         } else if (errno != EINTR) {
-            return STG_E_READFAULT;
+            return errno == ENOMEM ? STG_E_INSUFFICIENTMEMORY : STG_E_READFAULT;
         }
     }
     if (done) *done = sum;

@@ -189,6 +189,7 @@ public:
 
     HRESULT Stat(ElementInfo* info) override { return at_.stat(info); }
 
+    RootFile& file() const noexcept { return *at_.transaction->file; }
     CountedPtr<HeldFile> heldForWriting() const {
         return isRoot_ ? at_.transaction->file->heldForWriting() : nullptr;
     }
@@ -220,7 +221,9 @@ private:
         if (!out) return STG_E_INVALIDPOINTER;
         *out = nullptr;
         if (!at_.bond->holds()) return STG_E_REVERTED;
-        return guardedStorage(operation);
+        const HRESULT result = guardedStorage(operation);
+        file().noteRead(result);
+        return result;
     }
 
     template <class Operation>
@@ -291,6 +294,11 @@ private:
 
 CountedPtr<IStorage> makeRootStorage(OpenElement opened) {
     return new Storage(std::move(opened));
+}
+
+HRESULT takeReadFailure(IStorage* storage) noexcept {
+    const auto* own = dynamic_cast<Storage*>(storage);
+    return own ? own->file().takeReadFailure() : S_OK;
 }
 
 CountedPtr<HeldFile> heldForWriting(IStorage* storage) {

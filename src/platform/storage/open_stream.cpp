@@ -27,13 +27,15 @@ public:
         if (!buffer && count > 0) return STG_E_INVALIDPOINTER;
         if (!at_.bond->holds()) return STG_E_REVERTED;
         if (!at_.mayRead()) return STG_E_ACCESSDENIED;
-        return guardedStorage([&] {
+        const HRESULT result = guardedStorage([&] {
             ULONG read = 0;
-            const HRESULT result = at_.element->content->read(position_, buffer, count, &read);
+            const HRESULT part = at_.element->content->read(position_, buffer, count, &read);
             position_ += read;
             if (done) *done = read;
-            return result;
+            return part;
         });
+        at_.transaction->file->noteRead(result);
+        return result;
     }
 
     HRESULT Write(const void* buffer, ULONG count, ULONG* done) override {

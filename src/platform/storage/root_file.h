@@ -1,8 +1,11 @@
 // What stands behind a root storage: its committed state and the workspace for the next one.
 #pragma once
 
+#include <atomic>
+
 #include "platform/storage/commit_target.h"
 #include "platform/storage/element_tree.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -20,6 +23,10 @@ public:
     HRESULT commit(const Element& root, DWORD flags);
     void close() noexcept;
     CountedPtr<HeldFile> heldForWriting() const { return target_->heldForWriting(); }
+    void noteRead(HRESULT result) noexcept {
+        if (isFailureOfMachine(result)) readFailure_ = result;
+    }
+    HRESULT takeReadFailure() noexcept { return readFailure_.exchange(S_OK); }
 
 private:
     HRESULT makeWorkspace(DWORD sectorSize);
@@ -28,6 +35,7 @@ private:
     CountedPtr<ILockBytes> committed_;
     Form form_;
     CountedPtr<Workspace> workspace_;
+    std::atomic<HRESULT> readFailure_{S_OK};
 };
 
 }  // namespace varnock

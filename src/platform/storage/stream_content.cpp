@@ -1,5 +1,7 @@
 #include "platform/storage/stream_content.h"
 
+#include "platform/storage/read_failures.h"
+
 namespace varnock {
 
 namespace {
@@ -20,10 +22,11 @@ StreamContent::~StreamContent() {
 
 HRESULT StreamContent::locate() {
     if (!image_) return S_OK;
-    const CountedPtr<CompoundImage> image = std::move(image_);
-    file_ = image->file();
-    const HRESULT result = image->locate(firstSector_, size_, extents_);
-    if (failed(result)) extents_ = {};
+    Extents extents;
+    const HRESULT result = image_->locate(firstSector_, size_, extents);
+    if (failed(result) && result != STG_E_DAMAGED) return result;
+    file_ = std::exchange(image_, nullptr)->file();
+    if (succeeded(result)) extents_ = std::move(extents);
     return result;
 }
 
@@ -38,7 +41,7 @@ HRESULT StreamContent::read(std::uint64_t offset, void* buffer, ULONG count, ULO
         return S_OK;
     }
     // An earlier call has found the chain damaged.
-    if (extents_.length() < size_) return STG_E_READFAULT;
+    if (extents_.length() < size_) return STG_E_DAMAGED;
     auto* next = static_cast<BYTE*>(buffer);
     const HRESULT result = extents_.forRange(offset, count, [&](std::uint64_t place, std::uint64_t length) {
         const HRESULT part = readExactly(*file_, place, next, length);
@@ -183,7 +186,7 @@ const Extents* StreamContent::placeIn(const Workspace& workspace) {
 
 HRESULT StreamContent::copyTo(Workspace& workspace, Extents& extents) {
     if (const HRESULT result = locate(); failed(result)) return result;
-    if (file_ && extents_.length() < size_) return STG_E_READFAULT;
+    if (file_ && extents_.length() < size_) return STG_E_DAMAGED;
     if (const HRESULT result = workspace.grow(extents, size_); failed(result)) return result;
     std::uint64_t position = 0;
     return extents.forRange(0, size_, [&](std::uint64_t place, std::uint64_t length) {

@@ -1,15 +1,22 @@
 #include "platform/storage/whole_streams.h"
 
+#include "platform/objects/exceptions.h"
+#include "platform/storage/read_failures.h"
+
 namespace varnock {
 
 std::vector<BYTE> readElement(IStorage& storage, TextView name) {
+    const auto succeeds = [](HRESULT result) {
+        if (isFailureOfMachine(result)) throw COleException(result);
+        return succeeded(result);
+    };
     CountedPtr<IStream> stream;
     ElementInfo info;
-    if (failed(storage.OpenStream(name, stgm::read | stgm::shareExclusive, stream.out()))) return {};
-    if (failed(stream->Stat(&info)) || info.size > 0x7FFFFFFF) return {};
+    if (!succeeds(storage.OpenStream(name, stgm::read | stgm::shareExclusive, stream.out()))) return {};
+    if (!succeeds(stream->Stat(&info)) || info.size > 0x7FFFFFFF) return {};
     std::vector<BYTE> bytes(static_cast<std::size_t>(info.size));
     ULONG done = 0;
-    if (failed(stream->Read(bytes.data(), static_cast<ULONG>(bytes.size()), &done))) return {};
+    if (!succeeds(stream->Read(bytes.data(), static_cast<ULONG>(bytes.size()), &done))) return {};
     bytes.resize(done);
     return bytes;
 }

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Empty when there is no such stream or it can't be read.
+// Empty when there is no such stream or it is damaged. A failure of the machine is thrown as a COleException.
 std::vector<BYTE> readElement(IStorage& storage, TextView name);
 HRESULT writeElement(IStorage& storage, TextView name, std::span<const BYTE> bytes);
 

@@ -3,6 +3,7 @@
 #include "foundation/archives/side_archives.h"
 #include "foundation/document/document.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/stream_file.h"
 #include "foundation/logs/diagnostics_log.h"
 
@@ -39,7 +40,10 @@ ErrorNumber readRecordStream(CZDoc& document, const RecordStreamName& name, cons
                              bool& found) {
     auto file = document.openBinaryData(name.number, stgm::read | stgm::shareExclusive, name.name);
     found = file != nullptr;
-    if (!found) return errors::none;
+    if (!found) {
+        const CZErrorInfoPtr reason = getCurrentError();
+        return reason && isFailureOfMachine(reason->code()) ? reason->code() : errors::none;
+    }
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         TslvStream stream(std::move(file), name.version, name.format);
         stream.setDocument(&document);

@@ -1,9 +1,24 @@
+#include <dlfcn.h>
+
+#include <atomic>
 #include <thread>
 
 #include "platform/com/class_registry.h"
 #include "platform/settings/registry.h"
 #include "support/host_report.h"
 #include "support/text.h"
+
+namespace {
+std::atomic<int> readsBeforeFailure{-1};  // none fails while it is negative
+}  // namespace
+
+// The library reads storages through this one, too.
+extern "C" ssize_t pread(int file, void* bytes, std::size_t count, off_t place) {
+    static const auto next = reinterpret_cast<decltype(&pread)>(::dlsym(RTLD_NEXT, "pread"));
+    if (readsBeforeFailure < 0 || readsBeforeFailure-- > 0) return next(file, bytes, count, place);
+    errno = EIO;
+    return -1;
+}
 
 namespace varnock {
 namespace {
@@ -24,6 +39,38 @@ TEST_F(Application, TellsWhyAFileIsNotOpened) {
                 StartsWith("Invalid TLV record.\nDetails: \"" + database + "\" is no report"));
     EXPECT_EQ(open(database, 2).result, E_INVALIDARG);
     EXPECT_EQ(open(database, "0").result, DISP_E_TYPEMISMATCH);
+}
+
+TEST_F(Application, OpensNoReportWithoutThePartsThatCouldNotBeReadForAMoment) {
+    // Small reports are read at once.
+    constexpr std::size_t size = 1 << 20;
+    std::string bitmap("BM\0\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\0\x02\0\0\0\x02\0\0\1\0\x20\0", 30);
+    bitmap.resize(54 + size);
+    folder.write("a.bmp", bitmap);
+    const std::string file = folder.path("a.rpt"), copy = folder.path("b.rpt");
+    {
+        const auto made = ordersByProduct().ReportTitle("Orders");
+        sectionOf(made, "RH").AddPictureObject(folder.path("a.bmp"), 0, 0);
+        printedRows(made);
+        made.Save(file);
+    }
+    int failures = 0;
+    for (bool hasFailed = true; hasFailed; ++failures) {
+        Report opened = nullptr;
+        readsBeforeFailure = failures;
+        const HostFailure failure = failureOf([&] { opened = application.OpenReport(file); });
+        hasFailed = readsBeforeFailure.exchange(-1) < 0;
+        if (!opened) {
+            EXPECT_EQ(failure.text, "There was a hardware error.") << failures;
+            continue;
+        }
+        opened.Save(copy);
+        EXPECT_GT(std::filesystem::file_size(copy), size) << "with its picture, " << failures;
+        const auto saved = application.OpenReport(copy);
+        EXPECT_EQ(saved.ReportTitle(), "Orders") << failures;
+        EXPECT_TRUE(saved.HasSavedData()) << failures;
+    }
+    EXPECT_GT(failures, 10);
 }
 
 TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
