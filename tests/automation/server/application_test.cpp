@@ -7,6 +7,7 @@
 #include "platform/settings/registry.h"
 #include "support/host_report.h"
 #include "support/text.h"
+#include "support/without_descriptors.h"
 
 namespace {
 std::atomic<int> readsBeforeFailure{-1};  // none fails while it is negative
@@ -71,6 +72,19 @@ TEST_F(Application, OpensNoReportWithoutThePartsThatCouldNotBeReadForAMoment) {
         EXPECT_TRUE(saved.HasSavedData()) << failures;
     }
     EXPECT_GT(failures, 10);
+}
+
+TEST_F(Application, TakesADatabaseFileForNothingElseWhenItCannotBeOpenedForAMoment) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
+    const auto report = newReport({"Orders"});
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy(database, other);
+    const auto add = [&] { tablesOf(report).Add(other, "Orders"); };
+    {
+        const WithoutDescriptors moment;
+        EXPECT_THAT(failureOf(add).text, HasSubstr("can't be read now (Too many open files). Try again."));
+    }
+    EXPECT_EQ(failureOf(add).text, "");
 }
 
 TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
