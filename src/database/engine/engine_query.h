@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// In the database's own SQL, written by the author of the report.
+// In the database's own SQL, as the report has it.
 struct QEExpression {
     CString name;
     CString text;
