@@ -23,11 +23,11 @@ public:
     // Texts compare in another way now: the formulas that compare texts must be compiled again.
     virtual ErrorNumber recompileForStringComparison() = 0;
 
-    // --- What was computed for these is out of date.
+    // --- Throw away what was computed and is out of date.
     virtual void discardDetailGrids() = 0;
     // Its saved instances and its grid.
     virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
-    // `removeInstances`: they go. Otherwise they stay, and only their values are computed again.
+    // `removeInstances`: the object's instances end, too. Otherwise they only drop their pictures.
     virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
 
 protected:

@@ -72,7 +72,7 @@ struct SeenReport {
 struct AnalysisFindings {
     SeenReport seen;
 
-    // --- What follows from it.
+    // --- What follows from `seen`.
     RecordLayoutPtr layout;
     DSKeyList sortKeys;
     std::unordered_set<const RDFieldDefinition*> deferredFormulas;
@@ -83,7 +83,7 @@ struct AnalysisFindings {
     CountedPtr<DSSummaryInfoList> runningTotalInfos;
 
     ReportChangeSet changes;
-    // False while `changes` has those of a failed check, which the next one tells.
+    // False after a failed check: the next one adds its changes to those in `changes`.
     bool changesAreTold = true;
     bool analysed = false;
     bool forcesSelectionChange = false;
@@ -111,7 +111,7 @@ struct AnalysisState : AnalysisFindings {
 
 // --- change_check.cpp
 ErrorNumber checkForChanges(AnalysisState& state);
-// In the order of the context's lists.
+// These two list in `seen` what the context has now, in its order.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
 // These two answer whether the names or alerts differ from those that were seen.
@@ -119,17 +119,17 @@ bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 
 // --- formula_analysis.cpp
-// Only these kinds of formulas have values in records.
+// False for formulas of kinds that have no value in records.
 bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
 // Whether a variable of the formula is used by formulas of that time.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
-// Sets the changes of formulas and lists those with other values; lays out anew what must be.
+// Sets the changes of formulas, lists those with other values in `changed`, and lays out their slots anew.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
-// After loading: the summaries that the context has added follow the slots of the file.
+// After loading: the summaries that the context has added get the last slots of the database image.
 void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // The items of that time, in the order that they have.

@@ -87,7 +87,8 @@ public:
     // were ordered by other rules.
     void markRecordsRead() noexcept;
 
-    // --- What the last check, or loading, has found. Never none; the same object while nothing moves.
+    // --- What the last check, or loading, has found. The layout is never none, and the same object until it
+    // changes.
     const RecordLayoutPtr& layout() const noexcept;
     const DSKeyList& sortKeys() const noexcept;
     const RecordSizes& sizes() const noexcept;
@@ -130,8 +131,8 @@ public:
     // --- Files. A state that makes no sense is invalidRecord; after an error the object is as after `reset`.
     ErrorNumber save(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
-    // The oldest files hold it in numbered sections between those of the data source. Section 12 ends them,
-    // and is not in the archive: it is `finishArchive`, with what the data source has read.
+    // The oldest files hold the state in numbered sections between those of the data source. `finishArchive`
+    // ends them, with what the data source has read.
     ErrorNumber loadFromArchive(CArchive& archive, WORD section);
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 

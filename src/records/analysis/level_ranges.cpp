@@ -97,7 +97,7 @@ private:
     }
 
     bool canPushSelection() const {
-        // This one is evaluated when records are printed, so they must hold its fields.
+        // The additional selection may wait for the printing of records, which must then hold its fields.
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;

@@ -286,7 +286,7 @@ void RecordCursor::setRunningTotals(std::shared_ptr<const DSGroupSummaries> tota
 }
 
 ErrorNumber RecordCursor::addToRunningTotals() {
-    // Whoever has kept them keeps them as they were.
+    // Whoever else holds these totals keeps them as they are.
     if (runningTotals_.use_count() > 1) runningTotals_ = std::make_shared<DSGroupSummaries>(*runningTotals_);
     const ErrorNumber error = const_cast<DSGroupSummaries&>(*runningTotals_).addRecord(*this);
     // A formula that a condition asked for has seen the totals without this record.

@@ -26,8 +26,8 @@ class RDSection;
 enum class QVSpecialVarType : LONG;
 struct DSRecordSnapshot;
 
-// Of a group on this level or an outer one that begins with the current record, only the first and the last
-// record are visited. None: every record is.
+// Of a group on this level that begins with the current record, only the first and the last record are
+// visited. None: every record is.
 using SkipLevel = std::optional<WORD>;
 
 // When its data source ends, the cursor is at its end and has no values.

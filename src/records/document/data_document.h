@@ -25,7 +25,7 @@ class DataDocument : public RDReportDocument {
     DataDocument& rootData() const noexcept { return static_cast<DataDocument&>(rootReport()); }
     std::vector<DataDocument*> subreportDocuments() const;
     CZDoc* createSubdocumentObject(DWORD number) override;
-    // For those that may outlive the document.
+    // For holders that may outlive the document.
     std::weak_ptr<DataDocument*> weakSelf() const noexcept { return self_; }
 
     DataSourceManager& dataSourceManager() const noexcept { return *manager_; }
@@ -43,7 +43,7 @@ class DataDocument : public RDReportDocument {
     // On a main document only: ends all that aren't in use.
     void purgeSharedObjects();
 
-    // --- For the document that keeps pages: those of one run, or all, were made of data that is gone.
+    // --- For the document that keeps pages: those of this run were made of data that is gone.
     virtual void removeViewFormatInfo(const DSDataSourceBase&, const DSReportParameters&) {}
 
     void markDataSourcesChanged() override;

@@ -22,7 +22,7 @@ constexpr RecordKind gridStreamEnd{.tag = 98, .version = 0x0701, .width = Length
 constexpr RecordKind gridCountRecord{.tag = 106, .version = 0x0701, .width = LengthWidth::one};
 constexpr RecordKind gridsEnd{.tag = 107, .version = 0x0701, .width = LengthWidth::none};
 constexpr TextView analysisGridStreamName = u"AnalysisGridsStream";
-// In earlier ones, labels have a byte for each character.
+// In earlier forms of the stream, labels have a byte for each character.
 constexpr DWORD gridFormWithUnicode = 2;
 
 constexpr ErrorNumber storingGridsFailed{29843};

@@ -20,7 +20,7 @@ public:
 
     // Records fall into other groups, or these come in another order.
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // The group, none if it has gone, may now have records that its specified order has dropped.
+    // The group as it is `now` (none once deleted) may have records that its specified order had dropped.
     bool wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const;
     // Totals choose or order the groups in another way.
     bool hasOtherLimit(const RDGroupOptions& now) const;

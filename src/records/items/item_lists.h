@@ -56,7 +56,7 @@ bool archivedItem(ArchiveFields& archive, WORD kind, ErrorNumber failure, Read&&
     return !archive.error();
 }
 
-// A count and so many of those.
+// A count, and so many archived items.
 template <class Item, class Read>
 void archivedItemList(ArchiveFields& archive, WORD kind, ErrorNumber failure, std::vector<Item>& items,
                       Read&& read) {

@@ -41,7 +41,7 @@ public:
     CountedPtr<FirstPassAnalysisObject> takeFormerAnalysis() noexcept { return std::move(former_); }
     void bringBack(FirstPassAnalysisObject& analysis);
 
-    // The set ends with its last node.
+    // How many data sources use the set, which ends with the last one.
     std::size_t nodeCount = 0;
 
 private:

@@ -68,7 +68,7 @@ public:
     std::size_t dataSourceCount() const noexcept;
 
     // --- Finding and making sources (source_lookup.cpp).
-    // Made when there is none, with those of the outer groups. It has no use yet.
+    // Made when there is none, with those of the outer groups. No DataSourceUse holds a new one yet.
     ErrorNumber findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                             DSDataSourceBase*& source);
     // These two never make one.

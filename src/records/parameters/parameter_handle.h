@@ -35,7 +35,8 @@ public:
 
     // The bound source; one is found or made when none is bound. None when that fails.
     DSDataSourceBase* getDataSource();
-    // The same, but a source that was bound for other values is given up, and failures are told.
+    // The same, with failures told. A source that was bound for other values takes those of this handle or is
+    // given up, as the setting for parameter changes says.
     ErrorNumber findDataSource(DSDataSourceBase*& source);
     // Finds the source and brings it in line with the report (`checkForDataSourceChanges`), ready for a
     // cursor.

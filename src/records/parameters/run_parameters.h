@@ -39,7 +39,7 @@ protected:
     ~ParameterPrompter() = default;
 };
 
-// For documents that have none of their own. It must outlive its use.
+// For all documents. It must outlive its use.
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
 // False for a parameter that its author keeps from users.
 bool isPromptedFor(const DSPromptingVarValue& value);

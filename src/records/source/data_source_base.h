@@ -23,7 +23,7 @@ class FirstPassAnalysisObject;
 class ReportView;
 struct GroupTreeRequest;
 
-// Keeps a source from being recycled. When its manager ends it all the same, this points to none.
+// Keeps a source from ending. When its manager ends it all the same, this points to none.
 using DataSourceUse = ObservedUse<DSDataSourceBase>;
 
 // Which record to deliver, and where to go on when selections reject it.
@@ -96,7 +96,7 @@ public:
     void setStatusSink(DSStatusSink* sink);
     // Drops what is cached.
     void releaseMemory();
-    // As the user's database options say.
+    // If the user's database options say so; without `allDocuments`, only in a report without subreports.
     ErrorNumber closeIdleConnections(bool allDocuments);
     // The statements that reading would send to the database; the text is the first of them.
     ErrorNumber collectSqlStatements(std::vector<CString>& statements);

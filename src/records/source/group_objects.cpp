@@ -73,7 +73,7 @@ private:
         return errors::none;
     }
 
-    // Of the groups below the deepest one with objects, the cursor visits only the first and the last record.
+    // Of each group on the deepest level with objects, the cursor visits only the first and the last record.
     ErrorNumber walkRecords() {
         SkipLevel skip;
         if (atStart_[detailsLevel_].empty()) {
