@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// A text that is no known server type comes back as it is.
+// Also for the name of an older driver. Any other text that is no known server type comes back as it is.
 CString serverTypeToDriverWord(const CString& text);
 // Empty for what is no file name of an older driver.
 CString legacyDriverToWord(const CString& fileName);

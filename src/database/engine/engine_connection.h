@@ -80,8 +80,8 @@ public:
     virtual HRESULT findTable(TextView name, QETablePtr& table) = 0;
     // One statement; each "{?Name}" in it declares a parameter.
     virtual HRESULT createCommand(TextView name, TextView text, QETablePtr& table) = 0;
-    // Copies all rows of a host's object with Fields, EOF and MoveNext. The connection then serves them
-    // alone.
+    // Copies all rows of a host's object with Fields, EOF and MoveNext. The connection then serves nothing
+    // but these.
     virtual HRESULT createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) = 0;
     // Brings the fields and parameters of one of its tables in line with the database.
     virtual HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) = 0;

@@ -107,7 +107,8 @@ struct QESortKey {
 
 // How the report compares texts; a database must compare them alike, or leave that to the report.
 struct QETextRules {
-    // Appends bytes that are in the order of `compare`; the last one is the only 0. Each serves one query.
+    // A maker serves one query. It appends bytes that are in the order of `compare`, and of which only the
+    // last is 0.
     using SortKeyMaker = std::function<void(TextView text, std::vector<BYTE>& key)>;
 
     bool matchCase;

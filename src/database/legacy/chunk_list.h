@@ -39,7 +39,7 @@ public:
     const LegacyChunk* takeIf(WORD tag) { return nextTag() == tag ? &takeAny() : nullptr; }
     // Empty where the next chunk is another.
     CString optionalText(WORD tag);
-    // Passes all that has another tag or is too short; to the end, when there is none.
+    // Skips chunks that have another tag or are too short. Throws when no chunk is left.
     const LegacyChunk& seek(WORD tag, std::size_t leastSize = 0);
     // Goes to the next one with the tag, or stays.
     bool moveTo(WORD tag);

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// What the older driver kept of a logon; for some it is a connection text.
+// What an older driver kept of a logon; for some drivers it is a connection text.
 struct LegacyLogonBlock {
     std::vector<BYTE> bytes;
     bool tellsConnectionsApart = false;

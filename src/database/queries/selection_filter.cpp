@@ -94,7 +94,8 @@ private:
         return errors::none;
     }
 
-    // Formulas swap ends in the wrong order, which only ranges of times still have here.
+    // Formulas swap the ends of a range that are in the wrong order. Here, only ranges of times may still
+    // have such ends.
     static void orderTimes(std::vector<QERange>& ranges) {
         for (auto& [low, high] : ranges) {
             if (low.value.isMoment() && high.value.isMoment() &&

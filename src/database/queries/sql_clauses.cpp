@@ -59,7 +59,8 @@ SQLClauses splitClauses(TextView statement) {
                 TextView(tokens[first].data(), tokens[end - 1].data() + tokens[end - 1].size());
     };
     for (std::size_t at = 0; at < tokens.size(); ++at) {
-        // Each comes once and in its order, so that a second SELECT stays a part of the clause before it.
+        // Each clause comes once and in its order, so that a second SELECT stays a part of the clause before
+        // it.
         const auto* start = std::find_if(
             current ? current + 1 : clauseStarts, std::end(clauseStarts), [&](const ClauseStart& one) {
                 return isWord(at, one.word) && (one.secondWord.empty() || isWord(at + 1, one.secondWord));

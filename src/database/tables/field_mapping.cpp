@@ -135,7 +135,7 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
 
 void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping,
                                         bool updateTexts) {
-    // Fields that aren't in use follow by their names, and nobody is asked about them.
+    // Fields that aren't in use are mapped by their names, and nobody is asked about them.
     FieldMapping all = mapping;
     for (const ColumnRefPtr& field : reportFieldsOf(oldTable, false)) {
         const auto isSame = [&](const ColumnRefPtr& other) {
@@ -154,7 +154,8 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
         fieldManager()->remapDatabaseField(*pair.reportField, pair.databaseField, updateTexts).ignore();
         links.replaceColumn(pair.reportField->column(), pair.databaseField->column());
     };
-    // Fields are found by their names, so one whose new name another may still have waits under a third.
+    // Fields are found by their names. Where another field may still have its new name, a field first gets a
+    // third one.
     std::vector<FieldMapping::Pair> waiting;
     for (const FieldMapping::Pair& pair : all.mapped) {
         const auto hasNewName = [&](const FieldMapping::Pair& other) {

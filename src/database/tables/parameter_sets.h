@@ -21,7 +21,7 @@ public:
     void renameTable(const CString& oldAlias, const CString& newAlias);
     void clear() noexcept;
 
-    // Of the table that was added last.
+    // Where several tables have a value for the parameter, that of the table added last.
     const DSPromptingVarValue* find(WORD parameterNumber) const;
     // Those of the run where it has any for a parameter, else the stored ones.
     ErrorNumber argumentsFor(const QETable& table, const ProcedureParameterValues* run,

@@ -82,7 +82,8 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
         error = verifyTable(table, options, differences, mappings, parametersChanged);
     }
-    // What such a run would fail for must be found before any document gives its lost columns up.
+    // The run also fails for lost columns of subreports: these must be found before any document gives its
+    // columns up.
     if (!error && options.isForRun && !options.checkOnly &&
         std::ranges::any_of(mappings, [](const FieldMapping& each) { return !each.unmapped.empty(); })) {
         error = checkOtherDocuments(options);
