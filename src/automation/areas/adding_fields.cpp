@@ -53,7 +53,7 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
 AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
     constexpr DWORD longestTextSample = 41;
     constexpr DWORD memoSample = 21;
-    // Values that are known before any record may be longer than their sample.
+    // Fields that are known before any record is read may have longer values than their sample.
     constexpr double earlyFieldRoom = 1.35f;
 
     // In a section of the report or a group, a summary becomes the one over that section's records.

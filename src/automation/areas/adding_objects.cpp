@@ -90,7 +90,7 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     LONG width = 0;
     for (const RDSection* inner : subreport.reportDefinition()->sections())
         width = std::max(width, inner->getObjectsRight());
-    // At the section's edge the frame would be cut off.
+    // Moves the object in from the section's edge, where its frame would be cut off.
     object->setRect({place.x, place.y, place.x, place.y});
     object->makeRoomForBorder();
     place = object->getPosition();

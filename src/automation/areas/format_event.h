@@ -9,8 +9,8 @@ namespace varnock {
 class PagedDocument;
 class RDSection;
 
-// For the document's overrides of the event. Before it is fired, the section is put into its format event,
-// and the document gets the cursor.
+// `HostedReport` answers `hasFormatListener` and `fireFormatEvent` with these. Whoever fires the event has
+// put the section into its format event, and given the document the cursor.
 bool hasFormatSinks(const RDSection& section) noexcept;
 void fireFormatEvent(RDSection& section);
 

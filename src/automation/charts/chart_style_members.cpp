@@ -11,7 +11,8 @@ namespace {
 constexpr LONG firstUnnumberedType = 110;
 constexpr LONG typesInFamily = 10;
 
-// Where hosts number a type otherwise than the engine. They read the first number of a subtype.
+// The types that hosts number otherwise than the engine. Where several rows have one subtype, hosts read the
+// number of the first.
 struct TypeNumber {
     LONG forHosts;
     LONG subtype;

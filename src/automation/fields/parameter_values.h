@@ -8,9 +8,10 @@ namespace varnock {
 
 class RDPromptingVarFieldDefinition;
 
-// The type that the argument names, else the parameter's own. Both refuse with DISP_E_TYPEMISMATCH.
+// The type that the argument names, else the parameter's own. DISP_E_TYPEMISMATCH for one that no parameter
+// has.
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& type);
-// No value for an argument that isn't given.
+// No value for an argument that isn't given; DISP_E_TYPEMISMATCH for one of another type.
 ValueCopy parameterValueOf(ValueType type, const Argument& value);
 
 // Refuse what the parameter's limits, if they are on, don't allow. They limit the length of a text.

@@ -54,7 +54,7 @@ struct ObjectConditions {
     bool (*serves)(LONG type);
 };
 
-// Those of the border and of the object's own format.
+// Whether the number stands for a formula of the border or of the object's own format.
 constexpr bool isObjectCondition(LONG type) {
     return type >= 40 && type < 80;
 }

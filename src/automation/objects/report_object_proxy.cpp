@@ -97,7 +97,7 @@ void ObjectBorder::change(Owner& object, const std::function<void(RDAdornmentTyp
     const RECT oldRect = object.getBorderRect();
     const bool wasFormatDependent = object.isFormatDependent();
     apply(object.borderToChange());
-    // Lines and boxes stay between their ends.
+    // Other objects move where their border would leave the section; lines and boxes keep their ends.
     if (!object.isDrawingObject()) object.makeRoomForBorder();
     announceNewRect(object, oldRect, wasFormatDependent);
 }

@@ -44,7 +44,7 @@ HostedReport::HostedReport(HostedReport& parent, DWORD number)
       exportEvents_(*this, IVarnockReportExportEvents::iid) {}
 
 HostedReport::~HostedReport() {
-    // A sink that heard of it would find objects that nobody may hold any more.
+    // A sink that heard of the deletions below would find objects that nobody may hold any more.
     suppressNotifications(true);
     setClosing(!isSubreport() || isClosing());
     deleteContents();

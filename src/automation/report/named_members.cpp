@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// The numbers below belong to the members of IReport.
+// Lower numbers belong to the members of IReport.
 constexpr DISPID firstIdentity = 16384;
 
 CString prefixOfSubreport(RDSubreportObject& object) {

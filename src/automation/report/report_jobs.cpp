@@ -81,7 +81,7 @@ HRESULT ReportJobMembers::Export(HostedReport& report, Argument prompt) {
 }
 
 void ReportJobMembers::CancelPrinting(HostedReport& report) {
-    // The handlers of a subreport's events mean the job that prints it.
+    // A handler of a subreport's events means the main report's job, which prints the subreport.
     for (RunningDocument* document : {static_cast<RunningDocument*>(&report), &report.rootDocument()}) {
         if (ExportRequest* request = document->findExportRequest()) request->cancelPrinting();
     }

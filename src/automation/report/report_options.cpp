@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// The day number of the day before the first of automation dates.
+// The day number of 30 December 1899, which is day 0 of automation dates.
 constexpr LONG dayOfDateZero = 2415018;
 
 void announceDocumentOption(HostedReport& report) {

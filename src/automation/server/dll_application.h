@@ -15,7 +15,7 @@ public:
     GUID getTypeLibraryId() const override;
 
     // An application object belongs to the thread that made it, or to none (0) when a report made it for
-    // itself. The first one of a thread switches the thread-safe mode on.
+    // itself. One that belongs to a thread switches the thread-safe mode on.
     void addApplicationObject(DWORD thread);
     // The last one unloads all modules; they are loaded again when they are needed.
     void removeApplicationObject(DWORD thread);
