@@ -332,6 +332,8 @@ DecodedPicture decodePictureFile(TextView path) {
             return failed(PictureFailure::pathNotFound);
         case Cause::fileNotFound:
             return failed(PictureFailure::fileNotFound);
+        case Cause::tooManyOpenFiles:
+            throw CFileException(Cause::tooManyOpenFiles);
         default:
             return failed(PictureFailure::accessDenied);
     }
@@ -340,7 +342,8 @@ DecodedPicture decodePictureFile(TextView path) {
         if (!bytes) throw std::bad_alloc();
         const std::uint32_t count = file.read(bytes->data(), static_cast<std::uint32_t>(bytes->size()));
         return decodePicture(bytes->bytes().first(count));
-    } catch (const CFileException&) {
+    } catch (const CFileException& failure) {
+        if (failure.cause == Cause::hardwareError) throw;
         return failed(PictureFailure::damaged);
     }
 }

@@ -24,7 +24,8 @@ struct DecodedPicture {
     PictureFailure failure = PictureFailure::none;
 };
 
-// BMP, PNG, JPEG and TIFF, told apart by their first bytes. Both throw std::bad_alloc when memory runs out.
+// BMP, PNG, JPEG and TIFF, told apart by their first bytes. Failures of the machine are thrown:
+// std::bad_alloc, or a CFileException.
 DecodedPicture decodePicture(std::span<const BYTE> bytes);
 DecodedPicture decodePictureFile(TextView path);
 
