@@ -88,7 +88,7 @@ private:
     std::unordered_map<std::u16string, Handle> idle_;
 };
 
-// The shapes that all drivers share.
+// With the length that all drivers give to the type.
 QEField fieldOfType(ValueType type);
 // A string of that many characters; of the greatest length for 0.
 QEField stringField(std::uint64_t characters);

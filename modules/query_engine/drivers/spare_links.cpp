@@ -84,7 +84,7 @@ private:
         --lent_;
     }
 
-    // While a link is in use, its statement will tell.
+    // While a link is in use, its statement finds out whether the server is there.
     bool isThere() const override {
         if (lent_ > 0) return true;
         try {

@@ -27,7 +27,7 @@ using SqliteStatement = std::unique_ptr<sqlite3_stmt, SqliteCloser>;
 
 // None for a declaration that doesn't tell.
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
-    // The first that the declaration contains.
+    // The first one that the declaration contains counts.
     constexpr std::pair<TextView, ValueType> types[] = {
         {u"bool", ValueType::boolean},       {u"datetime", ValueType::dateTime},
         {u"timestamp", ValueType::dateTime}, {u"date", ValueType::date},

@@ -15,7 +15,7 @@ class QueryPlan {
 public:
     QueryPlan(const QEQuery& query, ValueForm form);
 
-    // The shapes in which the report wants the columns.
+    // With the types and lengths that the report wants.
     const std::vector<QEField>& columns() const noexcept { return request_.columns; }
     // Those that go to databases.
     std::vector<CString> statements() const;

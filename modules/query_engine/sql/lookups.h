@@ -10,9 +10,9 @@ namespace varnock::engine {
 struct Lookup {
     CString table;
     CString alias;
-    // In the shapes in which the report reads them.
+    // With the types and lengths that the report wants.
     std::vector<QEField> columns;
-    // Texts, whole numbers, dates and times.
+    // Texts, whole numbers, and dates with or without a time.
     std::vector<QEValue> values;
 };
 

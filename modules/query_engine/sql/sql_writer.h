@@ -37,7 +37,8 @@ public:
     // A statement that has the columns of the table, and as few rows as may be.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;
-    // Whether the table is a statement that can only be run as it is, and that statement.
+    // Whether the table is a statement that can only be run as it is; and that statement, or what stands for
+    // the table in others.
     bool standsAlone(const QETable& table) const;
     Sql source(const QETable& table, const QEArguments& arguments) const;
 
