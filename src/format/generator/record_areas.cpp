@@ -52,7 +52,7 @@ ErrorNumber PageBuilder::layoutRecords(const ResumePoint* resume) {
     }
 }
 
-// A report that reads nothing shows its groups and details once.
+// False for a report that reads nothing: it shows its groups and details once.
 bool PageBuilder::hasFoundNothing() const {
     const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
     return cursor_.isAtEnd() && analysis && analysis->readsRecords();

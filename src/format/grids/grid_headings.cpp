@@ -115,7 +115,8 @@ private:
             if (header) visit(*header, first, last);
         }
     }
-    // Of each band, the innermost header of one dimension. In a cross-tab that is the band's own.
+    // Like `forEachRun`, by the innermost header that each band has in the dimension. In a cross-tab that is
+    // the band's own.
     template <class Visit>
     void forEachRunOfDimension(WORD dimension, Visit visit) {
         const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);

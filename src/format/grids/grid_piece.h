@@ -102,7 +102,7 @@ struct GridPiece {
     // Along the axis, from the first band to the last.
     GridSpan cells(GridAxis axis) const noexcept;
     SIZE size() const;
-    // In the table, the number of a band.
+    // The number of the band among the table's rows or columns, headings included.
     WORD lineOfBand(GridAxis axis, std::size_t band) const;
     // None when it isn't in this piece.
     const PFGridBand* findGrandTotal(GridAxis axis) const;

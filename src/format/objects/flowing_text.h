@@ -39,7 +39,8 @@ public:
     ErrorNumber resume(PFFormattedReportObject& owner, const FormatArguments& arguments,
                        std::size_t maximumLines);
 
-    // Between two lines; where all lines fit, the frame alone goes on.
+    // Between two lines. Where all lines fit, the frame goes on alone, or with the last line where the object
+    // can grow.
     bool splitAt(PFFormattedReportObject& owner, const FormatArguments& arguments);
     // Where the owner's border is to be tight.
     void fitFrameToText(PFFormattedReportObject& owner) const;

@@ -14,7 +14,7 @@ constexpr std::size_t lengthPlace = 2;
 constexpr std::size_t headSize = 4;
 constexpr std::size_t longestBody = 0xFFFF;
 
-// That length has two bytes, no version comes before it, and strings are counted.
+// Whether the record's length has two bytes, no version comes before it, and strings are counted.
 bool isUsual(std::span<const BYTE> record) {
     return record.size() >= headSize && (record[0] & 0xF4) == 0x90;
 }

@@ -64,7 +64,8 @@ void StyledText::appendInterpreted(TextView text, TextFormat format, const TextS
     const CountedPtr<RDTextContent> content(new RDTextContent);
     const ErrorNumber error = format == TextFormat::rtf ? interpretRichText(*content, text, report)
                                                         : interpretHtml(*content, text, *style.font, report);
-    // What is no such text stands as it is. Sound text must not come out as its markup for want of memory.
+    // What can't be read as RTF or HTML stands as it is. Sound text must not come out as its markup for want
+    // of memory.
     if (isFailureOfMachine(error) || error == errors::resourcesExhausted) throwCurrentError();
     if (error) return append(text, style);
     if (!content->firstElement()) return;
