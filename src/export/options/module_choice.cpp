@@ -220,7 +220,7 @@ bool chooseSide(TypeRows rows, LONG type, const Values& values, ExportModuleChoi
     return row != nullptr;
 }
 
-// Answers the type; 0 for a module or index that none has.
+// Answers the type; 0 for a module or index that no row has.
 LONG readSide(TypeRows rows, const ExportModuleChoice::Side& side, Values& values) {
     for (const LONG index : {static_cast<LONG>(std::min<DWORD>(side.index, 0xFFFF)), anyIndex}) {
         for (const TypeRow& row : rows) {

@@ -21,7 +21,7 @@ class RDTextObject;
 class RDXmlTag;
 struct ParagraphFormat;
 
-// What a module and a view make different.
+// What in the records depends on the module and on the view.
 struct ExportRecordSettings {
     bool linesAndColumns = false;
     bool columnOrder = false;

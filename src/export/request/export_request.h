@@ -135,7 +135,7 @@ private:
     // The status is `inProgress` meanwhile, and then tells how it went.
     HRESULT run(const IID& caller, const Work& work);
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
-    // For a failure outside `run`.
+    // Sets the status for a failure or a cancel, and answers its result. `run` does so itself.
     HRESULT fail(const IID& caller, ErrorNumber error);
     HRESULT failWithMessage(const IID& caller, ErrorNumber message);
 

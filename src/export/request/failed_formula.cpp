@@ -43,7 +43,7 @@ bool holdsCondition(const RDReportObject& object, const RDFormulaFieldDefinition
                               format->date(), format->time(), format->dateTime(), format->string());
 }
 
-// Conditions are named after their option or not at all. Empty for other formulas.
+// Where a condition belongs: its name tells its option at most. Empty for other formulas.
 CString holderOfCondition(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase* formula) {
     for (const RDSection* section : report.sections()) {
         if (holdsCondition(section->getOptions(), formula))
