@@ -7,7 +7,7 @@
 namespace varnock {
 
 const WordTable& functionNames();
-// The first name of the number, as messages show it; empty for none.
+// The first name of the number; empty for none.
 TextView functionName(LONG id);
 // Colours, alignments and other constants have short names in the first syntax: "qvRed" is also "Red".
 const WordTable& shortConstantNames();

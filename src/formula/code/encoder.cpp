@@ -313,7 +313,7 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
     const std::size_t depth = depth_;
-    // In the order of specified groups, a condition without a value isn't met.
+    // In the formula that puts specified groups in order, a condition without a value isn't met.
     const bool passesOverNulls =
         &node == tree_ && formula_ && formula_->formulaKind() == FormulaKind::groupOrder;
     // Chains of "else if" need no recursion.

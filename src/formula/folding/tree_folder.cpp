@@ -173,7 +173,7 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
         environment_.evaluator().runCode(formula_, *code, environment_.isCaseSensitive(), results);
     if (failure) {
         if (!foldsFields_) return failure;
-        // With other field values it may well succeed later; constants alone must be right now.
+        // What has failed may succeed with other field values later; constants alone must be right now.
         clearCurrentError();
         foldsFields_ = false;
         ++pass_;

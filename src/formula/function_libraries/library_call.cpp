@@ -21,7 +21,8 @@ namespace {
 // What a function gets room for when it doesn't ask for less.
 constexpr WORD mostTextSize = 255;
 
-// The included bounds are marked on one side and the excluded ones on the other; the rest is the same.
+// Formulas mark the bounds that a range includes, libraries those that it excludes; the other flags are the
+// same.
 constexpr BYTE swappedFlagBits(BYTE flags) noexcept {
     constexpr BYTE bounds = fxWithoutUpper | fxWithoutLower;
     return static_cast<BYTE>((flags & (fxNoUpperBound | fxNoLowerBound)) | (~flags & bounds));

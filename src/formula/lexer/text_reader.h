@@ -9,7 +9,8 @@ class FLTextReader {
 public:
     explicit FLTextReader(const CString& text) : text_(text) {}
 
-    // The next character, 0 at the end, and the position after it. Every line end reads as one line feed.
+    // The next character, 0 at the end, and the position after it. Every line end reads as one line feed, but
+    // a single CR or LF that ends the text as 0.
     char16_t getChar(LONG& position) noexcept;
     // Reads on from an earlier position.
     void seek(LONG position) noexcept { position_ = position; }

@@ -26,7 +26,7 @@ bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
             root = atLow == 0 ? low : high;
             return true;
         }
-        // The bracket grows on the side that lies nearer to zero.
+        // The bracket grows on the side where the function is nearer to zero.
         const double width = high - low;
         if (std::abs(atHigh) > std::abs(atLow)) {
             low -= growth * width;

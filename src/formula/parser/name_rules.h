@@ -15,11 +15,11 @@ inline constexpr ErrorNumber isReserved{18103};
 inline constexpr ErrorNumber variableExists{18104};
 }  // namespace nameErrors
 
-// Letters, digits and "_", beginning with no digit, at most 254 of them.
+// Letters, digits and "_", beginning with no digit, at most 254 of them; not "_" alone.
 bool isValidFormulaName(TextView name);
 // Words that mean something in either syntax, functions among them.
 bool isReservedFormulaWord(const CString& name);
-// Custom functions compute from their arguments alone.
+// False for functions whose answer depends on the run of a report.
 bool isFunctionAllowedInCustomFunction(LONG functionId);
 
 }  // namespace varnock

@@ -214,7 +214,7 @@ bool FLParseNode::toIntegerRange() {
 
 bool numberToLong(double engineNumber, LONG& out) {
     const double plain = engineNumber / 100.0;
-    // A number that isn't one fails both comparisons.
+    // NaN fails both comparisons.
     if (!(plain >= std::numeric_limits<LONG>::min() && plain <= std::numeric_limits<LONG>::max()))
         return false;
     if (plain != std::floor(plain)) return false;
