@@ -65,7 +65,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     const std::vector<ParameterValue>& defaultValues() const noexcept { return defaultValues_; }
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);
-    // No value removes the entry.
+    // A null `value` removes the entry.
     bool setNthDefaultValue(std::size_t index, const void* value);
     bool deleteDefaultValue(std::size_t index);
     void clearDefaultValues() { defaultValues_.clear(); }

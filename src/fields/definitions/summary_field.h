@@ -36,7 +36,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     // always hear of it, so that a formula that names the old summary looks for another. A summary that loses
     // its last user by this ends.
     void change(const SummarySettings& settings);
-    // -1 page and none, 0 report, then the groups.
+    // -1 for the page or no place, 0 for the report, then the groups.
     virtual LONG getGroupLevel() const { return -1; }
 
     ErrorNumber computeValueType() override;

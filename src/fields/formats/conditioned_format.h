@@ -38,7 +38,7 @@ public:
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
                          Settles settles = nullptr) const;
-    // The formula of one option, if it is active; the values are those of ConditionSlot::evaluate.
+    // Runs the formula of one option, if it is active; `values` are those of `ConditionSlot::evaluate`.
     template <class... Values>
     ErrorNumber evaluateOne(ConditionId id, DSRecordCursor* records, const EvaluationContext& context,
                             Values&&... values) const {

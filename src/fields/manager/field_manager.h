@@ -77,7 +77,7 @@ class RDFieldManager : public RDFieldManagerInterface {
 
     // --- Ending them.
     void deleteField(RDFieldDefinition& field) override;
-    // Also drops it from all places of the report; false when the column has no field.
+    // Also drops the field from all places of the report; false when the column has no field.
     bool deleteDatabaseField(const DatabaseColumn& column);
     // Old selection formulas that nobody uses any more; true when there were any.
     bool purgeUnusedRecordSelectionFormulas();

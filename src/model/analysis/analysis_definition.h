@@ -10,7 +10,7 @@ namespace varnock {
 
 class ChartHighlightingItem;
 
-// Copies of an object may share one.
+// Copies of a chart or map may share a definition.
 class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObjectDefinition> {
     VARNOCK_RUNTIME_CLASS(RDAnalysisObjectDefinition)
 
@@ -40,7 +40,7 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     virtual ErrorNumber finishReading();
 
 protected:
-    // For the reader of archives, which names the report before anything else.
+    // For the reader of archives, which calls `attachToReport` itself.
     RDAnalysisObjectDefinition() = default;
     void attachToReport(RDReportDefinition& report);
 

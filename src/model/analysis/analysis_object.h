@@ -11,9 +11,10 @@ class GridRegistry;
 // What charts and maps tell those who keep something for each of their groups.
 namespace hint {
 inline constexpr DWORD instancesRemoved = 2008;
-// Their values and pictures don't hold any more. Detail: whether those with a state of their own stay.
+// The values and pictures kept for the object don't hold any more. Detail: whether groups with a style of
+// their own keep theirs.
 inline constexpr DWORD instancesInvalid = 2009;
-// Only their pictures don't hold any more. Detail as above.
+// Only the pictures don't hold any more. Detail: as for `instancesInvalid`.
 inline constexpr DWORD instancePicturesInvalid = 2010;
 }  // namespace hint
 
@@ -31,7 +32,7 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isDataDependent() const override { return true; }
     // Otherwise it is a map.
     virtual bool isChart() const = 0;
-    // It places its groups by their values, which saved grids don't have.
+    // Its axis is numeric: the groups stand at their values, which saved grids don't have.
     virtual bool usesXYData() const { return false; }
     // Its values are moments; all others show only numbers.
     virtual bool showsDates() const { return false; }
@@ -50,7 +51,7 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isReadyInSection() const;
     // Groups of the values shown; empty unless the object shows details.
     std::vector<RDGroupOptions*> detailGroupOptions();
-    // Summaries of values that the object draws as numbers; empty for other kinds of values.
+    // Empty when the values come from a cross-tab or an OLAP grid.
     std::vector<RDFieldDefinition*> drawnSummaries() const;
     void collectFields(FieldCollector& collector) const override;
 

@@ -18,7 +18,7 @@ bool isKnownOnlyWhilePrinting(const RDFieldDefinition* field) {
     return field && field->isEvaluatedWhilePrinting();
 }
 
-// A plain copy would share the name and the order formula of the group that the options are those of.
+// `source` belongs to a group: a plain copy would share that group's name and order formula.
 std::unique_ptr<RDGroupOptions> copyOfGroupSettings(const RDGroupOptions& source) {
     auto copy =
         std::make_unique<RDGroupOptions>(source.conditionField(), source.condition(), source.sortDirection());
@@ -118,7 +118,7 @@ void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     const FieldReference removed(getSummaryField(index));
     if (index < asTheyAre_.size()) asTheyAre_.erase(asTheyAre_.begin() + index);
     RDStandardValueGridDefinition::removeSummaryField(index);
-    // Sort fields go with their summary.
+    // Sort fields whose summary was removed go, too.
     for (SortFields& list : groupSortFields) {
         std::erase_if(list, [this](const auto& sort) {
             return !sort->getField() || findSummaryField(*sort->getField()) < 0;
@@ -220,7 +220,7 @@ ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     return addSummary(settings);
 }
 
-// The indexes of the summaries, then their sort fields, which tell only the direction there.
+// The indexes of the summaries in `list`, then for each a sort field that holds only the direction.
 void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortFields& list) {
     constexpr RecordKind indexRecord{.tag = 319, .width = LengthWidth::four, .stopTag = endOfDetailValueGrid};
     constexpr RecordKind endOfList{.tag = 320, .width = LengthWidth::one};

@@ -23,12 +23,12 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     ~RDDetailValueGridDefinition() override;
 
     ValueGridKind getKind() const override { return ValueGridKind::detail; }
-    // The names of its groups are numbered by the id.
+    // The numbers of its groups follow from the id.
     void setAnalysisId(WORD id) override;
 
     // --- Groups.
     bool isForEachRecord() const noexcept { return forEachRecord_; }
-    // All conditions go, even when nothing else changes.
+    // Removes all conditions, even when `each` is no change.
     void setForEachRecord(bool each);
     // Does nothing for an index beyond the first two.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;

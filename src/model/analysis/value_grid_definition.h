@@ -80,7 +80,7 @@ class RDStandardValueGridDefinition : public RDValueGridDefinitionBase {
 
     // --- The groups, from the outermost on. The definition keeps copies.
     WORD getConditionCount() const override { return static_cast<WORD>(conditions_.size()); }
-    // Of a condition that is there.
+    // Only for an index below `getConditionCount()`.
     const RDGroupOptions& getGroupOptions(WORD index) const { return *conditions_[index]; }
     // None past the end.
     RDFieldDefinition* getConditionField(WORD index) const;

@@ -33,7 +33,7 @@ class RDArea : public RDNamedObjectWithProxy {
     RDSectionOptions& options() noexcept { return *options_; }
     const RDSectionOptions& options() const noexcept { return *options_; }
     RDXmlTag& tag() noexcept { return tag_; }
-    // Whether sections and objects stand in formatted output once their tags get default names.
+    // Whether the default tags of its sections and objects stand in formatted output.
     bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
 
     // The section at position i has the index i.

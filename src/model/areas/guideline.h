@@ -89,7 +89,7 @@ class RDGuideline : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // Record 268, inside the kind's own; `connectionFields` moves the connections behind it.
+    // Record 268, inside the kind's own; `connectionFields` reads or writes the connections behind it.
     void baseFields(RecordFields& record, WORD& connectionCount);
     void connectionFields(RecordFields& record, WORD connectionCount);
 

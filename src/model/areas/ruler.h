@@ -24,7 +24,7 @@ public:
     Guideline* createGuideline(LONG index = -1);
     void deleteGuideline(Guideline& guideline);
 
-    // By position; of equal ones the first in the list. None where there is none.
+    // By position; of equal ones the first in the list. None when no guideline fits.
     Guideline* getFirst() const;
     // Guidelines at position 0 don't count.
     Guideline* getLast() const;
@@ -66,11 +66,11 @@ class RDVerticalRulerDefinition : public RulerOf<RDVerticalRulerDefinition, RDHo
     RDSection* getSection() const noexcept { return section_; }
     RDReportDefinition* getReportDefinition() const override;
 
-    // `resize` moves the new guideline to the distance from the one above that the objects need.
+    // `resize`: the guideline moves as far below the one above it as their objects need.
     RDHorizontalGuideline* addGuideline(LONG position, bool resize);
     // One line below the guideline before it; everything below moves down. Negative: below the last one.
     RDHorizontalGuideline* insertGuidelineAt(LONG index);
-    // All guidelines take up their objects' baselines again.
+    // As `RDHorizontalGuideline::alignAttachedObjects`, for all guidelines.
     ErrorNumber alignAttachedObjects();
     ErrorNumber loadArchive(CArchive& archive) override;
 

@@ -91,7 +91,7 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // Saved, but not used.
     bool settingB = false;
     bool settingC = false;
-    // Options that formulas have changed, as the bits above.
+    // Options that formulas have changed: `visibleOverridden` and the bits that follow it.
     DWORD overriddenMask = 0;
 
     void fields(RecordFields& record);

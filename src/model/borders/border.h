@@ -89,7 +89,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     RDAdornmentTypeInstance(const RDAdornmentTypeInstance& other);
     RDAdornmentTypeInstance& operator=(const RDAdornmentTypeInstance& other);
 
-    // Options that formulas have changed, as the bits above.
+    // Options that formulas have changed: `leftChanged` and the bits that follow it.
     DWORD changedOptions = 0;
 
     void setAllLineStyles(QVLineStyle style);

@@ -29,7 +29,7 @@ HRESULT giveFace(CZObjectWithProxy& object, const IID& id, IUnknown** out) {
     *out = static_cast<IUnknown*>(found);
     return result;
 }
-// The interface by which hosts know that kind of object.
+// Gives the object by the interface that hosts know for its kind.
 HRESULT giveOwnFace(CZObjectWithProxy& object, IUnknown** out) {
     if (!out) return E_POINTER;
     *out = nullptr;

@@ -49,7 +49,7 @@ public:
     RDObjectChangeData(RDReportObject& object, bool fromStructure)
         : ObjectChangeRecord(object), fromStructure(fromStructure) {}
 
-    // It goes because something else goes or is made anew.
+    // The object is deleted because something else is, or is made anew.
     bool fromStructure;
 };
 
@@ -119,7 +119,7 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // `detail`, for a section that goes: with its objects or without. True for all other changes.
+    // `detail`, when the section is deleted: whether its objects are, too. True for all other changes.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;

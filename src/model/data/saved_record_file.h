@@ -88,7 +88,7 @@ public:
     // --- Fields that the records were saved with. Each is there once.
     void addDatabaseFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
     void addFormulaFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
-    // On: records are read without their formulas from now on.
+    // With `drop`, records are read without their formulas from now on.
     void dropFormulaFieldItems(bool drop);
     std::optional<SavedFieldItem> takeFormulaFieldItem(const RDFieldDefinition& field);
     std::vector<SavedFieldItem> takeDatabaseFieldItems() { return std::exchange(databaseFieldItems_, {}); }

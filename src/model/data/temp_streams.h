@@ -22,14 +22,14 @@ public:
 
     // Valid until it is released or the factory ends; none after a failure.
     CZFileBase* createStream(Kind kind, bool buffered);
-    // Files always go, streams only when asked. False when there is no such stream, or when it couldn't be
-    // removed; it is gone from here all the same.
+    // Deletes temporary files always, streams only with `destroy`. False when the factory doesn't have the
+    // stream, or can't delete it; it forgets the stream all the same.
     bool releaseStream(const CZFileBase* stream, bool destroy);
 
 private:
     struct Entry {
         std::unique_ptr<CZFileBase> file;
-        std::unique_ptr<CZFileBuffer> buffer;  // before the file
+        std::unique_ptr<CZFileBuffer> buffer;  // through which callers use `file`
         Kind kind = Kind::file;
         CString name;  // of the stream
     };

@@ -150,7 +150,7 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
     --processingDocuments;
-    // Released at the end, since hosts hear of it.
+    // The fields are released at the end, since hosts hear when their use ends.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();

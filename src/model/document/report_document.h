@@ -202,9 +202,9 @@ protected:
     // discarded.
     virtual ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable);
     virtual ErrorNumber storeSavedData(TslvStream& stream, DWORD number);
-    // The oldest files list it in their archive.
+    // The oldest files list the saved data in their archive.
     virtual ErrorNumber loadArchivedData(CArchive& archive, WORD schema, bool& usable);
-    // A save without the data. Here: what an earlier one left in the same storage goes.
+    // For a save without the data: removes what an earlier save left in the same storage.
     virtual ErrorNumber leaveOutSavedData();
     // The last step of a load, before unused subreports go. `withData`: the file's data was taken.
     virtual ErrorNumber prepareSavedDataForLoad(bool /*withData*/) { return errors::none; }

@@ -36,7 +36,7 @@ class RDCrossTabObject : public RDGridObject {
     RDCrossTabGroup* getCrossTabGroup(GridAxis axis, WORD index) const {
         return static_cast<RDCrossTabGroup*>(getGroup(axis, index));
     }
-    // Of a group that is there.
+    // Only for an index below `getGroupCount(axis)`.
     const RDGroupOptions& getGroupOptions(GridAxis axis, WORD index) const {
         return getCrossTabGroup(axis, index)->groupOptions();
     }

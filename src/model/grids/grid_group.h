@@ -141,7 +141,7 @@ class RDCrossTabGroup : public RDGridGroup {
     }
     bool hasTotal() const override;
 
-    // The cross-tab goes with the group's field.
+    // Deletes the cross-tab when the group's field is deleted.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void fields(RecordFields& record);
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -63,7 +63,7 @@ public:
     LONG getUsedWidth(WORD line) const noexcept;
     void setWidth(WORD line, LONG twips) noexcept;
     bool isShown(WORD line) const noexcept { return lines_[line].shown; }
-    // The two lines inside the headers of an axis go together.
+    // The two lines inside the headers of an axis are shown or hidden together.
     void setShown(WORD line, bool shown) noexcept;
     void setLook(WORD line, DWORD style, COLORREF colour) noexcept;
     void swapRowsAndColumns() noexcept;

@@ -62,7 +62,7 @@ class RDGroupOptions : public CZObject {
     // 0 for no limit.
     WORD topN() const noexcept { return topN_; }
     bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
-    // Groups whose totals equal those of the last one that stays, stay too.
+    // Not 0: groups whose totals equal those of the last one that stays, stay too.
     WORD topNExtra() const noexcept { return topNExtra_; }
     bool includesTies() const noexcept { return topNExtra_ != 0; }
     // Without a number of groups: so many stay that they make up this percentage of the total.

@@ -32,7 +32,7 @@ public:
     void recompile();
     void collectFields(FieldCollector& collector) const;
 
-    // A record inside another one. What can't be read is left out.
+    // Reads or writes the links as a record inside another one. What can't be read is left out.
     static void moveRecord(RecordFields& record, std::unique_ptr<RDObjectLinkFormulas>& links,
                            RDReportObject* object = nullptr);
 

@@ -26,7 +26,7 @@ struct OlapMember {
     // From 1.
     WORD level = 1;
     OlapMemberIndex parent = noParent;
-    // All that lies below it stands between itself and this place.
+    // The members below this one stand between it and `end`.
     OlapMemberIndex end = 0;
 };
 

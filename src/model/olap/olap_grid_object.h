@@ -132,7 +132,7 @@ private:
     QualifyDimConditions conditions_;
     bool showCaptions_ = true;
     std::optional<OlapView> view_{std::in_place};
-    // The texts of another program's view, behind those that it is derived from.
+    // The text of another program's view, behind those of the views that it is derived from.
     std::vector<CString> foreignViewTexts_;
     SIZE bodySize_{};
     // None only while the oldest files are read.

@@ -128,7 +128,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     }
     ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index,
                               WORD flags);
-    // `fromStructure`: it goes because something else goes or is made anew.
+    // `fromStructure`: the object is deleted because something else is, or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
     void deleteObjectsUsingField(RDFieldDefinition& field);
     void deleteGridsUsingField(RDFieldDefinition& field);

@@ -122,7 +122,7 @@ protected:
 
 private:
     virtual bool isHeading() const { return false; }
-    // `saveRest` and `loadRest` move what stands in the file between the text and the object's end.
+    // `saveRest` writes and `loadRest` reads what stands in the file between the text and the object's end.
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
     void keepHeightOfPageCounts();
