@@ -38,7 +38,7 @@ class DSMapInstance final : public DSObjectInstance {
     // --- Its pictures. The control's host makes those that are missing.
     MetafilePtr mapPicture;
     MetafilePtr legendPicture;
-    // The largest size, in twips, that they were made for.
+    // The largest size, in twips, that the pictures were made for.
     SIZE cachedSize;
     bool hasImage() const { return static_cast<bool>(mapPicture); }
     std::size_t getMemoryUse() const override;

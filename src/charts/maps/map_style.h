@@ -65,7 +65,7 @@ struct MapSettings {
 
     MapDistribution distributionCode = MapDistribution::equalCounts;
     std::int16_t rangeCount = 5;
-    // Ranges without a value stay.
+    // Ranges that no value falls into are kept, also in the legend.
     bool rangeFlag = true;
     COLORREF startColor = 0x000000;
     COLORREF endColor = 0xFFFFFF;

@@ -11,7 +11,7 @@ namespace varnock {
 class DSGridValueBase;
 class RDChartStyle;
 
-// Rows are series and columns groups; the last ones belong to it.
+// Rows are series and columns groups. `lastRow` and `lastColumn` are part of the range.
 struct ChartDataRange {
     LONG firstRow = 0;
     LONG firstColumn = 0;

@@ -109,7 +109,7 @@ struct Record {
 
     // It must end within `room` bytes.
     CString text(std::size_t offset = 0, std::size_t room = CZChunkFile::largestChunk) const;
-    // Moves the offset behind it.
+    // Moves `offset` behind the text.
     CString nextText(std::size_t& offset) const;
 };
 

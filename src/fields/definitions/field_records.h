@@ -23,7 +23,7 @@ inline void handOverReferences(RecordFields& record, RDFieldDefinition& field,
     record.fail(field.owner()->resolveReferences(field, std::move(references)));
 }
 
-// A reference to another field, which loading puts into the list.
+// A reference to another field, which loading puts into `references`.
 inline void fieldReference(RecordFields& record, const RDFieldDefinition* field,
                            PendingFieldReferences& references) {
     StoredFieldReference reference(field);

@@ -25,7 +25,7 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     void removeGroupOptions(WORD index) override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    // For readers of older files: so many of the report's groups, once the report is there.
+    // For readers of older files: the chart takes `count` of the report's groups once the report is there.
     void setPendingGroupCount(DWORD count) noexcept { pendingGroupCount_ = count; }
     ErrorNumber finishReading() override;
 
@@ -36,7 +36,7 @@ private:
     void rebuildSummaryField();
     void forgetOwner(WORD index);
 
-    // For each condition the group that it is a copy of, of which the definition is a dependant.
+    // The report's group that each condition is a copy of; the definition is its dependant.
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
     // Of a record that was read, until the report has its groups.
     DWORD pendingGroupCount_ = 0;

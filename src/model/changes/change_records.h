@@ -88,7 +88,7 @@ public:
 
     RDSection& section;
     RECT rect;
-    WORD flags;  // the caller's
+    WORD flags;  // those of the call that moved the object
     bool wasFormatDependent;
 };
 

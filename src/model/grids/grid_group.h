@@ -70,7 +70,7 @@ class RDGridGroup : public CZObjectWithDependencies {
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;
-    // Of a header or label with the insets; nothing for none.
+    // Of a header or label with the insets; 0 by 0 for null.
     SIZE getOuterSize(const RDReportObject* object) const;
     // Widths for rows and heights for columns, with the insets; 0 for an object that is missing.
     LONG getHeaderExtent() const;
@@ -84,7 +84,7 @@ class RDGridGroup : public CZObjectWithDependencies {
 protected:
     // Prepares the fields that depend on the group's index.
     virtual void attach() {}
-    // Before the condition ends, whose fields they show.
+    // Called before the condition ends, whose fields the objects show.
     void deleteObjects() noexcept;
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);

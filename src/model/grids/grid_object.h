@@ -100,7 +100,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // as they are printed, without those whose labels are suppressed.
     SIZE getHeaderExtents() const noexcept { return headerExtents_; }
     virtual SIZE getPrintedHeaderExtents() const { return {0, headerExtents_.cy}; }
-    // From the object's corner to that of the headers; an OLAP grid has its labels there.
+    // From the object's corner to that of the headers; an OLAP grid has its labels in between.
     virtual POINT getBodyOffset() const { return {}; }
     // From the cells to the first row header of the last dimension.
     LONG getInnerRowHeaderExtent() const;

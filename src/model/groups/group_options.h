@@ -96,7 +96,7 @@ class RDGroupOptions : public CZObject {
     // How the groups are ordered when records are processed, 0 to 5.
     LONG getGroupOrderKind() const;
     bool hasSpecialGroupOrder() const;
-    // A specified order needs groups.
+    // A specified order without specified groups is an error.
     ErrorNumber checkSpecifiedOrder() const;
     void collectFields(FieldCollector& collector, bool withNameFormula) const;
     // In cross-tabs: direction and index of the summaries that order the groups.

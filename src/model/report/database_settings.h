@@ -11,7 +11,7 @@ class TslvStream;
 
 struct ReportDatabaseSettings {
     bool useIndexForSpeed = true;
-    LONG convertDateTimeType = 2;  // to text, to a date, or as it is
+    LONG convertDateTimeType = 2;  // 0 to text, 1 to a date, 2 as it is
     bool convertNullFieldToDefault = false;
     bool morePrintEngineErrorMessages = true;
     bool caseSensitiveSQLData = false;

@@ -304,7 +304,7 @@ private:
                      FormulaKind kind) const;
     // What everything else relies on: one report pair, details at the end, groups numbered in their order.
     bool hasSoundAreas() const;
-    // Reports of older programs.
+    // For reports of older programs: how large the user's settings want their texts.
     void takeOlderSettings();
 
     std::unique_ptr<RDFormulaFieldDefinition> makeFormula(FormulaKind kind) const;

@@ -72,7 +72,8 @@ class RDTextObject : public RDReportObject {
     // --- Size. Lines are broken for the report's printer when somebody asks for them; none without one.
     ErrorNumber getLayout(CountedPtr<const RDTextLayout>& layout) const;
     void setSize(const SIZE& size) override;
-    // The size that the text last gave the object; not stored. Somebody has set a side that differs.
+    // The size that the text last gave the object; not stored. A side of the object that differs was set by
+    // somebody.
     const SIZE& sizeFromWords() const noexcept { return sizeFromWords_; }
     void setSizeFromWords(const SIZE& size) noexcept { sizeFromWords_ = size; }
     bool getNaturalSize(SIZE& size) const override;
