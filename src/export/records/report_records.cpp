@@ -116,7 +116,7 @@ void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record
                                                       const RDReportDefinition& report) {
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
-    // One that doesn't compile still has its text.
+    // A selection that doesn't compile still has its text.
     report.buildSelectionFormula(selection, joined).ignore();
     record.recordSelection = describeField(selection);
     fields_.erase(selection);  // a joined one ends here, and another field may take its address

@@ -48,7 +48,8 @@ bool FLFormulaCompiler::checkNode(Node& node) {
         case FLNodeKind::list:
             return checkList(node);
         case FLNodeKind::sequence: {
-            // Long texts are long chains of statements: first ones first, without recursion.
+            // The statements of a long text are a long chain, which is checked from its beginning, without
+            // recursion.
             std::vector<FLParseNode*> chain;
             Node* first = &node;
             for (; *first && (*first)->kind == FLNodeKind::sequence; first = &(*first)->left) {
@@ -87,7 +88,7 @@ bool FLFormulaCompiler::checkList(Node& list) {
 }
 
 bool FLFormulaCompiler::checkOperands(Node& node) {
-    // What these write to isn't read.
+    // The left side of these is written to, not read.
     const bool writesLeft = node->kind == FLNodeKind::assignment || node->kind == FLNodeKind::forCounter ||
                             node->kind == FLNodeKind::redim || node->kind == FLNodeKind::redimPreserve ||
                             node->kind == FLNodeKind::variableSubscript ||

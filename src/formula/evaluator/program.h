@@ -26,8 +26,8 @@ enum class FLStep : BYTE {
     nextPass
 };
 
-// Most instructions are one of the code's. A shortcut works as long as all its values are numbers; where one
-// isn't, nothing has happened yet, and the instructions that it stands for run one by one.
+// An instruction of the code, or a shortcut for several. A shortcut works as long as all its values are
+// numbers; where one isn't, nothing has happened yet, and the instructions that it stands for run one by one.
 struct FLInstruction {
     enum class Operand : BYTE { stack, constant, variable, field };
     enum class Result : BYTE { stack, variable, branch };

@@ -11,7 +11,7 @@ public:
     // While the alert still has its old name.
     FLAlertNameRewriter(const CString& newName, ReportAlert& alert, FLFormulaInterface& environment);
 
-    // Compiles a formula without code, so that it is known whether it asks for the alert.
+    // Compiles a formula that has no code, so that it is known whether it asks for the alert.
     void addFormula(RDFormulaFieldDefinition& formula);
     // Changes the name where it is the argument of an alert function, and nothing else; formulas that can't
     // be parsed stay as they are.

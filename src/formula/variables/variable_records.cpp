@@ -230,7 +230,8 @@ ErrorNumber FLFormulaVariableSet::load(TslvStream& stream, FLFormulaVariableMana
             inner.whileBytesRemain();
             inner.int16(valuesAreValid);
         });
-        // Older writers numbered all variables through, so that their values can't be told apart.
+        // Older writers numbered local variables, too, so it can't be told which value belongs to which
+        // variable.
         const Variables variables = manager.nonLocalVariables();
         if (!valuesAreValid && !variables.empty() && manager.count(false) > variables.size()) {
             for (const FLFormulaVariable* variable : variables) {
