@@ -43,7 +43,7 @@ public:
     void draw(CZDrawContext& context, const RECT& rect, const DSMapInstance* instance,
               Pictures which = Pictures::both) const;
 
-    // --- The view (map_view.cpp). Points of hits have the rectangle's origin.
+    // --- The view (map_view.cpp). `point` and `rect` have the same origin in hits.
     // "North : 12.5"; none where there is no region, and for pies and bars.
     std::optional<CString> hitTest(POINT point, const RECT& rect) const;
     // The name by which the region got its values, or else its own.

@@ -108,7 +108,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     // --- Geometry (border_geometry.cpp) and drawing (border_drawing.cpp).
     // What the object covers with its lines and shadow.
     RECT getAdornedRect(const RECT& object) const;
-    // With the room that is free between the content and the lines.
+    // `object` grown by the gap between content and lines, or shrunk by it when the lines lie inside.
     RECT applyContentGap(const RECT& object) const;
     // In the device's units.
     struct DeviceRects {

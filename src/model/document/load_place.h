@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Waits for one of the places, and holds it for as long as it lives.
+// Waits while too many reports are being opened, and counts as one of them for as long as it lives.
 class LoadPlace {
 public:
     LoadPlace() { places_.acquire(); }

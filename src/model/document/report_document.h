@@ -255,7 +255,7 @@ private:
     bool saveData_ = false;
     bool saveSummaries_ = false;
     bool sectionsSuspended_ = false;
-    int operations_ = 0;  // of the main report
+    int operations_ = 0;  // counted in the root document
     std::list<FieldReference> keptForJob_;
     bool closing_ = false;
     bool cancelPolling_ = true;

@@ -50,7 +50,7 @@ class RDGroupOptions : public CZObject {
     LONG condition() const noexcept { return condition_; }
     void setCondition(LONG condition);
     QVSortDirection sortDirection() const noexcept { return sortDirection_; }
-    // Other directions than the specified order end the specified groups.
+    // Any direction but the specified order removes the specified groups.
     void setSortDirection(QVSortDirection direction);
     const RDValueRangeList* specifiedGroups() const noexcept { return specifiedGroups_.get(); }
     void setSpecifiedGroups(const RDValueRangeList* groups);
