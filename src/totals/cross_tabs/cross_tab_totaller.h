@@ -63,7 +63,7 @@ private:
     void totalCells();
     void totalRows(Line& row);
     void addCells(Line& row, const Line& other);
-    // Sorts the rows below this one by their totals, and cuts them.
+    // Sorts the rows below this one by their totals, and keeps the top or bottom ones.
     void applyGroupOptions(Line& parent, WORD level, WORD totalColumn);
 
     const DSCrossTabTotallerInfo& info_;

@@ -55,7 +55,7 @@ private:
     using CZObject::save;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDCrossTabObject& crossTab);
-    // None for a record that can't be read.
+    // None for a grid that can't be read, or doesn't fit the cross-tab any more.
     CountedPtr<DSCrossTabGrid> gridOf(RDCrossTabObject& crossTab, const Entry& entry) const;
     ErrorNumber writeGrids(const GridStream::AddGrid& add, const IndexOfSource& indexOf) const;
 

@@ -57,7 +57,7 @@ public:
     const void* getValueSlotAt(WORD index) const;
     // A copy of a value in the layout of the summary field, or none, becomes the result.
     void setValue(WORD index, const void* value);
-    // The result becomes its percentage of the whole; no result unless the whole is there and not 0.
+    // The result becomes its percentage of the whole. Where that is missing or 0, only a 0 stays.
     void computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex);
 
 private:

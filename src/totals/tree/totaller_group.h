@@ -38,7 +38,7 @@ public:
     // More than one for a group that was made of several.
     DWORD rangeCount() const;
     Range getRange(DWORD index) const;
-    // All that lies beyond the top or bottom groups; also the one group of a level that the server made.
+    // All that lies beyond the top or bottom groups; also where a drill-down has read only that.
     bool isOthersGroup() const;
     DWORD hierarchyLevel() const;
     DWORD hierarchyChildCount() const;

@@ -191,7 +191,7 @@ void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
             subtotal.percentages.push_back({i, baseLevel, base.summaries->size()});
             whole.percentageOff = true;
             if (combineFromDeeper) {
-                // There is a source: at the latest the percentage itself.
+                // This can't fail, since no source is required.
                 addSummary(baseLevel, whole, false).ignore();
             } else {
                 base.valueSummaryIndexes.push_back(base.summaries->add(whole));
