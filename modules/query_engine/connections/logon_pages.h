@@ -9,7 +9,7 @@ namespace varnock::engine {
 // property. Each property stands at the top level of that set and, as the same object, below one of the two
 // pages.
 QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile);
-// Answers the advanced page, which asks for its rows.
+// Answers the rows of the advanced page, which asks for them.
 QEPropertySetPtr answerLogonRequest(DWORD handler, const QEPropertySet& dialog);
 // The pages come back with the dialog's set, and are nothing that a database or a report file should get.
 void dropLogonPages(QEPropertySet& properties);

@@ -12,7 +12,7 @@ namespace varnock::engine {
 
 namespace {
 
-// Learning costs about as much as these.
+// Learning an index costs about as much as these scans.
 constexpr int scansBeforeLearning = 3;
 // Of all indexes of a link together: 128 MiB.
 constexpr std::size_t mostLearnedRows = 8 << 20;

@@ -13,7 +13,7 @@ public:
     CString literal(const QEValue& value) const override;
     Sql concatenation(const Sql& first, const Sql& second) const override;
     QEValue unquoted(const QEValue& value) const override;
-    // Columns that declare no type are known by their values.
+    // The rows must come: only their values tell the types of columns that declare none.
     TextView withoutRows() const override { return {}; }
 
     Sql selected(const Term& term) const override;

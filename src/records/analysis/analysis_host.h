@@ -43,7 +43,7 @@ public:
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
     // What confines a drill-down to its group; nothing for other sources.
     virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;
-    // The conditions of the alerts that it selects by.
+    // The conditions of the alerts on details that it selects by.
     virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
 
 protected:

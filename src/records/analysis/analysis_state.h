@@ -132,7 +132,7 @@ void layOutDatabaseFields(AnalysisState& state);
 // After loading: the summaries that the context has added get the last slots of the database image.
 void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
-// The items of that time, in the order that they have.
+// Gives slots to the formulas of that time, in the order of their items.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);
 RecordLayoutPtr makeLayout(const AnalysisState& state);
 DSKeyList makeSortKeys(const AnalysisState& state);

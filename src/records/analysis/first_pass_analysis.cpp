@@ -167,7 +167,7 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
     return state_->twoPassesNeeded;
 }
 
-// Pages have no placeholders for totals that come later.
+// Records are read that far ahead, since pages have no placeholders for later totals.
 WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }

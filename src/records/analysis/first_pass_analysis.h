@@ -95,7 +95,7 @@ public:
     std::size_t crossTabCount() const noexcept;
     // Formulas that nothing needs while reading are put off until printing.
     EvaluationTime getFieldEvaluationTime(const RDFieldDefinition& field) const;
-    // A formula that is evaluated while reading uses memos.
+    // A selection, or a formula that is evaluated while reading, uses memos.
     bool readsMemoFieldsFirst() const noexcept;
     bool isTwoPassesNeeded() const noexcept;
     // The outermost level whose groups must be complete before one of their records is printed.

@@ -110,7 +110,7 @@ private:
     void collectLevelFields() {
         levelFields_.resize(details_ + 1u);
         for (const auto& pair : report_.areaPairs()) {
-            // Without what summaries sum up, which the database reads.
+            // Without the fields that summaries sum up, which only the database reads.
             FieldCollector used(FieldCollector::Choice::all, true, false);
             pair->collectFields(used, true);
             if (pair->areaPairKind() == AreaPairKind::page) {

@@ -52,7 +52,7 @@ class DSObjectInstance : public CZObjectWithDependencies {
     bool hasValueGrid() const noexcept { return valueGrid_ != nullptr; }
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
-    // When a new instance has its key.
+    // Called once a new instance has its key.
     virtual ErrorNumber initialise() { return errors::none; }
     virtual void applyStyle(const CZObject& style) = 0;
     // Bytes of cached pictures.
@@ -60,7 +60,7 @@ class DSObjectInstance : public CZObjectWithDependencies {
     virtual void releaseCache() = 0;
     // A style or the like that the object's definition doesn't have.
     virtual bool hasOwnState() const = 0;
-    // Its own records around that of the key (`keyRecord`).
+    // Its own records, with that of the key (`keyRecord`) between them.
     virtual ErrorNumber load(TslvStream& stream) = 0;
 
 protected:

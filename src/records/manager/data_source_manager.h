@@ -81,7 +81,8 @@ public:
     // The same for all sources, before a save.
     ErrorNumber checkForSavedDataChanges(bool convertOldRecords);
     // For the view's run: `ready` tells whether its records are complete, `processed` whether its subreports,
-    // grids and charts have their data too. With `makeDataSource` what is missing is read.
+    // grids and charts have their data too. That needn't be found out when earlier runs lacked some
+    // (`processedSoFar`). With `makeDataSource` what is missing is read.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
     // To the end; userCancelled when the records aren't all there afterwards.

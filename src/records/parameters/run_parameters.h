@@ -10,7 +10,7 @@ namespace varnock {
 struct ParameterDemands {
     // Missing values are asked for. Where nobody is there, that is userCancelled with the cause nobodyToAsk.
     bool requireValues = false;
-    // Only those of stored procedures are.
+    // Only missing values of stored procedures are asked for.
     bool storedProceduresOnly = false;
     // Their values are offered to the user again.
     const DSReportParameters* previous = nullptr;
@@ -28,7 +28,7 @@ enum class PromptAnswer { given, cancelled, nobodyThere };
 // Asks the user for the values of parameters.
 class ParameterPrompter {
 public:
-    // Fills the sets.
+    // Fills the sets in `values`.
     virtual PromptAnswer collectValues(DataDocument& document,
                                        const DSDataSourceParameters::PromptList& values, bool checkLinks,
                                        const DSReportParameters* previous) = 0;

@@ -98,7 +98,7 @@ public:
 
     // --- Records that a pass is to replace (former_run.cpp). They stay until it has ended well.
     bool hasFormerRun() const noexcept { return former_ != nullptr; }
-    // None also while the pass is under way.
+    // None also while the pass that is to replace it is under way.
     const FormerRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
     // It has read records since the report last changed.
     bool hasRecordsOfItsOwn() const noexcept;
@@ -263,7 +263,7 @@ private:
     bool hasEarlierRecords() const noexcept { return previousRecords_ || legacyRecords_; }
     void takeLegacyRecords();
     void forgetEarlierRecords();
-    // The former run too.
+    // Also that of the former run.
     void forgetData();
     void forgetRecords();
     void setRecordsAside();

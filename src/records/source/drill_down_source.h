@@ -20,7 +20,7 @@ public:
     ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                             DSStatusSink* sink) override;
 
-    // Kept with the saved data.
+    // Only read from files, and saved again.
     std::vector<DWORD> storedCounts;
 
 private:

@@ -139,7 +139,7 @@ void DSDataSource::takeLayout() {
     }
 }
 
-// The records stay.
+// The records stay, but what doesn't fit the changes counts as invalid.
 void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
                                  bool keptVariables, DiagnosticsEvent& event) {
     using enum DataChange;
