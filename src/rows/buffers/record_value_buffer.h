@@ -71,7 +71,7 @@ public:
     ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);
     // Evaluates formulas of the formula image, in that order. The cursor stands on this buffer.
     ErrorNumber evaluateFormulas(std::span<const FieldPlace* const> formulas, DSRecordCursor& cursor);
-    // Its size decides the presence bit.
+    // A value of size 0 counts as a null.
     void storeMemo(const FieldPlace& place, DSMemoBlobValue value);
 
     DWORD getSequenceNumber() const noexcept;

@@ -92,7 +92,7 @@ public:
     bool isPositiveKind() const noexcept;
     bool hasFieldReference() const noexcept;
 
-    // For a set without references to other columns; a null passes only `isNull` and `unrestricted`.
+    // For a set without references to other columns; a null passes only `isNull`, `unrestricted` and `none`.
     bool passes(const void* value) const;
 
     // Into one of the four kinds of ranges; false for what is no range kind.

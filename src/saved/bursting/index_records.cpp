@@ -89,7 +89,7 @@ ErrorNumber SRBatchBurstingIndex::read(const LongValuePart& entries, DWORD offse
 
 void SRDistinctBurstingValue::appendTo(std::vector<BYTE>& bytes) const {
     appendCountedBytes(bytes, value);
-    // 16 bits count more batches than a store can have.
+    // A store has no more batches than 16 bits can count.
     appendIndexNumber(bytes, static_cast<WORD>(entryOffsets.size()));
     for (const DWORD offset : entryOffsets) appendIndexNumber(bytes, offset);
 }

@@ -24,7 +24,7 @@ public:
     void setSavedRecords(SRSavedRecords* records);
     // Forgets blocks, filter and order; also for records that were reset.
     void reset();
-    // When the records are finished; once, until the next reset.
+    // Only once the records are finished, and only once between resets.
     void buildBlocks();
 
     // --- Order. Batches that were stored under these keys need nothing more: they are merged as far as
@@ -65,8 +65,8 @@ public:
     // the view's record answers recordNotFound.
     ErrorNumber store(TslvStream& stream);
     ErrorNumber load(TslvStream& stream);
-    // Which records are selected isn't known: they must be selected again. So it is where the file had a
-    // filter in a form that can't be read, or none that held.
+    // Which records are selected isn't known: they must be selected again. So it is where the file's filter
+    // can't be read, or was lost before the save.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
     void loseRecordFilter();
     // Older files hold their records in one piece, and the order with them: `openStoredParts` follows when
