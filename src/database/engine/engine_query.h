@@ -43,7 +43,7 @@ struct QEOperand {
     DWORD length = 0;
 
     const QEField& field() const noexcept { return expression ? expression->result : column.field; }
-    // Its results are values of the column or expression; those of other summaries are numbers.
+    // True when the results are values of the column or expression; other summaries give numbers.
     bool picksValue() const noexcept {
         return summary == QESummary::none || summary == QESummary::minimum || summary == QESummary::maximum;
     }

@@ -43,7 +43,8 @@ CString formatOleDateTime(DATE date);
 // Members that hosts call differ in what they make of early years. Day or seconds may be missing.
 using MomentToVariant = Variant (*)(LONG day, LONG seconds);
 
-// Small and unsigned whole numbers keep their bits. Empty for no value, and for memos and pictures.
+// Whole numbers come as the byte, short or long that hosts know for the type, wherever they fit. Empty for no
+// value, and for memos and pictures.
 Variant storedValueToVariant(ValueType type, const void* value, MomentToVariant moment);
 
 }  // namespace varnock

@@ -20,8 +20,8 @@ bool showsValuesInFull(const RecordCursor& cursor) noexcept;
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,
                            CString& name, const void*& value);
 
-// The value becomes none when it is empty, a zero that is suppressed, or a duplicate that is. Only
-// values of records have duplicates; those of grids don't.
+// The value becomes none when it is empty, a suppressed zero or duplicate, or a page count that isn't known
+// yet. Only values of records have duplicates; those of grids don't.
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
                              RecordCursor& cursor, const void*& value, bool isOfRecord);
 
