@@ -23,7 +23,8 @@ public:
     // What the driver gets for each logon.
     virtual std::span<const Setting> settings() const { return {}; }
     virtual Fault faultOf(TextView state) const;
-    // Every server answers it. Empty where the driver knows by itself whether its server is there.
+    // A statement that every server answers. Empty where the driver knows by itself whether its server is
+    // there.
     virtual TextView probe() const { return {}; }
     // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.
     virtual bool holdsAllRows() const { return false; }

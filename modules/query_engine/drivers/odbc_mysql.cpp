@@ -70,8 +70,9 @@ public:
         static constexpr Setting own[] = {{u"charset", u"utf8mb4", true}};
         return own;
     }
-    // It takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A text with
-    // one comes with too short a length, and goes to the server with what stands behind it in memory.
+    // The driver takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A
+    // text with one comes with too short a length, and goes to the server with what stands behind it in
+    // memory.
     bool usesUtf8() const override { return true; }
 };
 

@@ -7,8 +7,8 @@ namespace varnock::engine {
 
 class PostgresDialect final : public Dialect {
 public:
-    // `order` is that collation, and empty where the server lacks it; `letters` changes case letter by
-    // letter.
+    // `order` is ICU's collation of the user's locale, empty where the server lacks it; `letters` is one that
+    // changes case letter by letter.
     PostgresDialect(TextView order, TextView letters);
 
     bool isExact() const override { return !order_.empty(); }

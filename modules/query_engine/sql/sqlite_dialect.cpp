@@ -112,7 +112,7 @@ Sql SqliteDialect::key(const Term& term) const {
 }
 
 Sql SqliteDialect::summary(const Term& term, QESummary operation) const {
-    // Its own sums lose cents over many rows, and it has no variances.
+    // SQLite's own sums lose cents over many rows, and it has no variances.
     const bool isOwn = operation >= QESummary::maximum && operation <= QESummary::distinctCount;
     return (isOwn ? u"" : u"report_") + Dialect::summary(term, operation);
 }

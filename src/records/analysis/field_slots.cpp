@@ -250,7 +250,7 @@ RecordLayoutPtr makeLayout(const AnalysisState& state) {
 DSKeyList makeSortKeys(const AnalysisState& state) {
     const RecordLayout& layout = *state.layout;
     DSKeyList keys(state.seen.textOrder);
-    // What is the same for all records, or known only when they are printed, orders none.
+    // A field that is the same for all records, or known only when they are printed, orders none.
     const auto add = [&](const RDFieldDefinition* field, QVSortDirection direction, LONG condition,
                          bool followsValue = false) {
         const FieldPlace* place = field ? layout.find(*field) : nullptr;

@@ -67,7 +67,7 @@ WORD computeLookAheadLevel(const AnalysisState& state) {
           context.getRecordSearchFormula()}) {
         if (test) test->collectFields(early);
     }
-    // Wherever they are shown, their conditions are asked for each record.
+    // Wherever running totals are shown, their conditions are asked for each record.
     for (RDFieldDefinition* total : state.fieldsOf(FieldKind::runningTotal)) total->collectFields(early);
     WORD level = FirstPassAnalysisObject::noLookAhead;
     for (const RDAreaPair* pair : context.areaPairs()) {

@@ -63,7 +63,8 @@ bool mattersWhoSorts(const AnalysisState& state) {
 // Empty when the records are sorted here.
 std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
-    // Groups in record order need none, as long as nothing is sorted within or around them.
+    // Groups in record order need no sort by the database, as long as nothing is sorted within or around
+    // them.
     if (std::ranges::none_of(keys, [](const DSKeyEntry& key) { return static_cast<bool>(key.field); }))
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();

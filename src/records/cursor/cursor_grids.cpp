@@ -46,7 +46,7 @@ private:
         DSDataSourceBase& holder = *cursor_.dataSource();
         const bool isAtOrigin =
             origin_.dataSource()->mapRecordNumber(origin_.getCurrentRecordNumber()) == index;
-        // The first record from there on that the group selection keeps.
+        // The first record from `index` on that the group selection keeps.
         DSRecordValueCache first;
         first.addRef();
         if (ErrorNumber error =

@@ -118,7 +118,7 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
            std::ranges::all_of(values_, [&](const auto& value) { return value->isCurrent(requireValues); });
 }
 
-// The values with which its table was added count until others are given. True when the field got a new set
+// The values with which a procedure was added count until others are given. True when the field got a new set
 // that way.
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());

@@ -23,7 +23,7 @@ using RecordStreamUse = std::function<ErrorNumber(TslvStream&)>;
 
 // Compressed, behind a header. After an error there is no stream.
 ErrorNumber writeRecordStream(CZDoc& document, const RecordStreamName& stream, const RecordStreamUse& write);
-// Older ones have no header. `found` is false, without an error, when the file doesn't have it.
+// Older streams have no header. `found` is false, without an error, when the file doesn't have the stream.
 ErrorNumber readRecordStream(CZDoc& document, const RecordStreamName& stream, const RecordStreamUse& read,
                              bool& found);
 // The oldest files have an archive in its place. fileNotFound when they don't have it.

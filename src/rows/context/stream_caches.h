@@ -51,7 +51,7 @@ public:
     // One more use of the stream of that kind and number, which is made when there is none. None after a
     // failure.
     CZFileBase* openStream(DWORD kind, DWORD& length, WORD number = 0);
-    // Ends a use; the last one closes the stream. False when it isn't one of these.
+    // Ends a use; the last one closes the stream. False when the stream isn't from this cache.
     bool releaseStream(const CZFileBase* stream, bool destroy);
     // All streams of the kinds 1 to 4 get the number 1: whoever asks for 0 from now on gets new ones.
     void renumberKinds() noexcept;

@@ -58,7 +58,7 @@ constexpr void clearBatchBit(std::span<BYTE> bits, std::size_t index) noexcept {
 // Whether the numbers are 0 to their count - 1, in any order.
 bool isPermutation(std::span<const WORD> order);
 
-// They have no texts of their own; the cause tells the user what happened.
+// These errors have no texts of their own: their cause tells the user what happened.
 namespace batchErrors {
 inline constexpr ErrorNumber readingRecord{29582};
 inline constexpr ErrorNumber addingRecord{29584};

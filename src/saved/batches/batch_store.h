@@ -60,7 +60,7 @@ public:
 
     // --- In files. The store must be empty for these two.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
-    // Takes the batches of its kind from the uncompacted images that stand in a row there.
+    // Takes the batches of the store's kind from the uncompacted images in this part of `stream`.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
     // Afterwards the sources aren't needed any more.
     ErrorNumber bringAllBatchesIn();

@@ -77,7 +77,7 @@ ErrorNumber LongValuePart::read(LongValuePlace place, DSMemoBlobValue& value) co
     if (std::uint64_t{place.offset} + place.length > size()) return setError(batchErrors::outOfRange);
     value.setSource(place.length, [&](std::span<BYTE> room) { return read(place.offset, room); });
     const ErrorNumber error = value.load();
-    // The reader must not outlive this call.
+    // A value that isn't loaded still has the reader, which must not outlive this call.
     if (error || !value.isLoaded()) value.freeData();
     return error;
 }

@@ -154,7 +154,7 @@ public:
     ErrorNumber expandOlderData();
     // `formulasInvalid`: the formula images don't go with the records, and must be evaluated again.
     ErrorNumber loadSavedData(bool& formulasInvalid);
-    // Lets go of the file. Unless they are brought in first, the records are gone.
+    // Lets go of the file. `bringIn` reads the stored records first; else they are gone.
     ErrorNumber discardAllStreams(bool bringIn);
 
 private:

@@ -73,7 +73,8 @@ public:
     // they are loaded.
     bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }
     ErrorNumber openStoredParts();
-    // Lets go of the file. Unless it is brought in first, the order is merged again when it is next needed.
+    // Lets go of the file. `bringIn` reads the stored order first; else it is merged again when it is next
+    // needed.
     ErrorNumber refresh(bool bringIn);
 
 private:

@@ -47,7 +47,7 @@ public:
     int compare(const GroupKeyView& first, const GroupKeyView& second) const;
     // For records that come group by group: whether one with this key still belongs to the last group.
     bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
-    // For an equal key: whether the group goes by this one from now on.
+    // For an equal key: the group takes it if its text is the one that stands for both. True when it did.
     bool rename(GroupNode& group, const GroupKeyView& key) const;
     ValueType valueType() const noexcept { return type_; }
 

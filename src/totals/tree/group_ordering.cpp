@@ -73,7 +73,7 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     target.extras->ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
-    // Equal groups below them become one, except on a level in record order.
+    // Equal groups below the merged ones become one, except on a level in record order.
     const Level& below = levels_[level + 1u];
     const bool mergesEqual = !below.info.group->usesRecordOrder();
     const auto compare = [&](const DSSubtotaller* first, const DSSubtotaller* second) {
