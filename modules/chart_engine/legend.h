@@ -1,3 +1,4 @@
+// The legend of a chart.
 #pragma once
 
 #include "chart_data.h"

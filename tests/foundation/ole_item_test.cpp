@@ -113,6 +113,9 @@ TEST_F(OleItem, PicturesOfOtherProgramsAreShown) {
     Bytes bitmapFile{'B', 'M'};
     append(bitmapFile, {static_cast<DWORD>(14 + bitmap.size()), 0, 54});
     bitmapFile.insert(bitmapFile.end(), bitmap.begin(), bitmap.end());
+    // The header of the oldest bitmaps: 12 bytes, two dots by one, 24 bits each.
+    Bytes oldestFile{'B', 'M'};
+    append(oldestFile, {34, 0, 26, 12, 0x0001'0002, 0x0018'0001, 0, 0});
     MetafileRecorder recorder({0, 0, 700, 500});
     recorder.context().fillRect({0, 0, 10, 10}, {});
     const MetafilePtr drawing = recorder.close();
@@ -123,6 +126,7 @@ TEST_F(OleItem, PicturesOfOtherProgramsAreShown) {
         Bytes contents;
         SIZE extent;
     } cases[] = {{0x316, bitmapFile, {53, 26}},
+                 {0x316, oldestFile, {53, 26}},
                  {0x319, {drawing->bits().begin(), drawing->bits().end()}, {700, 500}},
                  {0x316, {}, {}}};
     const CString path = folder.text("report");

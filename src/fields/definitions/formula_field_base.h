@@ -112,7 +112,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isCodeDifferent(const FLCode* code) const;
     // Whether it reads or changes what outlives its evaluation: variables, or a state that a library keeps.
     bool reachesVariables() const;
-    // The same for every record and place of the report.
+    // Whether its value follows from the record alone: it reads no variables, no neighbouring records and no
+    // functions of user libraries.
     bool isConstantFormula() const;
     void setCode(std::shared_ptr<const FLCode> code);
     void setUsedFields(const std::vector<RDFieldDefinition*>& fields);

@@ -180,6 +180,7 @@ ErrorNumber FormatRegistry::writeRequestOrigin(const RequestOrigin& origin) {
     const std::int64_t milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
     PageRecord record(*this, isPage ? pageTag::pageOrigin : pageTag::groupTreeOrigin, LengthWidth::two);
     record.packed15(origin.number).int32(getpid()).string(origin.text);
+    // A stamp that two pages of one second seldom share, not a time.
     return record.int32(milliseconds / 1000 + milliseconds % 1000).end();
 }
 

@@ -175,9 +175,9 @@ bool RDFieldObject::mayGrowWithContent() const {
     return isTextType(valueType());
 }
 
-bool RDFieldObject::isSummaryInHeader(bool isContinued) const {
+bool RDFieldObject::isSummaryInHeader(bool isDataComplete) const {
     const RDSection* section = getSection();
-    return field_ && field_->getKind() == FieldKind::summary && !isContinued &&
+    return field_ && field_->getKind() == FieldKind::summary && !isDataComplete &&
            valueType() != ValueType::string && section && section->code().isHeader;
 }
 

@@ -67,8 +67,8 @@ class RDFieldObject : public RDReportObject {
     bool fieldTestA() const override { return field_ && field_->isUsedAtMostOnce(); }
     bool fieldTestB() const override { return field_ && field_->usesNonLocalVariablesWhilePrinting(); }
     bool fieldTestC() const override { return field_ && field_->usesSharedVariables(); }
-    // Whether it is a total that is printed before all records are read; with `isContinued`, they have been.
-    bool isSummaryInHeader(bool isContinued) const;
+    // Whether it is a total above the records that it counts, while they aren't all read.
+    bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;
     CString getFormattedKindName() const override;

@@ -4,6 +4,7 @@
 
 #include "platform/base/byte_fields.h"
 #include "platform/base/mul_div.h"
+#include "platform/drawing/packed_bitmap.h"
 #include "platform/drawing/picture_decoder.h"
 #include "platform/drawing/placeable_metafile.h"
 #include "platform/storage/whole_streams.h"
@@ -69,12 +70,16 @@ MetafilePtr readMetafile(std::span<const BYTE> file) {
 SIZE bitmapExtent(const GlobalBlock& bitmap) {
     constexpr LONG hundredthsPerMetre = 100'000;
     constexpr LONG usual = 3780;  // 96 dots per inch
+    const std::span<const BYTE> packed(bitmap.data(), bitmap.size());
+    const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
+    if (!layout) return {};
     BITMAPINFOHEADER header;
-    std::memcpy(&header, bitmap.data(), sizeof header);
+    // The oldest header is shorter, and says nothing about dots.
+    if (layout->headerSize >= sizeof header) std::memcpy(&header, packed.data(), sizeof header);
     const auto side = [](LONG dots, LONG perMetre) {
-        return mulDiv(std::abs(dots), hundredthsPerMetre, perMetre > 0 ? perMetre : usual);
+        return mulDiv(dots, hundredthsPerMetre, perMetre > 0 ? perMetre : usual);
     };
-    return {side(header.biWidth, header.biXPelsPerMeter), side(header.biHeight, header.biYPelsPerMeter)};
+    return {side(layout->width, header.biXPelsPerMeter), side(layout->height, header.biYPelsPerMeter)};
 }
 
 // Where the picture for the aspect stands, or the first free place.

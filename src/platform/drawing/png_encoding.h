@@ -1,3 +1,4 @@
+// Pictures that leave the library as PNG files.
 #pragma once
 
 #include <vector>
