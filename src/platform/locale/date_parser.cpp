@@ -87,9 +87,19 @@ private:
             hasTime_ = true;
             return number.digits <= 2;
         }
+        const TextView sign = texts_.monthSign_;
+        if (!sign.empty() && text_.substr(at_).starts_with(sign)) {
+            at_ += sign.size();
+            return number.value >= 1 && number.value <= 12 && takeMonth(number.value);
+        }
         if (count_ == 3) return false;
         numbers_[count_++] = number;
         return true;
+    }
+
+    bool takeMonth(int month) {
+        numbersBeforeMonth_ = count_;
+        return std::exchange(month_, month) == 0 && count_ < 3;
     }
 
     bool takeTime(Number hour) {
@@ -141,8 +151,7 @@ private:
         at_ += TextView(word->text).size();
         switch (word->kind) {
             case WordKind::month:
-                numbersBeforeMonth_ = count_;
-                return std::exchange(month_, word->number) == 0 && count_ < 3;
+                return takeMonth(word->number);
             case WordKind::day:
                 return !std::exchange(hasDayName_, true);
             case WordKind::filler:

@@ -17,6 +17,7 @@ DateTexts::DateTexts(const ItemTable& items)
     const auto addNames = [&](DWORD first, int count, WordKind kind) {
         for (int i = 0; i < count; ++i) addWord(items.text(first + static_cast<DWORD>(i)), kind, i + 1);
     };
+    learnMonthSign();
     addNames(locale_item::monthNames, 12, WordKind::month);
     addNames(locale_item::shortMonthNames, 12, WordKind::month);
     addNames(locale_item::dayNames, 7, WordKind::day);
@@ -41,7 +42,7 @@ DateTexts::DateTexts(const ItemTable& items)
 
 void DateTexts::addWord(TextView text, WordKind kind, int number) {
     text = trimmed(text);
-    // Months that begin with a digit, as in Japanese, are read as a number and a filler.
+    // Months that begin with a digit, as in Japanese, are read as a number and `monthSign_`.
     if (text.empty() || isAsciiDigit(text[0])) return;
     CString small(text);
     small.makeLower();
@@ -49,6 +50,13 @@ void DateTexts::addWord(TextView text, WordKind kind, int number) {
         addWord(text.substr(0, text.size() - 1), kind, number);
     }
     words_.push_back({std::move(small), kind, number});
+}
+
+void DateTexts::learnMonthSign() {
+    TextView name = items_.text(locale_item::shortMonthNames);
+    if (name.empty() || !isAsciiDigit(name[0])) return;
+    while (!name.empty() && isAsciiDigit(name[0])) name.remove_prefix(1);
+    monthSign_ = name;
 }
 
 // What a picture writes beside the numbers, such as "de".

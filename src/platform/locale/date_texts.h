@@ -33,9 +33,12 @@ private:
 
     void addWord(TextView text, WordKind kind, int number = 0);
     void addFillers(TextView picture);
+    void learnMonthSign();
 
     const ItemTable& items_;
     std::vector<Word> words_;
+    // What stands behind the number in names of months such as the Japanese.
+    CString monthSign_;
     Order order_ = Order::monthDayYear;
     DWORD calendar_;
     // Between hours and minutes, beside the ":" that is understood everywhere.
