@@ -58,16 +58,19 @@ TEST(Collation, PlainTextsOrderLikeAllOthers) {
         setUserLocale(tag);
         const auto text = [&] {
             std::u16string result;
-            const TextView letters = u"aAbBiIhzZ0 _-'.{@\u0301\u00E5";
+            const TextView letters = u"aAbBiIyYhzZ0 _-'.{@\u0301\u00E5";
             for (auto length = random() % 6; length > 0; --length)
                 result += letters[random() % letters.size()];
             return result;
         };
         for (int i = 0; i < 3000; ++i) {
             const std::u16string a = text(), b = text();
-            // A mark that weighs nothing sends the same texts the long way.
-            ASSERT_EQ(compareStringLocale(0, a, b), compareStringLocale(0, u"\u00AD" + a, u"\u00AD" + b))
-                << tag << ' ' << narrow(a) << " | " << narrow(b);
+            for (const DWORD flags : {DWORD{0}, ignoreCase}) {
+                // A mark that weighs nothing sends the same texts the long way.
+                ASSERT_EQ(compareStringLocale(flags, a, b),
+                          compareStringLocale(flags, u"\u00AD" + a, u"\u00AD" + b))
+                    << tag << ' ' << narrow(a) << " | " << narrow(b);
+            }
         }
     }
     setUserLocale("en-US");

@@ -67,14 +67,17 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
     for (char16_t c = u' '; isPlain(c); ++c) {
         BYTE letter = 1;
         BYTE caseOfLetter = 0;
+        bool standsAlone = true;
         for (char16_t other = u' '; isPlain(other); ++other) {
             if (before(*letters, other, c)) {
                 ++letter;
-            } else if (!before(*letters, c, other) && before(*collator_, other, c)) {
-                ++caseOfLetter;
+            } else if (!before(*letters, c, other)) {
+                // The Lithuanian y is an i with an accent, which counts only where all else is the same.
+                if (toLowerChar(other) != toLowerChar(c)) standsAlone = false;
+                if (before(*collator_, other, c)) ++caseOfLetter;
             }
         }
-        ascii_.letter[c] = letter;
+        ascii_.letter[c] = standsAlone ? letter : 0;
         ascii_.caseOfLetter[c] = caseOfLetter;
     }
 }
