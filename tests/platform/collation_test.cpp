@@ -47,6 +47,9 @@ TEST(Collation, FollowsTheUserLocale) {
     EXPECT_EQ(compareStringLocale(0, u"ch", u"h"), stringIsGreater);
     setUserLocale("tr-TR");
     EXPECT_EQ(compareStringLocale(ignoreCase, u"IF", u"if"), stringsAreEqual);
+    setUserLocale("ja-JP");
+    EXPECT_EQ(compareStringLocale(ignoreCase, u"\u3042\u3044", u"\u30A2\u3042"), stringIsGreater);
+    EXPECT_EQ(compareStringLocale(ignoreCase, u"\u3042", u"\u30A2"), stringIsLess);
     EXPECT_FALSE(setUserLocale("no such locale"));
     setUserLocale("en-US");
 }

@@ -28,6 +28,10 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_OFF, status);
     collator->setAttribute(UCOL_NORMALIZATION_MODE, UCOL_ON, status);
     collator->setAttribute(UCOL_STRENGTH, UCOL_TERTIARY, status);
+    // The Japanese order tells hiragana from katakana only after all else.
+    if (collator->equals(u"\u3042", u"\u30A2")) {
+        collator->setAttribute(UCOL_STRENGTH, UCOL_QUATERNARY, status);
+    }
     return collator;
 }
 
