@@ -5,6 +5,7 @@
 #include "database/queries/field_reader.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/environment/record_source.h"
+#include "platform/locale/locale_settings.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/selection_walker.h"
 #include "rows/values/field_values.h"
@@ -366,6 +367,16 @@ TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     run("CREATE INDEX by_text ON t ((" + sql.substr(left, sql.find(" = ") - left) + ")); ANALYZE t;");
     const std::string plan = run("EXPLAIN " + sql);
     EXPECT_NE(plan.find("Index Scan using by_text"), std::string::npos) << plan;
+}
+
+TEST_F(PostgresTest, ComparesTextsOfALanguageWithSeveralScripts) {
+    run("CREATE TABLE t AS SELECT 1 AS n, 'a' AS s;");
+    setUserLocale("zh-CN");
+    add(u"t");
+    bool selects = false;
+    EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSelection, selects), errors::none);
+    setUserLocale("en-US");
+    EXPECT_TRUE(selects);
 }
 
 // A server without the collation of the user's locale stands for all of which nothing is known.

@@ -1,4 +1,5 @@
 // PostgreSQL and its own ODBC driver.
+#include "platform/locale/locale_items.h"
 #include "query_engine/drivers/odbc_driver.h"
 #include "query_engine/sql/postgres_dialect.h"
 
@@ -43,7 +44,8 @@ public:
             }
             return CString();
         };
-        const CString order = firstCollation({language + u"-x-icu"});
+        // Languages of several scripts are only there with the script.
+        const CString order = firstCollation({language + u"-x-icu", tagWithScript(language) + u"-x-icu"});
         return std::make_shared<PostgresDialect>(
             order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
     }

@@ -44,6 +44,8 @@ const CString& localeItem(LCID locale, DWORD item);
 
 // The tag of the locale that orders the user's texts, such as "de-DE".
 CString userTextOrderTag();
+// The tag with the script that goes without saying: "zh-Hans-CN" for "zh-CN".
+CString tagWithScript(const CString& tag);
 
 // Changes an item of the user's locale, until the next call of `setUserLocale`.
 void setUserLocaleItem(DWORD item, TextView text);

@@ -113,6 +113,13 @@ CString userTextOrderTag() {
     return fromUtf8(userLocaleRecord().parts().order.toLanguageTag<std::string>(status));
 }
 
+CString tagWithScript(const CString& tag) {
+    UErrorCode status = U_ZERO_ERROR;
+    icu::Locale locale = icu::Locale::forLanguageTag(toUtf8(tag), status);
+    locale.addLikelySubtags(status);
+    return fromUtf8(locale.toLanguageTag<std::string>(status));
+}
+
 const LocaleRecord& userLocaleRecord() noexcept {
     return *records().user.load(std::memory_order_acquire);
 }
