@@ -27,6 +27,7 @@ public:
 
     std::size_t getLevelRangeCount() const override { return 1; }
     bool isQueryShown() const override { return false; }
+    DWORD rowsOrigin() const override { return 0; }
     ErrorNumber recompileForStringComparison() override { return report().compileAllFormulas(); }
     void discardDetailGrids() override {}
     void discardCrossTabData(RDGridObject&) override {}

@@ -80,7 +80,7 @@ public:
     // --- Records and the query.
     // The values of the report's parameters, made or brought up to date.
     ErrorNumber getParameters(bool prompt, DSReportParameters*& parameters);
-    HRESULT refreshData(const IID& caller, bool discard);
+    HRESULT refreshData(const IID& caller, bool anew);
     void discardSavedData();
     HRESULT countPages(const IID& caller, LONG& count);
     // An empty text gets the query; any other becomes the query.

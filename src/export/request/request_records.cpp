@@ -57,16 +57,23 @@ ErrorNumber ExportRequest::getParameters(bool prompt, DSReportParameters*& param
     return error;
 }
 
-HRESULT ExportRequest::refreshData(const IID& caller, bool discard) {
-    if (discard) discardSavedData();
-    bool isComplete = true;
+HRESULT ExportRequest::refreshData(const IID& caller, bool anew) {
+    std::optional<RunningReport::Refresh> refresh;
+    if (anew && status_ == PrintingProgress::inProgress) {
+        cancelPrinting();
+    } else if (anew) {
+        refresh = report_->beginRefresh();
+    }
+    bool isComplete = false;
     const HRESULT result = run(caller, [&] {
         if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
         isComplete = report_->source().isFirstPassComplete();
         report_->countRecordsOfSource();
         return errors::none;
     });
-    return isComplete ? result : failWithMessage(caller, errors::readingNotFinished);
+    if (refresh && !isComplete) report_->undoRefresh(std::move(*refresh));
+    if (failed(result) || isComplete || status_ == PrintingProgress::cancelled) return result;
+    return failWithMessage(caller, errors::readingNotFinished);
 }
 
 void ExportRequest::discardSavedData() {

@@ -2,6 +2,8 @@
 
 #include "export/request/export_dialogs.h"
 #include "format/jobs/paged_document.h"
+#include "model/report/report_definition.h"
+#include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source_base.h"
 #include "rows/progress/status_sinks.h"
@@ -122,6 +124,30 @@ ErrorNumber RunningReport::readRecords() {
 void RunningReport::forgetRun() {
     run_ = {};
     isPromptPending_ = true;
+}
+
+RunningReport::Refresh RunningReport::beginRefresh() {
+    Refresh refresh{{}, run_.get(), isPromptPending_};
+    forgetRun();
+    refresh.runs = document_.getSharedObjectPool().takeUnused();
+    document_.discardViewFormatInfos();
+    document_.dataSourceManager().beginRefresh();
+    for (const DataDocument* subreport : document_.subreportDocuments())
+        subreport->dataSourceManager().beginRefresh();
+    if (RDReportDefinition* report = document_.reportDefinition()) report->discardDatabaseState();
+    return refresh;
+}
+
+void RunningReport::undoRefresh(Refresh refresh) {
+    run_ = {};
+    SharedObjectPool& pool = document_.getSharedObjectPool();
+    pool.purge();
+    pool.putBack(std::move(refresh.runs));
+    document_.dataSourceManager().undoRefresh();
+    for (const DataDocument* subreport : document_.subreportDocuments())
+        subreport->dataSourceManager().undoRefresh();
+    if (refresh.formerRun) setRun(*refresh.formerRun.get());
+    isPromptPending_ = refresh.wasPromptPending;
 }
 
 void RunningReport::cancel() {

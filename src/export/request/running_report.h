@@ -8,6 +8,7 @@
 
 #include "format/jobs/job_context.h"
 #include "records/parameters/parameter_handle.h"
+#include "records/parameters/shared_object_pool.h"
 
 namespace varnock {
 
@@ -49,6 +50,16 @@ public:
     // Finds the view's parameters and its data source, and brings that in line with the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
     void forgetRun();
+
+    // While the database is read anew, the runs that nobody uses wait with the records that were read for
+    // them. They end with the result, unless `undoRefresh` takes it back.
+    struct Refresh {
+        SharedObjectPool::Handles runs;
+        ObservedPtr<DSReportParametersRef> formerRun;
+        bool wasPromptPending = true;
+    };
+    Refresh beginRefresh();
+    void undoRefresh(Refresh refresh);
 
     // These two are for use after a `setUpView` that has succeeded.
     DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }

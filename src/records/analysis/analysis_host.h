@@ -20,6 +20,8 @@ public:
     virtual std::size_t getLevelRangeCount() const = 0;
     // The host has asked for the text of the query.
     virtual bool isQueryShown() const = 0;
+    // Another number once the database may give other rows for the same report, as in a refresh.
+    virtual DWORD rowsOrigin() const = 0;
     // Texts compare in another way now: the formulas that compare texts must be compiled again.
     virtual ErrorNumber recompileForStringComparison() = 0;
 

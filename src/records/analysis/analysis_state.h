@@ -45,6 +45,7 @@ struct SeenReport {
     std::vector<AnalysisObjectItem> objectItems;
     std::vector<SortFieldItem> groupSortFields;
     std::vector<CString> tableNames;
+    DWORD rowsOrigin = 0;
     AnalysisSelectionItem recordSelection;
     AnalysisSelectionItem groupSelection;
     CString viewTimeSelectionText;

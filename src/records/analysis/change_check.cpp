@@ -46,6 +46,7 @@ public:
         if (ErrorNumber error = checkSummaries()) return setError(summaryItemsFailed, error);
         checkSelections();
         if (takeTableNames(state_)) changes_.set(DataChange::linking);
+        checkRowsOrigin();
         checkGrouping();
         checkCrossTabs();
         checkAnalysisObjects();
@@ -106,6 +107,13 @@ private:
                 if (item.isChanged()) note(*item.field.get());
             }
         }
+    }
+
+    void checkRowsOrigin() {
+        const DWORD origin = state_.host.rowsOrigin();
+        if (std::exchange(seen_.rowsOrigin, origin) == origin) return;
+        changes_.set(DataChange::linking);
+        state_.previousState.reset();
     }
 
     void checkRunningTotals() {

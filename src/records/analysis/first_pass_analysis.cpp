@@ -28,6 +28,7 @@ void AnalysisState::reset() {
     seen = SeenReport();
     seen.textOrder = context->getStringCompare();
     seen.nulls = context->getNullConversion();
+    seen.rowsOrigin = host.rowsOrigin();
     if (const RDFormulaFieldDefinition* viewTime = context->getViewTimeSelectionFormula())
         seen.viewTimeSelectionText = viewTime->text();
     layout = RecordLayout::forFields({});

@@ -51,7 +51,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
     source = checked.get();
     if (!error) return errors::none;
     const CZErrorInfoPtr reason = ensureCurrentError(error);
-    takeRecordsBack();
+    takeAllRecordsBack();
     return setCurrentError(reason);
 }
 
@@ -146,6 +146,31 @@ void DataSourceManager::takeRecordsBack() {
             source.takeRecordsBack(dataSet.analysis());
         }
     }
+}
+
+void DataSourceManager::takeAllRecordsBack() {
+    takeRecordsBack();
+    for (const auto& dataSet : dataSets_) {
+        const std::vector<DSDataSource*> sources = readingSourcesOf(*dataSet);
+        if (std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) continue;
+        const auto unread = std::ranges::find_if(sources, &DSDataSource::analysisOfRecords);
+        if (unread == sources.end()) continue;
+        const CountedPtr<FirstPassAnalysisObject> analysis = (*unread)->analysisOfRecords();
+        dataSet->bringBack(*analysis);
+        for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
+    }
+}
+
+void DataSourceManager::beginRefresh() {
+    formerRowsOrigin_ = std::exchange(rowsOrigin_, ++lastRowsOrigin_);
+    isVerified_ = serverGroupingRefused_ = changed_ = false;
+    resetDataSetStates();
+}
+
+void DataSourceManager::undoRefresh() {
+    rowsOrigin_ = formerRowsOrigin_;
+    takeAllRecordsBack();
+    resetDataSetStates();
 }
 
 void DataSourceManager::markOutOfDate() {

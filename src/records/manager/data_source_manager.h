@@ -91,6 +91,12 @@ public:
     // check compares the report with what it was when they were read.
     void takeRecordsBack();
     void noteRecordsAside(const DSDataSourceBase& source);
+    // Brings back the records of other parameter values too, which the failed run has left for later.
+    void takeAllRecordsBack();
+    // Whatever is run from now on reads the database again. `undoRefresh`: as before, with the records that
+    // were there.
+    void beginRefresh();
+    void undoRefresh();
     // The report can't be compared with its data, of which only the records as they were read are certain.
     void markOutOfDate();
     // The report changed: all is analysed again at the next check.
@@ -198,6 +204,7 @@ private:
 
     std::size_t getLevelRangeCount() const override { return levelRanges_.size(); }
     bool isQueryShown() const override { return isQueryShown_; }
+    DWORD rowsOrigin() const override { return rowsOrigin_; }
     ErrorNumber recompileForStringComparison() override;
     void discardDetailGrids() override;
     void discardCrossTabData(RDGridObject& crossTab) override;
@@ -276,6 +283,9 @@ private:
     std::vector<SpecialValue> specialValues_;
     bool serverGroupingRefused_ = false;
     bool isQueryShown_ = false;
+    DWORD rowsOrigin_ = 0;
+    DWORD formerRowsOrigin_ = 0;
+    DWORD lastRowsOrigin_ = 0;
     // The database was compared with the report since the data was last discarded.
     bool isVerified_ = false;
     bool changed_ = false;

@@ -53,6 +53,20 @@ void SharedObjectPool::remove(const DSReportParametersRef* handle) {
     endHandles([&](const DSReportParametersRef& pooled) { return &pooled == handle && pooled.isUnused(); });
 }
 
+SharedObjectPool::Handles SharedObjectPool::takeUnused() {
+    Handles unused;
+    for (auto& handle : handles_) {
+        if (handle->isUnused()) unused.push_back(std::move(handle));
+    }
+    std::erase(handles_, nullptr);
+    return unused;
+}
+
+void SharedObjectPool::putBack(Handles handles) {
+    handles_.insert(handles_.end(), std::make_move_iterator(handles.begin()),
+                    std::make_move_iterator(handles.end()));
+}
+
 void SharedObjectPool::purge() {
     endHandles([](const DSReportParametersRef& pooled) { return pooled.isUnused(); });
 }

@@ -29,6 +29,9 @@ public:
     void remove(const DSReportParametersRef* handle);
     // Ends all that aren't in use.
     void purge();
+    // Hands out all that aren't in use, and takes them back behind the others.
+    Handles takeUnused();
+    void putBack(Handles handles);
     // These two end handles in use too, whose users then forget them: those whose document has left the
     // report, and all.
     void removeOrphans(const DataDocument& root);

@@ -100,6 +100,8 @@ public:
     bool hasFormerRun() const noexcept { return former_ != nullptr; }
     // None also while the pass that is to replace it is under way.
     const FormerRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
+    // The report as it was when its records were read; none when it has handled all changes since.
+    FirstPassAnalysisObject* analysisOfRecords() const noexcept { return recordsAnalysis_.get(); }
     // It has read records since the report last changed.
     bool hasRecordsOfItsOwn() const noexcept;
     // The next check compares the report with `analysis`. A source without former records only takes that

@@ -203,7 +203,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
         invalidateSavedRecords();
         changesHandled_ = false;
-        getDataSourceManager().takeRecordsBack();
+        getDataSourceManager().takeAllRecordsBack();
         return errors::none;
     }
     error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
@@ -356,7 +356,7 @@ ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     firstPassFinished_ = true;
     changesHandled_ = false;
     control_.halted = true;
-    getDataSourceManager().takeRecordsBack();
+    getDataSourceManager().takeAllRecordsBack();
     return setCurrentError(recorded);
 }
 

@@ -13,8 +13,29 @@ using namespace host;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+struct Sink : InterfaceObject<IVarnockReportSourceEvents> {
+    HRESULT OnStartBinding(LONG) override { return heard.push_back("start"), S_OK; }
+    HRESULT OnStopBinding(LONG, BSTR) override { return heard.push_back("stop"), S_OK; }
+    HRESULT OnDataAvailable(VARIANT kind, VARIANT data, VARIANT text) override {
+        heard.push_back(std::to_string(kind.i4) + (kind.i4 == 2 ? ": " + std::to_string(data.i4) : ""));
+        lastText = text.vt == VT_BSTR ? TextView(text.text) : TextView();
+        return S_OK;
+    }
+    std::vector<std::string> heard;
+    CString lastText;
+};
+
 class Viewers : public HostTest {
 protected:
+    // By which the report knows the sink.
+    std::int64_t connect(Sink& sink) const {
+        CountedPtr<IConnectionPoint> point;
+        DWORD connection = 0;
+        throwIfFailed(report.as<IConnectionPointContainer>()->FindConnectionPoint(
+            IVarnockReportSourceEvents::iid, point.out()));
+        throwIfFailed(point->Advise(&sink, &connection));
+        return reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(&sink));
+    }
     // From 1; the text must be there.
     LONG pdfPageWith(const std::string& text) const {
         exportTo(report, pdf);
@@ -71,24 +92,8 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
 }
 
 TEST_F(Viewers, AnswerTheSinkThatAsked) {
-    struct Sink : InterfaceObject<IVarnockReportSourceEvents> {
-        HRESULT OnStartBinding(LONG) override { return heard.push_back("start"), S_OK; }
-        HRESULT OnStopBinding(LONG, BSTR) override { return heard.push_back("stop"), S_OK; }
-        HRESULT OnDataAvailable(VARIANT kind, VARIANT data, VARIANT) override {
-            heard.push_back(std::to_string(kind.i4) + (kind.i4 == 2 ? ": " + std::to_string(data.i4) : ""));
-            return S_OK;
-        }
-        std::vector<std::string> heard;
-    };
     const CountedPtr<Sink> sink(new Sink);
-    CountedPtr<IConnectionPoint> point;
-    DWORD connection = 0;
-    ASSERT_EQ(report.as<IConnectionPointContainer>()->FindConnectionPoint(IVarnockReportSourceEvents::iid,
-                                                                          point.out()),
-              S_OK);
-    ASSERT_EQ(point->Advise(sink.get(), &connection), S_OK);
-
-    const auto cookie = reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(sink.get()));
+    const std::int64_t cookie = connect(*sink);
     const auto source = report.as<IVarnockReportSource>();
     throwIfFailed(source->GetPage(cookie + 8, nullptr, nullptr, 1, 0));
     throwIfFailed(source->GetPage(cookie, nullptr, nullptr, 1, 0));
@@ -97,6 +102,44 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
         cookie, nullptr, nullptr, Bstr(u"{Orders.Id} < 10005").get(), Variant(), 0));
     EXPECT_THAT(sink->heard,
                 ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
+}
+
+TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
+    const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    const std::vector<std::string> before = printedRows(report);
+
+    const std::string away = folder.path("away.db");
+    const std::string file = folder.path("kept.rpt");
+    for (const bool isReopened : {false, true}) {
+        const CountedPtr<Sink> sink(new Sink);
+        const std::int64_t cookie = connect(*sink);
+        std::filesystem::rename(database, away);
+        throwIfFailed(report.as<IVarnockReportSource>()->Refresh(cookie));
+        EXPECT_THAT(sink->heard, ElementsAre("start", "4", "stop"));
+        EXPECT_THAT(toUtf8(sink->lastText), HasSubstr("was not found"));
+        EXPECT_EQ(printedRows(report), before);
+        report.Save(file);
+        std::filesystem::rename(away, database);
+        if (!isReopened) report = application.OpenReport(file, qvOpenReportByTempCopy);
+    }
+
+    askSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7; UPDATE Customers SET Name = 'Zoë'");
+    const CountedPtr<Sink> sink(new Sink);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
+    EXPECT_EQ(toUtf8(sink->lastText), "");
+    const std::vector<std::string> now = printedRows(report);
+    EXPECT_THAT(now, testing::Contains("Zoë"));
+    EXPECT_EQ(now, printedRows(report.DiscardSavedData()));
+
+    // It asks for the values of parameters anew, and here is nobody to be asked.
+    report.ParameterFields().Add("Least", qvNumberField).AddCurrentValue(30);
+    report.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
+    const std::vector<std::string> selected = printedRows(report);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
+    EXPECT_THAT(toUtf8(sink->lastText), HasSubstr("Least"));
+    EXPECT_EQ(printedRows(report), selected);
 }
 
 TEST(ViewTexts, NameGroupsAndSubreports) {
