@@ -1,6 +1,7 @@
 // Databases beside PostgreSQL and SQLite: MariaDB, and one behind a driver of which little is known.
 #include <gmock/gmock.h>
 
+#include <clocale>
 #include <future>
 
 #include "database/queries/field_reader.h"
@@ -87,6 +88,20 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
         EXPECT_EQ(field.valueType(), cases[i].type);
         EXPECT_EQ(document->rowsOf({&field}), "\n" + cases[i].read + "\n\n");
     }
+}
+
+// There, "I" isn't the capital of "i".
+TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
+    const TempFolder locales;
+    runShell("localedef -i tr_TR -f UTF-8 " + locales.path("tr_TR.utf8"));
+    setenv("LOCPATH", locales.path("").c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_CTYPE, "tr_TR.UTF-8"));
+    server.run("CREATE TABLE archive.t AS SELECT 7 AS n;");
+    const ErrorNumber result = document->addServerTable(u"t", logon("archive"));
+    std::setlocale(LC_CTYPE, "C");
+    unsetenv("LOCPATH");
+    ASSERT_EQ(result, errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"t.n"}), "7\n");
 }
 
 TEST_F(MariaDbTest, LongValuesStayInTheirRows) {
