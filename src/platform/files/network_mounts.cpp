@@ -1,12 +1,11 @@
 #include "platform/files/network_mounts.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <fstream>
 #include <sstream>
+
+#include "platform/files/share_names.h"
 
 namespace varnock {
 
@@ -43,8 +42,7 @@ std::string shareOf(const std::string& type, std::string source, const std::stri
 }
 
 bool liesIn(const std::string& path, const std::string& folder, bool matchCase = true) {
-    const auto compare = matchCase ? ::strncmp : ::strncasecmp;
-    return compare(path.c_str(), folder.c_str(), folder.size()) == 0 &&
+    return (matchCase ? path.starts_with(folder) : startsWithShare(path, folder)) &&
            (path.size() == folder.size() || path[folder.size()] == '/');
 }
 

@@ -1,10 +1,11 @@
 #include "platform/files/own_shares.h"
 
-#include <strings.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+
+#include "platform/files/share_names.h"
 
 namespace varnock {
 
@@ -16,8 +17,8 @@ std::string trimmed(const std::string& text) {
                                       : text.substr(start, text.find_last_not_of(" \t\r") - start + 1);
 }
 
-bool isWord(const std::string& text, const char* word) {
-    return ::strcasecmp(text.c_str(), word) == 0;
+bool isWord(const std::string& text, std::string_view word) {
+    return text.size() == word.size() && startsWithShare(text, word);
 }
 
 // Others can't find a file by printers, hidden shares, and folders that differ from user to user.
@@ -88,8 +89,7 @@ std::string OwnShares::makeSharePath(const std::string& path) const {
 std::string OwnShares::localPath(const std::string& name) const {
     for (const Share& share : shares_) {
         const std::string shared = "//" + computer_ + '/' + share.name;
-        if (::strncasecmp(name.c_str(), shared.c_str(), shared.size()) == 0 &&
-            (name.size() == shared.size() || name[shared.size()] == '/')) {
+        if (startsWithShare(name, shared) && (name.size() == shared.size() || name[shared.size()] == '/')) {
             return share.folder + name.substr(shared.size());
         }
     }

@@ -1,0 +1,15 @@
+// Shares have the same name in small letters and in capitals, whatever the C locale takes for these.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+namespace varnock {
+
+constexpr bool startsWithShare(std::string_view path, std::string_view start) {
+    constexpr auto small = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; };
+    return path.size() >= start.size() &&
+           std::ranges::equal(path.substr(0, start.size()), start, {}, small, small);
+}
+
+}  // namespace varnock
