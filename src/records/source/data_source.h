@@ -40,6 +40,10 @@ public:
     DSDataSourceBase& getDrillDownRoot() const noexcept override;
     DWORD getSavedRecordCount() const override { return savedRecords_ ? savedRecords_->recordCount() : 0; }
     DWORD getSelectedRecordCount() const override { return counts_.selected; }
+    // Some of its records aren't selected now, or it isn't known which are.
+    bool leavesRecordsOut() const noexcept {
+        return former_ || view_->hasRecordFilter() || view_->lostRecordFilter();
+    }
 
     // --- For cursors and drill-downs (data_source.cpp).
     // The buffer gets the source's layout, and its values from here.

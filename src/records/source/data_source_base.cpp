@@ -197,6 +197,8 @@ std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
 }
 
 void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
+    // Kept records that a selection leaves out come back with their subreports when it goes.
+    if (staleOnly && recordHolder().leavesRecordsOut()) return;
     // The end of one source may be that of others, whose links then go by themselves.
     std::vector<DWORD> handles;
     for (const auto& [handle, link] : links_) {

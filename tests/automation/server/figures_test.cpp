@@ -201,6 +201,23 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
 }
 
+TEST_F(Figures, SubreportsOfLeftOutRecordsComeBackWithThemWithoutTheDatabase) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> all = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    const std::string file = folder.path("kept.rpt");
+    for (const bool isSaved : {false, true}) {
+        report.RecordSelectionFormula("{Customers.Id} > 3");
+        EXPECT_NE(printedRows(report), all);
+        if (isSaved) {
+            report.Save(file);
+            report = application.OpenReport(file, qvOpenReportByTempCopy);
+        }
+        report.RecordSelectionFormula("");
+        EXPECT_EQ(printedRows(report), all);
+    }
+}
+
 TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
     for (const char* failing : {"10001", "10070", "10140"}) {
         for (const bool inSubreport : {false, true}) {
