@@ -102,10 +102,12 @@ TEST(DateTimeTexts, LeaveOutWhatIsMissing) {
 TEST(ValuePeriods, StandForTheirValues) {
     LONG grouped[2] = {};
     RDFieldFormat format;
+    format.date().calendarType = DateCalendarType::hijri;
     ASSERT_TRUE(groupValueByPeriod(&monday, ValueType::date, 5, true, grouped, &format));
     EXPECT_EQ(grouped[0], makeDayNumber(2005, 3, 31));
     EXPECT_EQ(format.date().dayType, DayType::noDay);
     EXPECT_NE(format.date().monthType, MonthType::noMonth);
+    EXPECT_EQ(format.date().calendarType, DateCalendarType::gregorian);
 
     const LONG moment[] = {monday, 3725};
     ASSERT_TRUE(groupValueByPeriod(moment, ValueType::dateTime, 10, false, grouped));

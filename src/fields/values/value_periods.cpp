@@ -22,9 +22,15 @@ bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wan
         grouped[0] = words[0] == noDay ? noDay : bound();
         if (format && period >= static_cast<LONG>(DatePeriod::month) &&
             period <= static_cast<LONG>(DatePeriod::year)) {
-            format->date().dayType = DayType::noDay;
-            format->date().leadingDayType = LeadingDayType::noDay;
-            if (period == static_cast<LONG>(DatePeriod::year)) format->date().monthType = MonthType::noMonth;
+            RDDateFieldFormatInstance& date = format->date();
+            date.dayType = DayType::noDay;
+            date.leadingDayType = LeadingDayType::noDay;
+            if (period == static_cast<LONG>(DatePeriod::year)) date.monthType = MonthType::noMonth;
+            // Groups are Gregorian months, which lie across two of a lunar calendar.
+            if (date.calendarType == DateCalendarType::hijri ||
+                date.calendarType == DateCalendarType::hebrew) {
+                date.calendarType = DateCalendarType::gregorian;
+            }
         }
         return true;
     }
