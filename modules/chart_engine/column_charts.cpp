@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "data_marks.h"
 #include "families.h"
 #include "frame.h"
 

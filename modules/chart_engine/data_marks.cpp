@@ -1,6 +1,7 @@
+#include "data_marks.h"
+
 #include <cmath>
 
-#include "families.h"
 #include "number_text.h"
 
 namespace varnock::chart {
@@ -145,54 +146,57 @@ std::optional<TextPlace> ValueLabels::placeAround(const Label& label, TextView t
     return isCrossed(place, false) ? std::nullopt : std::optional(place);
 }
 
+void ValueLabels::drawByMark(const Element& element, const Label& label, const std::optional<Box>& plot,
+                             std::size_t marksEnd) {
+    const Family family = data_.family();
+    const bool isSolid = family == Family::risers || family == Family::surface;
+    const bool standsOnMarks =
+        isCrowded_ || isSolid || family == Family::areas || family == Family::dial || family == Family::radar;
+    const Point at = label.at, direction = label.direction;
+    TextPlace place{at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6},
+                    direction.x > 0   ? Align::left
+                    : direction.x < 0 ? Align::right
+                                      : Align::centre};
+    if (canvas_.hasLabelAt(place.anchor)) return;
+    const CString text = textOf(label.series, label.group, label.value);
+    const double width = canvas_.widthOf(text, font_);
+    // A name can't be misread, so it may reach over the neighbours of an upright bar.
+    if (width > label.room && (label.room <= label.markWidth || modeOf(label.series) & showsValue)) return;
+    if (plot && place.align == Align::centre)
+        place.anchor.x = std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);
+
+    Font font = font_;
+    if (direction.x == 0 && direction.y == 0) {
+        const Paint paint = data_.paint(label.series, label.group);
+        place.hasPlate = paint.isHatched() || width > label.markWidth;
+        if (isDark(paint) && !place.hasPlate) font.colour = white;
+    } else {
+        const Box box = Box::around(canvas_.cellOf(text, font, place));
+        // The value of a hidden mark would seem to be that of the mark before it.
+        if (isSolid && (!canvas_.hasRoomFor(box) || canvas_.isCovered(at, label.shape, marksEnd) ||
+                        canvas_.isCovered(place.anchor, label.shape, marksEnd)))
+            return;
+        // A line through a minus would hide it.
+        place.hasPlate = standsOnMarks || label.value < 0 ||
+                         std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
+    }
+    canvas_.label(element, text, font, place);
+}
+
 void ValueLabels::draw(const std::optional<Box>& plot) {
     if (isCrowded_) keepExtremes();
     const short object =
         canvas_.graph().get(attribute::graphType).major ? object::valueLabel : object::valueLabel3D;
-    const Family family = data_.family();
-    const bool isSolid = family == Family::risers || family == Family::surface;
-    const bool standOnMarks =
-        isCrowded_ || isSolid || family == Family::areas || family == Family::dial || family == Family::radar;
     const std::size_t marksEnd = canvas_.shapeCount();
     for (const Label& label : labels_) {
-        const auto& [series, group, value, at, direction, shape, markWidth, room] = label;
-        if (family == Family::lines) {
-            if (!modeOf(series)) continue;
-            const CString text = textOf(series, group, value);
-            if (const auto place = placeAround(label, text, plot))
-                canvas_.label(markOf(object, series, group), text, font_, *place);
+        if (!modeOf(label.series)) continue;
+        const Element element = markOf(object, label.series, label.group);
+        if (data_.family() != Family::lines) {
+            drawByMark(element, label, plot, marksEnd);
             continue;
         }
-        TextPlace place{at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6},
-                        direction.x > 0   ? Align::left
-                        : direction.x < 0 ? Align::right
-                                          : Align::centre};
-        if (!modeOf(series) || canvas_.hasLabelAt(place.anchor)) continue;
-        const CString text = textOf(series, group, value);
-        const double width = canvas_.widthOf(text, font_);
-        // A name can't be misread, so it may reach over the neighbours of an upright bar.
-        if (width > room && (room <= markWidth || modeOf(series) & showsValue)) continue;
-        if (plot && place.align == Align::centre) {
-            place.anchor.x =
-                std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);
-        }
-
-        Font font = font_;
-        if (direction.x == 0 && direction.y == 0) {
-            const Paint paint = data_.paint(series, group);
-            place.hasPlate = paint.isHatched() || width > markWidth;
-            if (isDark(paint) && !place.hasPlate) font.colour = white;
-        } else {
-            const Box box = Box::around(canvas_.cellOf(text, font, place));
-            // The value of a hidden mark would seem to be that of the mark before it.
-            if (isSolid && (!canvas_.hasRoomFor(box) || canvas_.isCovered(at, shape, marksEnd) ||
-                            canvas_.isCovered(place.anchor, shape, marksEnd)))
-                continue;
-            // A line through a minus would hide it.
-            place.hasPlate = standOnMarks || value < 0 ||
-                             std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
-        }
-        canvas_.label(markOf(object, series, group), text, font, place);
+        const CString text = textOf(label.series, label.group, label.value);
+        if (const auto place = placeAround(label, text, plot)) canvas_.label(element, text, font_, *place);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "data_marks.h"
 #include "families.h"
 #include "number_text.h"
 

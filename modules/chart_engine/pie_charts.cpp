@@ -1,6 +1,7 @@
 // Pies and doughnuts. Only values above zero have slices.
 #include <cmath>
 
+#include "data_marks.h"
 #include "families.h"
 #include "number_text.h"
 

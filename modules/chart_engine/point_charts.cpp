@@ -1,6 +1,7 @@
 // Charts in which several values make one mark: scatter, bubbles, stock, and spans of time.
 #include <cmath>
 
+#include "data_marks.h"
 #include "families.h"
 #include "frame.h"
 

@@ -1,6 +1,7 @@
 // Charts with a scale around a centre: radar and dials.
 #include <cmath>
 
+#include "data_marks.h"
 #include "families.h"
 #include "frame.h"
 

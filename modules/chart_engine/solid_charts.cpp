@@ -1,6 +1,7 @@
 // Risers and surfaces over a floor of groups and series, in parallel projection, drawn from far to near.
 #include <cmath>
 
+#include "data_marks.h"
 #include "families.h"
 #include "frame.h"
 
