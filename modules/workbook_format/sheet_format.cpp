@@ -142,13 +142,16 @@ private:
     }
 
     std::vector<LONG> widthsOf(const Objects& columns) {
+        // Far wider than a column can be, and still small enough to be added up.
+        constexpr LONG widest = 1'000'000;
         if (wanted_.useConstantColumnWidth) {
             return {wanted_.constantColumnWidth > 0
-                        ? static_cast<LONG>(std::min(wanted_.constantColumnWidth, 1e6))
+                        ? static_cast<LONG>(std::min<double>(wanted_.constantColumnWidth, widest))
                         : 720};
         }
         std::vector<LONG> widths;
-        for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
+        for (const ExportObjectRecord* column : columns)
+            widths.push_back(std::clamp(column->width, 0, widest));
         // A title runs on over the columns beside it, and the labels below need less room.
         constexpr LONG roomForALabel = 2880;
         if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
@@ -268,7 +271,7 @@ private:
             return columnWidths_[std::min(column, columnWidths_.size() - 1)];
         };
         std::size_t end = first + 1;
-        LONG width = widthOf(first);
+        std::int64_t width = widthOf(first);
         while (width < object.width && end < own->second.next) width += widthOf(end++);
         return {end - first, width >= object.width};
     }

@@ -130,7 +130,7 @@ LONG Workbook::roomIn(std::size_t columns) const {
     // Spreadsheets keep the text away from the lines between cells.
     constexpr LONG padding = 75;
     LONG room = -padding;
-    for (std::size_t i = 0; i < columns; ++i)
+    for (std::size_t i = 0; i < std::min<std::size_t>(columns, columnsInSheet); ++i)
         room += columnWidths_[std::min(column_ + i, columnWidths_.size() - 1)];
     return room;
 }

@@ -134,6 +134,15 @@ private:
     std::vector<CatalogueEntry> tablesLike(const CString& owner, const CString& pattern) const;
     std::vector<CatalogueEntry> proceduresLike(const CString& owner, const CString& pattern) const;
     CString patternFor(TextView name) const;
+    // An owner as the catalogue's functions take it: by its name, or as a pattern.
+    struct OwnerArguments {
+        CString catalogue;
+        CString schema;
+    };
+    OwnerArguments argumentsFor(const CString& owner) const;
+    std::size_t ownerColumn() const {
+        return owner_ == Owner::catalogue ? catalogue_column::catalogue : catalogue_column::schema;
+    }
     CatalogueEntry chooseByOwner(const std::vector<CatalogueEntry>& candidates);
     // As statements name it.
     CatalogueEntry named(CatalogueEntry entry) const;
@@ -271,17 +280,16 @@ std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) 
 
 std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& owner, const CString& pattern) const {
     namespace column = catalogue_column;
-    const bool isCatalogue = owner_ == Owner::catalogue;
-    const CString schema = isCatalogue ? CString() : patternFor(owner);
+    const OwnerArguments wanted = argumentsFor(owner);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLTablesW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS, textOrNone(schema),
+        return SQLTablesW(statement, textOrNone(wanted.catalogue), SQL_NTS, textOrNone(wanted.schema),
                           SQL_NTS, odbcText(pattern.c_str()), SQL_NTS, nullptr, 0);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::tableRemarks + 1, call)) {
         entries.push_back({kindOfOdbcTable(textInCatalogue(row, column::tableType)),
-                           textInCatalogue(row, isCatalogue ? column::catalogue : column::schema),
-                           textInCatalogue(row, column::name), textInCatalogue(row, column::tableRemarks)});
+                           textInCatalogue(row, ownerColumn()), textInCatalogue(row, column::name),
+                           textInCatalogue(row, column::tableRemarks)});
     }
     return entries;
 }
@@ -289,19 +297,18 @@ std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& owner, const CSt
 std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& owner, const CString& pattern) const {
     namespace column = catalogue_column;
     if (information(SQL_PROCEDURES) != u"Y") return {};
-    const bool isCatalogue = owner_ == Owner::catalogue;
-    const CString schema = isCatalogue ? CString() : patternFor(owner);
+    const OwnerArguments wanted = argumentsFor(owner);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProceduresW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS,
-                              textOrNone(schema), SQL_NTS, odbcText(pattern.c_str()), SQL_NTS);
+        return SQLProceduresW(statement, textOrNone(wanted.catalogue), SQL_NTS, textOrNone(wanted.schema),
+                              SQL_NTS, odbcText(pattern.c_str()), SQL_NTS);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::procedureRemarks + 1, call)) {
         // Some servers put ";1" behind the name.
         const CString name = textInCatalogue(row, column::name);
-        entries.push_back(
-            {QETableKind::procedure, textInCatalogue(row, isCatalogue ? column::catalogue : column::schema),
-             name.view().substr(0, name.view().rfind(u';')), textInCatalogue(row, column::procedureRemarks)});
+        entries.push_back({QETableKind::procedure, textInCatalogue(row, ownerColumn()),
+                           name.view().substr(0, name.view().rfind(u';')),
+                           textInCatalogue(row, column::procedureRemarks)});
     }
     return entries;
 }
@@ -314,6 +321,10 @@ CString OdbcLink::patternFor(TextView name) const {
         pattern += c;
     }
     return pattern;
+}
+
+OdbcLink::OwnerArguments OdbcLink::argumentsFor(const CString& owner) const {
+    return owner_ == Owner::catalogue ? OwnerArguments{owner, {}} : OwnerArguments{{}, patternFor(owner)};
 }
 
 std::vector<CatalogueEntry> OdbcLink::listTables() {
@@ -389,13 +400,12 @@ QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t
 
 std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& procedure) {
     namespace column = catalogue_column;
-    const CString owner = procedure.schema.empty() ? ownCatalogue_ : procedure.schema;
-    const bool isCatalogue = owner_ == Owner::catalogue;
-    const CString schema = isCatalogue ? CString() : patternFor(owner);
+    const OwnerArguments wanted = argumentsFor(procedure.schema.empty() ? ownCatalogue_ : procedure.schema);
     const CString name = patternFor(procedure.name);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProcedureColumnsW(statement, isCatalogue ? textOrNone(owner) : nullptr, SQL_NTS,
-                                    textOrNone(schema), SQL_NTS, odbcText(name.c_str()), SQL_NTS, nullptr, 0);
+        return SQLProcedureColumnsW(statement, textOrNone(wanted.catalogue), SQL_NTS,
+                                    textOrNone(wanted.schema), SQL_NTS, odbcText(name.c_str()), SQL_NTS,
+                                    nullptr, 0);
     };
     std::vector<QEParameter> parameters;
     for (const CatalogueRow& row : catalogue(column::size + 1, call)) {

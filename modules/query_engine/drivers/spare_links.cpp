@@ -61,10 +61,10 @@ private:
     // where no link that is alive is left.
     LinkPtr take() const {
         ++lent_;
-        while (LinkPtr link = takeIdle()) {
-            if (link->isAlive()) return link;
-        }
         try {
+            while (LinkPtr link = takeIdle()) {
+                if (link->isAlive()) return link;
+            }
             return make_();
         } catch (...) {
             --lent_;
@@ -73,12 +73,16 @@ private:
     }
     LinkPtr takeIdle() const {
         const std::lock_guard hold(lock_);
-        if (idle_.empty()) return nullptr;
+        if (idle_.empty()) {
+            // Room for all links: destructors give them back, and must not fail.
+            idle_.reserve(static_cast<std::size_t>(lent_));
+            return nullptr;
+        }
         LinkPtr link = std::move(idle_.back());
         idle_.pop_back();
         return link;
     }
-    void giveBack(LinkPtr link) const {
+    void giveBack(LinkPtr link) const noexcept {
         const std::lock_guard hold(lock_);
         idle_.push_back(std::move(link));
         --lent_;
