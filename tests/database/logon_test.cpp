@@ -5,6 +5,7 @@
 #include "database/engine/debug_files.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "platform/storage/whole_streams.h"
+#include "support/changed_variable.h"
 #include "support/database_report.h"
 
 namespace varnock {
@@ -129,9 +130,10 @@ TEST_F(Logon, NoPasswordIsKeptOrShown) {
         ASSERT_EQ(getVisibleProperty(*connection.getProperties(), i, name, value), errors::none);
         shown += toUtf8(value.textView());
     }
-    setenv("TMPDIR", folder.path().c_str(), 1);
-    writeSessionXml({{database().getTable(0)->table()}, {}});
-    unsetenv("TMPDIR");
+    {
+        const ChangedVariable forFiles("TMPDIR", folder.path());
+        writeSessionXml({{database().getTable(0)->table()}, {}});
+    }
     using std::filesystem::perms;
     EXPECT_EQ(std::filesystem::status(folder.path("qesession.xml")).permissions(),
               perms::owner_read | perms::owner_write);
@@ -218,7 +220,7 @@ TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
                   "CREATE TABLE t (n INT); INSERT INTO t VALUES (" + std::to_string(n) + ")");
     }
     folder.write("odbc.ini", "[File]\nDriver=libsqlite3odbc.so\nDatabase=" + folder.path("1.db") + "\n");
-    setenv("ODBCINI", folder.path("odbc.ini").c_str(), 1);
+    const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
     for (const auto& [text, expected] :
          {std::pair(u"DSN=File", "1\n"), std::pair(u"DSN=File;Database=2.db;LoadExt=/x.so", "2\n"),
           std::pair(u"DSN=File;UID={x;Database=2.db;}", "1\n")}) {
@@ -231,7 +233,6 @@ TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
         EXPECT_EQ(document->rows({u"t.n"}), expected) << narrow(text);
         EXPECT_NE(document->addCommand(u"own", u"INSERT INTO t VALUES (3)"), errors::none);
     }
-    setenv("ODBCINI", sharedPostgresCluster().odbcIni().c_str(), 1);
 }
 
 TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
@@ -276,16 +277,13 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));
 
     folder.write("odbc.ini", "[Unregistered]\nDriver=Nowhere\n[Ansi]\nDriver=psqlodbca.so\n");
-    const char* odbcIni = std::getenv("ODBCINI");
-    const std::string usual = odbcIni ? odbcIni : "";
-    setenv("ODBCINI", folder.path("odbc.ini").c_str(), 1);
     for (const auto& [source, advice] : {std::pair(u"Unregistered", "No ODBC driver has that name"),
                                          std::pair(u"Ansi", "Use \"PostgreSQL Unicode\"")}) {
+        const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
         EXPECT_NE(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {source, {}, {}, {}}, {}}),
                   errors::none);
         EXPECT_THAT(lastErrorText(), HasSubstr(advice));
     }
-    odbcIni ? setenv("ODBCINI", usual.c_str(), 1) : unsetenv("ODBCINI");
 
     const DatabaseReport::QueryStep replaceFile = [&](QEQueryBuilder&) {
         runSqlite(folder.path("new.db"), "CREATE TABLE t (n INT); INSERT INTO t VALUES (1);");

@@ -9,6 +9,7 @@
 #include "foundation/modules/application.h"
 #include "platform/settings/registry.h"
 #include "platform/ui/debug_output.h"
+#include "support/changed_variable.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -100,13 +101,11 @@ public:
 };
 
 TEST_F(Diagnostics, logFileStartsAfreshAndFollowsNoLink) {
-    const std::string temporary = folder_.path();
-    ::setenv("TMPDIR", temporary.c_str(), 1);
+    const ChangedVariable forFiles("TMPDIR", folder_.path());
     const std::string name = "foundation_tests.word.Calls.log";
     folder_.write(name, "old text that is longer");
     OneLineLog log(u"word", u"Calls");
     OneLineLog linked(u"", u"Linked");
-    ::unsetenv("TMPDIR");
     EXPECT_EQ(log.path(), folder_.text(name));
     EXPECT_EQ(linked.path(), folder_.text("foundation_tests.unknown.Linked.log"));
 
@@ -122,9 +121,7 @@ TEST_F(Diagnostics, logFileStartsAfreshAndFollowsNoLink) {
     // Another user was first.
     if (::geteuid() != 0) return;
     ASSERT_EQ(::chown(folder_.path(name).c_str(), 65534, 65534), 0);
-    ::setenv("TMPDIR", temporary.c_str(), 1);
     OneLineLog own(u"word", u"Calls");
-    ::unsetenv("TMPDIR");
     own.appendToFile(u"one\n");
     EXPECT_EQ(folder_.read("foundation_tests.word.Calls.0.log"), "header\none\n");
     EXPECT_EQ(folder_.read(name), "header\none\nzw\xC3\xB6lf\n");

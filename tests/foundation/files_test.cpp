@@ -11,6 +11,7 @@
 #include "foundation/files/named_files.h"
 #include "foundation/files/path_text.h"
 #include "foundation/files/stream_file.h"
+#include "support/changed_variable.h"
 #include "support/compound_files.h"
 #include "support/file_size_limit.h"
 #include "support/temp_folder.h"
@@ -77,12 +78,9 @@ TEST_F(Files, CanBeTemporary) {
 }
 
 TEST_F(Files, WithoutANameLeaveNothingBehind) {
-    const auto former =
-        std::getenv("TMPDIR") ? std::optional<std::string>(std::getenv("TMPDIR")) : std::nullopt;
-    ::setenv("TMPDIR", folder.path().c_str(), 1);
+    const ChangedVariable forFiles("TMPDIR", folder.path());
     CZFile file;
     ASSERT_EQ(file.createUnnamedFile(), errors::none);
-    former ? ::setenv("TMPDIR", former->c_str(), 1) : ::unsetenv("TMPDIR");
     ASSERT_EQ(file.write("abc", 3), errors::none);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
     std::unique_ptr<CZFileBase> second;

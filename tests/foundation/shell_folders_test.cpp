@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/changed_variable.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -9,9 +10,8 @@ namespace varnock {
 
 TEST(ShellFolders, areTheUsersOwn) {
     const TempFolder home;
-    const std::string former = std::getenv("HOME") ? std::getenv("HOME") : "";
-    ::setenv("HOME", home.path().c_str(), 1);
-    ::unsetenv("XDG_CONFIG_HOME");
+    const ChangedVariable usersFolder("HOME", home.path());
+    const ChangedVariable usersSettings("XDG_CONFIG_HOME", std::nullopt);
     std::filesystem::create_directories(home.path(".config"));
     std::filesystem::create_directories(home.path("Papiere"));
     home.write(".config/user-dirs.dirs",
@@ -24,7 +24,6 @@ TEST(ShellFolders, areTheUsersOwn) {
     EXPECT_EQ(path, home.text("Desktop"));
     EXPECT_FALSE(specialFolderExists(shellFolder::desktop));
     EXPECT_FALSE(getSpecialFolderPath(0x24, path));
-    ::setenv("HOME", former.c_str(), 1);
 }
 
 }  // namespace varnock

@@ -7,6 +7,7 @@
 #include "platform/printing/print_device.h"
 #include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
+#include "support/changed_variable.h"
 #include "support/fonts.h"
 #include "support/temp_folder.h"
 #include "support/test_printer.h"
@@ -140,9 +141,7 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
 }
 
 TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {
-    const char* usual = std::getenv("CUPS_SERVER");
-    const std::string before = usual ? usual : "";
-    setenv("CUPS_SERVER", peer_.server().c_str(), 1);
+    const ChangedVariable server("CUPS_SERVER", peer_.server());
     // Each thread looks for the print system when it first needs it.
     std::thread([&] {
         const std::optional<PrintDevice> queue = findPrintDevice(u"office");
@@ -154,7 +153,6 @@ TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {
         EXPECT_TRUE(print(context, u"Queued"));
         EXPECT_TRUE(peer_.takeJob().options["printer-uri"].ends_with("/printers/Office"));
     }).join();
-    setenv("CUPS_SERVER", before.c_str(), 1);
 }
 
 }  // namespace varnock

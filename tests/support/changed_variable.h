@@ -1,0 +1,30 @@
+// An environment variable that has another value for a while.
+#pragma once
+
+#include <cstdlib>
+#include <optional>
+#include <string>
+
+namespace varnock {
+
+class ChangedVariable {
+public:
+    // Without a value, the variable is missing.
+    ChangedVariable(const char* name, const std::optional<std::string>& value) : name_(name) {
+        if (const char* former = std::getenv(name)) former_ = former;
+        set(value);
+    }
+    ~ChangedVariable() { set(former_); }
+    ChangedVariable(const ChangedVariable&) = delete;
+    ChangedVariable& operator=(const ChangedVariable&) = delete;
+
+private:
+    void set(const std::optional<std::string>& value) const {
+        value ? ::setenv(name_, value->c_str(), 1) : ::unsetenv(name_);
+    }
+
+    const char* const name_;
+    std::optional<std::string> former_;
+};
+
+}  // namespace varnock
