@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "support/changed_variable.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 #include "support/without_descriptors.h"
@@ -44,7 +45,7 @@ TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {
     const TempFolder folder;
     std::filesystem::create_directory(folder.path("fonts"));
     folder.write("fonts.conf", "<fontconfig><dir>" + folder.path("fonts") + "</dir></fontconfig>");
-    setenv("FONTCONFIG_FILE", folder.path("fonts.conf").c_str(), 1);
+    const ChangedVariable configuration("FONTCONFIG_FILE", folder.path("fonts.conf"));
     FontCatalogue::useFolders({});
     LOGFONTW font;
     EXPECT_EQ(FontCatalogue::match(font).face, nullptr);
@@ -55,7 +56,11 @@ TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {
         font.setFaceName(name);
         EXPECT_EQ(FontCatalogue::match(font).family, name);
     }
-    unsetenv("FONTCONFIG_FILE");
+    if (!WithoutDescriptors::misleadsSanitizers) {
+        usleep(1'100'000);
+        const WithoutDescriptors moment;
+        EXPECT_EQ(FontCatalogue::match(font).family, u"DejaVu Serif");
+    }
 }
 
 }  // namespace varnock

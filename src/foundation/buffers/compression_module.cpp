@@ -1,6 +1,7 @@
 #include "foundation/buffers/compression_module.h"
 
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/file_finder.h"
 #include "foundation/modules/dll.h"
 #include "foundation/threads/conditional_lock.h"
@@ -56,7 +57,7 @@ bool loadCompressionLibrary() {
         if (path.empty()) return false;
         auto module = std::make_unique<CZImplodeDLL>(path);
         // A module that can't be used is kept, so that it isn't tried again.
-        if (module->load() == errors::tooManyOpenFiles) return false;
+        if (isFailureOfMachine(module->load())) return false;
         state.module = std::move(module);
     }
     return state.module->isLoaded();

@@ -293,8 +293,13 @@ struct Catalogue {
         FcConfig* const config = FcInitLoadConfigAndFonts();
         if (!config) throw std::bad_alloc();
         auto found = std::make_shared<const Installed>(config);
-        // Better no font for now than the wrong ones.
-        if (!canOpenFiles()) return std::make_shared<const Installed>(nullptr);
+        constexpr std::chrono::milliseconds soon{100}, later{1000};
+        if (!canOpenFiles()) {
+            // Better no font for now than the wrong ones. Those that were found before still serve.
+            if (!installed) return std::make_shared<const Installed>(nullptr);
+            nextLook = Clock::now() + soon;
+            return installed;
+        }
         // A search may have missed fonts while files couldn't be opened, so a second one must find the same.
         if (installed && !found->empty() && found->hasSameFonts(*installed)) {
             nextLook = Clock::time_point::max();
@@ -302,7 +307,7 @@ struct Catalogue {
         }
         installed = std::move(found);
         fallbackNumbers.clear();
-        nextLook = Clock::now() + std::chrono::milliseconds(installed->empty() ? 100 : 1000);
+        nextLook = Clock::now() + (installed->empty() ? soon : later);
         return installed;
     }
 };

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "platform/base/mul_div.h"
+#include "platform/text/needed_memory.h"
 
 namespace varnock {
 
@@ -18,10 +19,12 @@ struct BreakIteratorCloser {
 
 // Kept, since opening one takes twenty times as long as using it.
 UBreakIterator* threadLineIterator() {
-    thread_local const std::unique_ptr<UBreakIterator, BreakIteratorCloser> iterator([] {
+    thread_local std::unique_ptr<UBreakIterator, BreakIteratorCloser> iterator;
+    if (!iterator) {
         UErrorCode status = U_ZERO_ERROR;
-        return ubrk_open(UBRK_LINE, "", nullptr, 0, &status);
-    }());
+        iterator.reset(ubrk_open(UBRK_LINE, "", nullptr, 0, &status));
+        requireMemory(status);
+    }
     return iterator.get();
 }
 
@@ -45,6 +48,7 @@ std::vector<bool> findSoftBreaks(TextView paragraph) {
     const auto length = static_cast<std::int32_t>(paragraph.size());
     UErrorCode status = U_ZERO_ERROR;
     ubrk_setText(iterator, paragraph.data(), length, &status);
+    requireMemory(status);
     if (U_FAILURE(status)) return breaks;
     for (std::int32_t at = ubrk_next(iterator); at != UBRK_DONE && at < length; at = ubrk_next(iterator)) {
         breaks[static_cast<std::size_t>(at)] = true;

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "platform/fonts/font_catalogue.h"
+#include "platform/text/needed_memory.h"
 
 namespace varnock {
 
@@ -47,10 +48,12 @@ struct BidiCloser {
 
 std::vector<BYTE> levelsOf(TextView text, bool rightToLeft) {
     std::vector<BYTE> levels(text.size(), rightToLeft);
-    thread_local const std::unique_ptr<UBiDi, BidiCloser> bidi(ubidi_open());
-    UErrorCode status = U_ZERO_ERROR;
+    thread_local std::unique_ptr<UBiDi, BidiCloser> bidi;
+    if (!bidi) bidi.reset(ubidi_open());
+    UErrorCode status = bidi ? U_ZERO_ERROR : U_MEMORY_ALLOCATION_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<int32_t>(text.size()), rightToLeft, nullptr, &status);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &status);
+    requireMemory(status);
     if (U_SUCCESS(status)) levels.assign(found, found + text.size());
     return levels;
 }
@@ -106,7 +109,8 @@ hb_script_t shaperScript(int script) {
 
 void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& item, std::size_t start,
                   std::size_t end, BYTE number, std::vector<PlacedGlyph>& glyphs) {
-    thread_local const std::unique_ptr<hb_buffer_t, BufferCloser> kept(hb_buffer_create());
+    thread_local std::unique_ptr<hb_buffer_t, BufferCloser> kept;
+    if (!kept) kept.reset(hb_buffer_create());
     hb_buffer_t* buffer = kept.get();
     hb_buffer_clear_contents(buffer);
     hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_GRAPHEMES);
@@ -119,6 +123,11 @@ void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& it
 
     const ScaledFont own = number ? font.withFace(FontCatalogue::fallback(number)) : font;
     hb_shape(own.face->shaper(), buffer, plainLetters, std::size(plainLetters));
+    if (!hb_buffer_allocation_successful(buffer)) {
+        // One that was made without memory stays empty for ever.
+        kept.reset();
+        throw std::bad_alloc();
+    }
     unsigned count = 0;
     const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer, &count);
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);

@@ -12,9 +12,9 @@
 #include <string>
 
 #include "platform/locale/calendars.h"
-#include "platform/locale/needed_memory.h"
 #include "platform/locale/picture_pattern.h"
 #include "platform/text/characters.h"
+#include "platform/text/needed_memory.h"
 
 namespace varnock {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "platform/locale/needed_memory.h"
 #include "platform/text/characters.h"
+#include "platform/text/needed_memory.h"
 
 namespace varnock {
 

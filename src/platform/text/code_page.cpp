@@ -7,6 +7,8 @@
 #include <atomic>
 #include <memory>
 
+#include "platform/text/needed_memory.h"
+
 namespace varnock {
 
 namespace {
@@ -20,11 +22,10 @@ struct CloseConverter {
 };
 using Converter = std::unique_ptr<UConverter, CloseConverter>;
 
-// No text must come out empty for want of memory.
 Converter openNamed(const std::string& name) {
     UErrorCode status = U_ZERO_ERROR;
     Converter converter(ucnv_open(name.c_str(), &status));
-    if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
+    requireMemory(status);
     return converter;
 }
 

@@ -1,4 +1,4 @@
-// Tells when memory was short while a locale's texts were read.
+// Tells when ICU had too little memory.
 #pragma once
 
 #include <unicode/utypes.h>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// A locale's texts are kept for the life of the process, so none are made while memory is short: the next
+// Texts would come out empty or wrong and, where they are kept, stay so for the life of the process. The next
 // caller tries again.
 inline void requireMemory(UErrorCode status) {
     if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
