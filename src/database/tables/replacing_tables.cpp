@@ -52,6 +52,23 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
     }
 }
 
+// The table of the query file `given` or, without one, of that which the connection names.
+ErrorNumber readTableOfQueryFile(const QETableRef& present, const QEObjectRef& connection,
+                                 const CString& given, DBDatabaseDefinition& database, QETablePtr& table) {
+    // Hosts often give back the location that the table has, which is only a name.
+    const bool isGiven = !given.empty() && given != present.location();
+    CString path = isGiven ? given : connection.getProperty(property_name::dataFile);
+    const bool isQueryFile = endsWith(path, u".qry", false);
+    if (!isGiven && !isQueryFile) path = connection.getProperty(property_name::queryFile);
+    if (ErrorNumber error = convertQueryFile(path, database, table)) {
+        if (!isGiven || isQueryFile) return error;
+        return setError(error, errors::none,
+                        u"The table reads a query file. For a table of a database, set its DllName first.");
+    }
+    QEObjectRef(table->connection).writeLogOnInfo({{}, {}, {}, connection.readLogOnInfo().password});
+    return errors::none;
+}
+
 }  // namespace
 
 ErrorNumber DBDatabaseDefinition::setTableLocation(ReportTable& table, const CString& location,
@@ -75,19 +92,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         connection.setProperty(property_name::dataFile, dataFile);
     QETablePtr newTable;
     if (isSameEngineName(connection.getDllName(), queryFileDriver)) {
-        // Hosts often give back the location that the table has, which is only a name.
-        const bool isGiven = !dataFile.empty() && dataFile != present->location();
-        CString path = isGiven ? dataFile : connection.getProperty(property_name::dataFile);
-        if (!isGiven && !endsWith(path, u".qry", false))
-            path = connection.getProperty(property_name::queryFile);
-        if (ErrorNumber error = convertQueryFile(path, *this, newTable)) {
-            return !isGiven || endsWith(path, u".qry", false)
-                       ? error
-                       : setError(error, errors::none,
-                                  u"The table reads a query file. For a table of a database, set its DllName "
-                                  u"first.");
-        }
-        QEObjectRef(newTable->connection).writeLogOnInfo({{}, {}, {}, connection.readLogOnInfo().password});
+        if (ErrorNumber error = readTableOfQueryFile(*present, connection, dataFile, *this, newTable))
+            return error;
         return replaceTable(oldTable, newTable, {});
     }
     connection = ownEquivalentOf(connection);

@@ -131,22 +131,23 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
         changes.fields = checkTableFields(reportFields, table, *fieldManager(), *this);
     differences |= differencesOf(changes);
 
-    // Nothing is mapped in a check, so the tables must stay as the report knows them.
-    if (options.checkOnly && !options.isForRun) {
-        live = *snapshot;
-        return errors::none;
-    }
-    if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-    if (live.fields != snapshot->fields || changes.fields != 0) {
-        FieldMapping mapping(QETableRef(snapshot, this), table);
-        ErrorNumber error = mapFieldsByName(reportFields, mapping);
-        if (!error && options.isForRun) error = checkColumnsOfRun(mapping);
-        if (error || options.checkOnly) {
-            live = *snapshot;
-            return error;
+    std::optional<FieldMapping> mapping;
+    ErrorNumber error;
+    // A check for a run maps the columns, too, as it must know those that are lost.
+    if (!options.checkOnly || options.isForRun) {
+        if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
+        if (live.fields != snapshot->fields || changes.fields != 0) {
+            mapping.emplace(QETableRef(snapshot, this), table);
+            error = mapFieldsByName(reportFields, *mapping);
+            if (!error && options.isForRun) error = checkColumnsOfRun(*mapping);
         }
-        mappings.push_back(std::move(mapping));
     }
+    // While the report's fields aren't mapped, its tables must stay as it knows them.
+    if (error || options.checkOnly) {
+        live = *snapshot;
+        return error;
+    }
+    if (mapping) mappings.push_back(std::move(*mapping));
     parametersChanged |= changes.parameters != 0;
     return errors::none;
 }

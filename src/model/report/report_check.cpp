@@ -157,10 +157,8 @@ ErrorNumber RDReportDefinition::checkReport() const {
 
 bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
     FieldCollector needed;
-    const auto collect = [&](const auto* part) {
-        if (part)
-            const_cast<std::remove_const_t<std::remove_pointer_t<decltype(part)>>*>(part)->collectFields(
-                needed);
+    const auto collect = [&](auto* part) {
+        if (part) part->collectFields(needed);
     };
     for (const RDGroupAreaPair* group : groups()) group->groupOptions().collectFields(needed, true);
     for (const auto& key : recordSort_.all()) collect(key->getField());
@@ -177,16 +175,13 @@ bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
             collect(condition->formula());
         }
     }
-    for (const RDFieldDefinition* formula : fieldManager_->getFields(FieldKind::formula)) {
+    for (RDFieldDefinition* formula : fieldManager_->getFields(FieldKind::formula)) {
         if (formula->useCount() > 0) collect(formula);
     }
     using enum SpecialFormula;
     for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection})
         collect(getSpecialFormula(which));
-    for (const auto& alert : alerts_.all()) {
-        collect(alert->conditionFormula());
-        collect(alert->messageFormula());
-    }
+    for (const auto& alert : alerts_.all()) alert->collectFields(needed);
     const auto collectLinks = [&](const RDPromptingVarLinkObject* links) {
         if (!links) return;
         for (const auto& link : links->links()) {
