@@ -140,7 +140,7 @@ private:
     HRESULT failWithMessage(const IID& caller, ErrorNumber message);
 
     ErrorNumber pickModules(BoundModules& modules);
-    HRESULT exportByOptions(const PageRequestContext* view, const IID& caller);
+    HRESULT exportByOptions(ExportOptionValues& options, const PageRequestContext* view, const IID& caller);
     HRESULT runExport(const PageRequestContext* view, const BoundModules& modules, const IID& caller);
     HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
     // The file becomes the result, unless its writing has failed or was cancelled.

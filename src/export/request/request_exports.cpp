@@ -117,7 +117,7 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
 HRESULT ExportRequest::exportReport(const VARIANT& promptUser, const IID& caller) {
     const std::optional<bool> prompts = flagArgument(promptUser, true);
     if (!prompts) return returnHResult(DISP_E_TYPEMISMATCH);
-    return *prompts ? exportWithDialog(nullptr, caller) : exportByOptions(nullptr, caller);
+    return *prompts ? exportWithDialog(nullptr, caller) : exportByOptions(options_, nullptr, caller);
 }
 
 HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, const IID& caller) {
@@ -126,11 +126,12 @@ HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, const II
     return runExport(view, modules, caller);
 }
 
-HRESULT ExportRequest::exportByOptions(const PageRequestContext* view, const IID& caller) {
+HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRequestContext* view,
+                                       const IID& caller) {
     ExportModuleChoice choice;
-    if (!buildModuleChoice(options_, choice)) return failWithMessage(caller, errors::invalidExportOptions);
-    if (options_.formatType == ExportFormatType::noFormat ||
-        options_.destinationType == ExportDestinationType::noDestination) {
+    if (!buildModuleChoice(options, choice)) return failWithMessage(caller, errors::invalidExportOptions);
+    if (options.formatType == ExportFormatType::noFormat ||
+        options.destinationType == ExportDestinationType::noDestination) {
         setStatus(PrintingProgress::failed);
         return raiseAutomationError(
             caller, errors::exportModuleMissing,
@@ -164,26 +165,20 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     ErrorNumber error = file.createTemporary(u"exp");
     if (!error) error = file.close();
     if (error) return fail(caller, error);
-    // The host's own file names, put back for its next export.
-    const CString hostsFiles[] = {options_.diskFileName, options_.htmlFileName, options_.xmlFileName};
-    const ExportDestinationType hostsDestination =
-        std::exchange(options_.destinationType, ExportDestinationType::diskFile);
-    options_.diskFileName = file.name();
+    // A copy, since the host's own files are for its next export.
+    ExportOptionValues options = options_;
+    options.destinationType = ExportDestinationType::diskFile;
+    options.diskFileName = file.name();
     // Formats that name files of their own must make this one, and no other.
     using enum ExportFormatType;
-    const ExportFormatType type = options_.formatType;
+    const ExportFormatType type = options.formatType;
     if (type == html32Standard || type == explorer32Extend || type == netScape20 || type == html40)
-        options_.htmlFileName = file.name();
-    if (type == xml) options_.xmlFileName = file.name();
-    const bool separatedPages = std::exchange(options_.htmlEnableSeparatedPages, false);
-    const bool multipleFiles = std::exchange(options_.xmlAllowMultipleFiles, false);
-    const HRESULT result = exportByOptions(view, caller);
-    options_.htmlEnableSeparatedPages = separatedPages;
-    options_.xmlAllowMultipleFiles = multipleFiles;
-    options_.diskFileName = hostsFiles[0];
-    options_.htmlFileName = hostsFiles[1];
-    options_.xmlFileName = hostsFiles[2];
-    if (hostsDestination != ExportDestinationType::noDestination) options_.destinationType = hostsDestination;
+        options.htmlFileName = file.name();
+    if (type == xml) options.xmlFileName = file.name();
+    options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+    const HRESULT result = exportByOptions(options, view, caller);
+    if (options_.destinationType == ExportDestinationType::noDestination)
+        options_.destinationType = ExportDestinationType::diskFile;
     return finishRender(result, file.name(), bytes);
 }
 
