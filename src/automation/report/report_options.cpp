@@ -2,14 +2,12 @@
 #include "automation/frame/changes.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
+#include "database/engine/value_conversions.h"
 #include "foundation/dates/day_numbers.h"
 
 namespace varnock {
 
 namespace {
-
-// The day number of 30 December 1899, which is day 0 of automation dates.
-constexpr LONG dayOfDateZero = 2415018;
 
 void announceDocumentOption(HostedReport& report) {
     announce(report, ReportChange::documentOptions);
@@ -106,7 +104,7 @@ DATE ReportOptionMembers::PrintDate(HostedReport& report) {
 void ReportOptionMembers::PrintDate(HostedReport& report, DATE date) {
     requireNoJob(report);
     dayAndTimeOf(date);
-    report.setPrintDate(static_cast<LONG>(date) + dayOfDateZero, true);
+    report.setPrintDate(static_cast<LONG>(date) + dayOfOleZero, true);
     if (report.getPrintTime() == noTime) report.setPrintTime(getNowSeconds(), true);
     report.subject()->changed(ReportChange::sectionOptions);
 }

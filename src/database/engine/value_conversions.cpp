@@ -19,8 +19,6 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG dayOfOleZero = 2415018;
-
 template <class T>
 bool putStored(BYTE* place, T value) {
     std::memcpy(place, &value, sizeof value);
@@ -142,6 +140,21 @@ HRESULT engineValueOf(Variant& value, ValueType type, QEValue& converted) {
         converted = QEValue::ofMoment(QEValue::Kind::dateTime, momentOf(at.day, at.seconds));
     }
     return S_OK;
+}
+
+// As the byte, short or long that hosts know for the type, wherever the value fits.
+Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
+    const bool isByte = type == ValueType::int8s || type == ValueType::int8u;
+    const bool isShort = isByte || type == ValueType::int16s || type == ValueType::int16u;
+    if (isByte && std::in_range<BYTE>(value)) {
+        Variant byte;
+        byte.vt = VT_UI1;
+        byte.ui1 = static_cast<BYTE>(value);
+        return byte;
+    }
+    if (isShort && std::in_range<std::int16_t>(value)) return Variant(static_cast<std::int16_t>(value));
+    if (std::in_range<LONG>(value)) return Variant(static_cast<LONG>(value));
+    return Variant(static_cast<double>(value));
 }
 
 }  // namespace
@@ -292,25 +305,6 @@ CString formatOleDateTime(DATE date) {
                   moment.day, at.seconds / 3600, at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
     return fromUtf8(text);
 }
-
-namespace {
-
-// As the byte, short or long that hosts know for the type, wherever the value fits.
-Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
-    const bool isByte = type == ValueType::int8s || type == ValueType::int8u;
-    const bool isShort = isByte || type == ValueType::int16s || type == ValueType::int16u;
-    if (isByte && std::in_range<BYTE>(value)) {
-        Variant byte;
-        byte.vt = VT_UI1;
-        byte.ui1 = static_cast<BYTE>(value);
-        return byte;
-    }
-    if (isShort && std::in_range<std::int16_t>(value)) return Variant(static_cast<std::int16_t>(value));
-    if (std::in_range<LONG>(value)) return Variant(static_cast<LONG>(value));
-    return Variant(static_cast<double>(value));
-}
-
-}  // namespace
 
 Variant storedValueToVariant(ValueType type, const void* value, MomentToVariant moment) {
     if (!value) return {};

@@ -27,6 +27,9 @@ ValueType variantTypeToValueType(VARTYPE type) noexcept;
 // 0 for strings, which have the length of their field.
 DWORD fieldValueTypeSize(ValueType type) noexcept;
 
+// The day number of 30 December 1899, which is day 0 of automation dates.
+inline constexpr LONG dayOfOleZero = 2415018;
+
 struct OleMoment {
     LONG day;
     LONG seconds;

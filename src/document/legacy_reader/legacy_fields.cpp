@@ -59,9 +59,7 @@ void LegacyReportReader::readReferenceList(DWORD count, std::vector<ReferenceCha
 }
 
 void LegacyReportReader::resolveAndDrop(const std::vector<ReferenceChain>& chains) {
-    for (const ReferenceChain& chain : chains) {
-        if (guarded([&] { resolve(chain); })) clearCurrentError();
-    }
+    for (const ReferenceChain& chain : chains) leaveOutDamaged(guarded([&] { resolve(chain); }));
 }
 
 LegacyReportReader::Referent LegacyReportReader::resolve(std::span<const StoredReference> chain) {
@@ -105,8 +103,7 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
     if (reference.body.size() == 0) fail(errors::notSupported);
     const CString text = reference.body.text(reference.body.tag == RecordTag::databaseFieldNameEx ? 8 : 0);
     const TextView name = text.view();
-    std::size_t split = name.find(u'.');
-    if (split == name.npos) split = name.find(u':');
+    const std::size_t split = findColumnSeparator(name);
     if (split == name.npos) orThrow(setError(FieldDatabase::columnNotFound, errors::none, text));
 
     ReportDatabase& database = *report().database();

@@ -19,9 +19,8 @@ namespace varnock {
 namespace {
 
 Variant dateVariantOf(LONG day, LONG seconds) {
-    constexpr LONG dayOfVariantZero = 2415018;
     if (day == noDay && seconds == noTime) return {};
-    const LONG days = day == noDay ? 0 : day - dayOfVariantZero;
+    const LONG days = day == noDay ? 0 : day - dayOfOleZero;
     // Before day 0 the time counts away from zero.
     return Variant::fromDate(days + (days < 0 ? -1 : 1) * secondsToDayFraction(std::max(seconds, 0)));
 }
