@@ -25,6 +25,19 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
     EXPECT_EQ(FontCatalogue::fallback(number).family(), u"Nimbus Sans");
 }
 
+TEST_F(FontCatalogueTest, FontsForBrowsersArePassedOver) {
+    const TempFolder folder;
+    std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path("a.ttf"));
+    std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf", folder.path("b.woff2"));
+    FontCatalogue::useFolders({folder.path()});
+    LOGFONTW font;
+    font.setFaceName(u"DejaVu Sans");
+    const FontFace* const plain = FontCatalogue::match(font).face;
+    font.lfWeight = boldWeight;
+    EXPECT_NE(plain, nullptr);
+    EXPECT_EQ(FontCatalogue::match(font).face, plain);
+}
+
 TEST_F(FontCatalogueTest, AFontThatCouldNotBeReadIsTriedAgain) {
     if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     const TempFolder folder;

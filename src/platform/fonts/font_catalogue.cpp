@@ -62,6 +62,12 @@ bool isVariable(FcPattern* font) {
     return answer == FcTrue;
 }
 
+// Whether the file is made for browsers: its tables are packed, which neither the shaper nor a PDF takes.
+bool isWebFont(FcPattern* font) {
+    const std::string file = textIn(font, FC_FILE);
+    return file.ends_with(".woff") || file.ends_with(".woff2");
+}
+
 // The characters of a font, as bits in pages of 256.
 class Characters {
 public:
@@ -132,7 +138,7 @@ public:
             // Of a variable font only the named instances are taken, and none with compact outlines, which no
             // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
             const std::string kind = textIn(font, FC_FONTFORMAT);
-            if (!isVariable(font) &&
+            if (!isVariable(font) && !isWebFont(font) &&
                 (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE))))) {
                 add(font);
             }
