@@ -92,8 +92,8 @@ private:
         if (separatesPages()) further_.emplace(path_.has_parent_path() ? path_.parent_path() : ".");
     }
 
-    void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
-        thread_.process(number, isLast, data, out());
+    void processPage(std::uint32_t number, bool isLast, GlobalBlockPtr data) override {
+        thread_.process({number, isLast, std::move(data)}, out());
     }
 
     void takePage(std::uint32_t number, bool isLast, std::span<const BYTE> data) {

@@ -6,6 +6,7 @@
 
 #include "kit/options.h"
 #include "kit/output.h"
+#include "platform/memory/global_blocks.h"
 
 namespace varnock::kit {
 
@@ -47,7 +48,8 @@ public:
     void endJob();
     // Without KIT_RECORD_POSITIONS the position tells only of footers and of the last record.
     virtual void processRecord(const ExportRecordPosition&) { throw Failure{exportNotImplemented, {}}; }
-    virtual void processPage(std::uint32_t /*number*/, bool /*isLast*/, std::span<const BYTE> /*data*/) {
+    // The data stays as it is for as long as the job keeps it; none for jobs that want none.
+    virtual void processPage(std::uint32_t /*number*/, bool /*isLast*/, GlobalBlockPtr /*data*/) {
         throw Failure{exportNotImplemented, {}};
     }
     virtual std::uint32_t pageNumber() const { return 1; }

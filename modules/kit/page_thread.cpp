@@ -8,8 +8,11 @@ namespace {
 
 // A thread doesn't pay for a few pages.
 constexpr std::uint32_t mostPagesWithoutThread = 8;
-// The data of some 20 pages of texts, or of one with pictures.
-constexpr std::size_t mostBytesWaiting = 512 << 10;
+// Waking a thread takes time, so it gets the data of some five pages of texts at once, or that of one with
+// pictures.
+constexpr std::size_t bytesInBatch = 128 << 10;
+// Together with a batch in work, half a megabyte.
+constexpr std::size_t mostBytesWaiting = 2 * bytesInBatch;
 
 }  // namespace
 
@@ -32,24 +35,26 @@ bool PageThread::hasThread() {
     }
 }
 
-void PageThread::process(std::uint32_t number, bool isLast, std::span<const BYTE> data, Output& out) {
+void PageThread::work(const Page& page) {
+    work_(page.number, page.isLast, page.data ? page.data->bytes() : std::span<const BYTE>());
+}
+
+void PageThread::process(Page page, Output& out) {
     if (!hasThread()) {
-        work_(number, isLast, data);
+        work(page);
         out << bytes_.take();
         return;
     }
-    Page page{number, isLast, KeptVector<BYTE>(data.size())};
-    std::copy_n(data.data(), data.size(), page.data.data());
     std::string ready;
     {
         std::unique_lock guard(lock_);
         changed_.wait(guard, [this] { return failure_ || waitingBytes_ < mostBytesWaiting; });
         if (failure_) std::rethrow_exception(failure_);
+        waitingBytes_ += page.data ? page.data->size() : 0;
         waiting_.push_back(std::move(page));
-        waitingBytes_ += data.size();
         ready.swap(ready_);
+        if (waitingBytes_ >= bytesInBatch) changed_.notify_all();
     }
-    changed_.notify_all();
     out << ready;
 }
 
@@ -72,18 +77,18 @@ void PageThread::end(bool dropsPages) {
 
 void PageThread::serve() {
     try {
-        while (true) {
-            std::unique_lock guard(lock_);
-            changed_.wait(guard, [this] { return isEnding_ || !waiting_.empty(); });
-            if (waiting_.empty()) return;
-            const Page page = std::move(waiting_.front());
-            waiting_.pop_front();
-            waitingBytes_ -= page.data.size();
-            guard.unlock();
+        std::deque<Page> batch;
+        for (bool isLastBatch = false; !isLastBatch; batch.clear()) {
+            {
+                std::unique_lock guard(lock_);
+                ready_ += bytes_.take();
+                changed_.wait(guard, [this] { return isEnding_ || waitingBytes_ >= bytesInBatch; });
+                batch.swap(waiting_);
+                waitingBytes_ = 0;
+                isLastBatch = isEnding_;
+            }
             changed_.notify_all();
-            work_(page.number, page.isLast, page.data);
-            guard.lock();
-            ready_ += bytes_.take();
+            for (const Page& page : batch) work(page);
         }
     } catch (...) {
         const std::lock_guard guard(lock_);

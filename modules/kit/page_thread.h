@@ -9,11 +9,17 @@
 #include <thread>
 
 #include "kit/output.h"
+#include "platform/memory/global_blocks.h"
 
 namespace varnock::kit {
 
 class PageThread {
 public:
+    struct Page {
+        std::uint32_t number;
+        bool isLast;
+        GlobalBlockPtr data;
+    };
     // Writes one page into `bytes`. What else it uses must outlive this object, and be left alone until
     // `finish`.
     using Work = std::function<void(std::uint32_t number, bool isLast, std::span<const BYTE> data)>;
@@ -26,17 +32,12 @@ public:
 
     Output& bytes() noexcept { return bytes_; }
     // Both hand on what is ready, in the order of the pages, and throw what the work has thrown.
-    void process(std::uint32_t number, bool isLast, std::span<const BYTE> data, Output& out);
+    void process(Page page, Output& out);
     void finish(Output& out);
 
 private:
-    struct Page {
-        std::uint32_t number;
-        bool isLast;
-        KeptVector<BYTE> data;
-    };
-
     bool hasThread();
+    void work(const Page& page);
     void serve();
     void end(bool dropsPages);
 

@@ -99,8 +99,8 @@ public:
     }
 
 private:
-    void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
-        thread_.process(number, isLast, data, out());
+    void processPage(std::uint32_t number, bool isLast, GlobalBlockPtr data) override {
+        thread_.process({number, isLast, std::move(data)}, out());
     }
     void end() override { thread_.finish(out()); }
 

@@ -290,11 +290,11 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
         request.levelsPastOpen = static_cast<WORD>(std::clamp<LONG>(levelCount, 0, GroupPath::deepest));
         request.maxNodesPerLevel = mostNodes;
         FormatRegistry stream;
-        std::vector<BYTE> bytes;
+        GlobalBlockPtr block;
         if (ErrorNumber error = job.dataSource()->exportSummaryValues(stream, request)) return error;
-        if (ErrorNumber error = stream.takeBytes(bytes)) return error;
+        if (ErrorNumber error = stream.takeBytes(block)) return error;
         return writeRenderedFile(u"etf", path, [&](CZFileBase& file) {
-            return file.write(bytes.data(), static_cast<DWORD>(bytes.size()));
+            return file.write(block->data(), static_cast<DWORD>(block->size()));
         });
     });
 }

@@ -117,7 +117,7 @@ ErrorNumber ExportPageJobContext::makeSubreportParametersAt(DWORD pageNumber, PO
 
 // --- Page data
 
-ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, std::vector<BYTE>& bytes,
+ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, GlobalBlockPtr& block,
                                                PageDataResult& result) {
     FormattedPageCache* store = nullptr;
     if (ErrorNumber error = getPageStore(store)) return error;
@@ -151,13 +151,12 @@ ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, s
     if (request.options) registry.options().setAll(*request.options);
     error = registry.writePage(*page, {store->getLastPageNumber(), store->isLastPageKnown()}, request.context,
                                request.origin);
-    if (!error) error = registry.takeBytes(bytes);
+    if (!error) error = registry.takeBytes(block);
     if (error) return error;
 
     result.hasPageTimeObjects = registry.hasPageTimeObjects();
     result.wroteBitmap = registry.wroteBitmap();
     result.wroteMetafile = registry.wroteMetafile();
-    result.dataDateText = dataSource()->getDataDateText();
     for (const FormatRegistry::GroupEntry& group : registry.groupPaths()) {
         result.groups.push_back({group.path, group.name, group.pathText});
     }
@@ -167,21 +166,16 @@ ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, s
 ErrorNumber ExportPageJobContext::writePageState(const PageDataRequest& request, CZFileBase& file,
                                                  PageDataResult& result) {
     return causeOf(pageNotDelivered, guarded([&] {
-                       std::vector<BYTE> bytes;
-                       if (ErrorNumber error = makePageData(request, bytes, result)) return error;
-                       return file.write(bytes.data(), static_cast<DWORD>(bytes.size()));
+                       GlobalBlockPtr block;
+                       if (ErrorNumber error = makePageData(request, block, result)) return error;
+                       return file.write(block->data(), static_cast<DWORD>(block->size()));
                    }));
 }
 
 ErrorNumber ExportPageJobContext::writePageState(const PageDataRequest& request, GlobalBlockPtr& block,
                                                  PageDataResult& result) {
     block.reset();
-    return causeOf(pageNotDelivered, guarded([&] {
-                       std::vector<BYTE> bytes;
-                       if (ErrorNumber error = makePageData(request, bytes, result)) return error;
-                       block = GlobalBlock::copyOf(bytes);
-                       return block ? errors::none : setError(errors::memoryFull);
-                   }));
+    return causeOf(pageNotDelivered, guarded([&] { return makePageData(request, block, result); }));
 }
 
 }  // namespace varnock

@@ -65,8 +65,6 @@ struct PageDataResult {
     bool hasPageTimeObjects = false;
     bool wroteBitmap = false;
     bool wroteMetafile = false;
-    // When the data was read.
-    CString dataDateText;
 
     struct Group {
         GroupPath path;
@@ -111,8 +109,7 @@ public:
 
 private:
     ErrorNumber getPageAt(DWORD pageNumber, POINT point, std::shared_ptr<const PFFormattedPage>& page);
-    ErrorNumber makePageData(const PageDataRequest& request, std::vector<BYTE>& bytes,
-                             PageDataResult& result);
+    ErrorNumber makePageData(const PageDataRequest& request, GlobalBlockPtr& block, PageDataResult& result);
 
     std::unique_ptr<PFPageGenerator> generator_;
 };

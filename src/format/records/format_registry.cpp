@@ -5,16 +5,16 @@
 #include "format/pages/formatted_page.h"
 #include "format/pictures/formatted_picture.h"
 #include "format/subreports/formatted_subreport.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/text/text_compare.h"
 #include "model/areas/section.h"
 #include "model/objects/subreport_object.h"
+#include "records/source/data_source_base.h"
 
 namespace varnock {
 
 namespace {
-
-constexpr std::uint32_t pageDataGrowth = 1 << 15;
 
 // Tool tips and display strings aren't in the record of a format.
 bool isSameObjectFormat(const RDReportObjectFormatInstance& a, const RDReportObjectFormatInstance& b) {
@@ -39,7 +39,7 @@ bool isSameSectionOptions(const RDSectionOptionsInstance& a, const RDSectionOpti
 }  // namespace
 
 FormatRegistry::FormatRegistry(PageImages* imageCache)
-    : TslvStream(std::make_unique<CZMemoryFile>(pageDataGrowth), formatPageVersion),
+    : TslvStream(std::make_unique<CZGlobalMemoryFile>(), formatPageVersion),
       imageCache_(imageCache),
       objectFormats_(isSameObjectFormat),
       borders_(isSameBorder),
@@ -56,16 +56,29 @@ bool FormatRegistry::hasOption(DWORD key, DWORD bit) const {
     return options_.lookup(key, word) && (word & bit) != 0;
 }
 
-ErrorNumber FormatRegistry::takeBytes(std::vector<BYTE>& bytes) {
+ErrorNumber FormatRegistry::takeBytes(GlobalBlockPtr& block) {
     std::unique_ptr<CZFileBase> file;
     if (ErrorNumber error = detachFile(file)) return error;
-    bytes = static_cast<CZMemoryFile&>(*file).detach();
-    return errors::none;
+    block = static_cast<CZGlobalMemoryFile&>(*file).detach();
+    if (!block) block = GlobalBlock::allocate(0);  // nothing was written
+    return block ? errors::none : setError(errors::memoryFull);
 }
 
 PageRecord FormatRegistry::beginValueRecord(WORD tag, LengthWidth width) {
     return {*this, tag, width,
             Modes{.countedStrings = !hasOption(pageOption::values, pageOption::uncountedStrings)}};
+}
+
+FormatRegistry::LastField& FormatRegistry::lastFieldOf(const RDReportObject& object) {
+    // Each record has its fields in the same order, which mostly spares looking them up.
+    LastField* field = askedField_ ? askedField_->next : nullptr;
+    if (!field || field->object != &object) {
+        field = &lastFields_[&object];
+        field->object = &object;
+        if (askedField_) askedField_->next = field;
+    }
+    askedField_ = field;
+    return *field;
 }
 
 ErrorNumber FormatRegistry::makePattern(DWORD start, DWORD textEnd, TextView text, RecordPattern& pattern) {
@@ -115,10 +128,17 @@ void FormatRegistry::registerGridLine(const GridLine& line) {
     if (findGridLine(line) < 0) gridLines_.push_back(line);
 }
 
-void FormatRegistry::addGroupPath(const PFFormattedPageContent& section, GroupEntry entry) {
-    const auto same = std::ranges::find(groupPaths_, entry.path, &GroupEntry::path);
+void FormatRegistry::addGroupPath(const PFFormattedPageContent& section, DSDataSourceBase& source,
+                                  const GroupPath& path, const CString& name) {
+    const auto same = std::ranges::find(groupPaths_, path, &GroupEntry::path);
     groupPathNumbers_[&section] = static_cast<LONG>(same - groupPaths_.begin());
-    if (same == groupPaths_.end()) groupPaths_.push_back(std::move(entry));
+    if (same != groupPaths_.end()) return;
+    const GroupPath outer = path.outer();
+    if (outer != outerPath_) {
+        outerPath_ = outer;
+        outerPathText_ = source.getGroupPathText(outer);
+    }
+    groupPaths_.push_back({path, name, outerPathText_ + source.getGroupPathPart(path.count(), name)});
 }
 
 void FormatRegistry::registerImageObject(const PFFormattedPictureObject& object) {

@@ -17,6 +17,7 @@
 
 namespace varnock {
 
+class DSDataSourceBase;
 class LogicalFont;
 class PFFormattedInPlaceSubReportObject;
 class PFFormattedPageContent;
@@ -57,8 +58,10 @@ public:
     };
     // In a list, each value of a field looks like the one before.
     struct LastField {
+        const RDReportObject* object = nullptr;
         FieldLook look;
         RecordPattern record;
+        LastField* next = nullptr;  // the one that was asked for after it
     };
 
     // It writes into memory. Bitmaps in the cache needn't be made again for later pages.
@@ -74,14 +77,14 @@ public:
     ErrorNumber writePage(const PFFormattedPage& page, const KnownPages& known,
                           const PageRequestContext* context, const RequestOrigin* origin);
     // What has been written; the registry is of no further use.
-    ErrorNumber takeBytes(std::vector<BYTE>& bytes);
+    ErrorNumber takeBytes(GlobalBlockPtr& block);
     // Placeholders and pictures were left out.
     bool hasPageTimeObjects() const noexcept { return hasPageTimeObjects_; }
     bool wroteBitmap() const noexcept { return wroteBitmap_; }
     bool wroteMetafile() const noexcept { return wroteMetafile_; }
     const std::vector<GroupEntry>& groupPaths() const noexcept { return groupPaths_; }
 
-    LastField& lastFieldOf(const RDReportObject& object) { return lastFields_[&object]; }
+    LastField& lastFieldOf(const RDReportObject& object);
 
     // --- First pass.
     // Not on the page of a subreport.
@@ -93,7 +96,8 @@ public:
     void addFontColour(const TextStyle& style);
     void addFieldFormat(const RDFieldFormatInstance& format) { fieldFormats_.add(format); }
     void registerGridLine(const GridLine& line);
-    void addGroupPath(const PFFormattedPageContent& section, GroupEntry entry);
+    void addGroupPath(const PFFormattedPageContent& section, DSDataSourceBase& source, const GroupPath& path,
+                      const CString& name);
     void registerImageObject(const PFFormattedPictureObject& object);
     // Registers the subreport with all that is on its page.
     void addSubreportObject(const PFFormattedInPlaceSubReportObject& object);
@@ -170,8 +174,12 @@ private:
     // In the order in which they first appear.
     FormatTable<const RDReportDefinition> subreportDefinitions_;
     std::unordered_map<const RDReportObject*, LastField> lastFields_;
+    LastField* askedField_ = nullptr;
     std::vector<GroupEntry> groupPaths_;
     std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
+    // Of the group around the last one: the next is mostly in it, too.
+    GroupPath outerPath_;
+    CString outerPathText_;
 
     bool isTopLevel_ = true;
     bool hasPageTimeObjects_ = false;

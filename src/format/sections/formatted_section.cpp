@@ -137,11 +137,11 @@ void PFFormattedPageContent::registerFormats(FormatRegistry& registry) const {
             object->recordFormatUse(registry);
     }
     registry.registerSection(section_, *options_);
-    FormatRegistry::GroupEntry group;
+    GroupPath path;
+    CString name;
     if (registry.isTopLevel() && section_.code().kind == AreaPairKind::group &&
-        getGroupPath(static_cast<WORD>(section_.getLevel()), group.path, &group.name)) {
-        group.pathText = page_->dataSource()->getGroupPathText(group.path);
-        registry.addGroupPath(*this, std::move(group));
+        getGroupPath(static_cast<WORD>(section_.getLevel()), path, &name)) {
+        registry.addGroupPath(*this, *page_->dataSource(), path, name);
     }
 }
 

@@ -23,6 +23,8 @@ public:
     WORD count() const noexcept { return count_; }
     LONG operator[](WORD level) const noexcept { return numbers_[level]; }
     std::span<const LONG> numbers() const noexcept { return {numbers_.data(), count_}; }
+    // That of the group around it; empty for the outermost groups.
+    GroupPath outer() const { return GroupPath(numbers().first(std::max<WORD>(count_, 1) - 1u)); }
 
     // The count, a 0 for the whole report, and the numbers: for records and archives.
     template <class Fields>

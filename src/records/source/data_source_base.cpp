@@ -99,10 +99,6 @@ LONG DSDataSourceBase::getDataTime() const {
     return recordHolder().dataTime_;
 }
 
-CString DSDataSourceBase::getDataDateText() const {
-    return getDataDate() < 0 ? CString() : formatDateTimeText(getDataDate(), getDataTime(), false);
-}
-
 ErrorNumber DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink, std::optional<DWORD> stopCount) {
     return recordHolder().readAll(sink, getKind() == Kind::reading ? stopCount : std::nullopt);
 }

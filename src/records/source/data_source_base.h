@@ -81,7 +81,6 @@ public:
     // A day number and the seconds since midnight; -1 before the records are read.
     LONG getDataDate() const;
     LONG getDataTime() const;
-    CString getDataDateText() const;
 
     // --- Reading. The manager's `checkForDataSourceChanges` comes first. Without a sink, the source's own.
     // To the end, or until so many records are selected. A drill-down needs all of its parent's.
@@ -123,6 +122,8 @@ public:
     bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
     // "/Region[West]/ChildIndex[3]".
     CString getGroupPathText(const GroupPath& path);
+    // Its last part, for a group of that level and name.
+    CString getGroupPathPart(WORD level, TextView name);
     // The group tree for a viewer. The source fills in what the request says about paths, data and ranges.
     ErrorNumber exportSummaryValues(TslvStream& stream, GroupTreeRequest request);
 

@@ -1,4 +1,5 @@
 // The groups of a data source, as pages, viewers and drill-downs ask for them.
+#include "fields/values/formatted_parts.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
 #include "model/areas/area_pair.h"
@@ -59,16 +60,22 @@ CString DSDataSourceBase::getGroupPathText(const GroupPath& path) {
     CString text;
     for (WORD level = 1; level <= path.count(); ++level) {
         CString value;
-        const RDGroupAreaPair* pair = reportContext().getGroupState(level - 1u);
-        const RDFieldDefinition* field = pair ? pair->groupOptions().conditionField() : nullptr;
         std::optional<TotallerGroup> group;
-        if (!pair || getGroupForPath(GroupPath(path.numbers().first(level)), group) || !group ||
+        if (getGroupForPath(GroupPath(path.numbers().first(level)), group) || !group ||
             group->getGroupName(value)) {
             formatLong(value, path[static_cast<WORD>(level - 1)]);
         }
-        text += u"/" + (field ? field->getName() : CString(u"ChildIndex")) + u"[" + value + u"]";
+        text += getGroupPathPart(level, value);
     }
     return text;
+}
+
+CString DSDataSourceBase::getGroupPathPart(WORD level, TextView name) {
+    const RDGroupAreaPair* pair = reportContext().getGroupState(level - 1u);
+    const RDFieldDefinition* field = pair ? pair->groupOptions().conditionField() : nullptr;
+    CString part;
+    assignJoined(part, {u"/", field ? field->getName() : CString(u"ChildIndex"), u"[", name, u"]"});
+    return part;
 }
 
 ErrorNumber DSDataSourceBase::exportSummaryValues(TslvStream& stream, GroupTreeRequest request) {
