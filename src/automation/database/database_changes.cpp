@@ -2,6 +2,8 @@
 
 #include "automation/frame/parents.h"
 #include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/parameters/shared_object_pool.h"
 
 namespace varnock {
 
@@ -16,9 +18,15 @@ void dropSavedData(RDReportDocument& document) {
     static_cast<DataDocument&>(document).purgeSharedObjects();
 }
 
-void announceNewLocation(DBDatabaseDefinition& database) {
-    dropSavedData(database.document());
-    database.report().changed(ReportChange::tableLocation);
+void beginTableChange(DBDatabaseDefinition& database) {
+    static_cast<DataDocument&>(database.document()).dataSourceManager().beginTableChange();
+}
+
+void endTableChange(DBDatabaseDefinition& database) {
+    auto& document = static_cast<DataDocument&>(database.document());
+    document.discardViewFormatInfos();
+    document.dataSourceManager().endTableChange();
+    document.getSharedObjectPool().purgeAnswers();
 }
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {

@@ -19,8 +19,10 @@ struct OfDatabase : OfReport {
 DBDatabaseDefinition& changeable(DBDatabaseDefinition& database);
 // Also ends the runs that were made of the saved data.
 void dropSavedData(RDReportDocument& document);
-// A table's data is somewhere else now, so the saved data goes.
-void announceNewLocation(DBDatabaseDefinition& database);
+// These two stand around a change of where the tables are, or how they are linked. The records are read anew;
+// those at hand stay until then, and come back when the change is taken back.
+void beginTableChange(DBDatabaseDefinition& database);
+void endTableChange(DBDatabaseDefinition& database);
 // An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;

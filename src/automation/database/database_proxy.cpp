@@ -87,8 +87,10 @@ struct DatabaseMembers {
     static void DictionaryLocation(Database& database, TextView location) {
         const QETableRef* first = changeable(database).getTable(0);
         require(location.data(), E_POINTER);
+        beginTableChange(database);
         if (first) first->getConnection().setProperty(property_name::dictionaryLocation, location);
-        announceNewLocation(database);
+        endTableChange(database);
+        database.report().changed(ReportChange::tableLocation);
     }
 
     static void ConvertDatabaseDriver(Database& database, TextView driver, bool verifyNow) {

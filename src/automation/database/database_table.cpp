@@ -71,8 +71,10 @@ struct TableMembers {
                                  TextView connectText) {
         DBDatabaseDefinition& database = place.databaseToChange();
         require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
+        beginTableChange(database);
         check(database.report().setTableLocation(place.index, location, connectText, subLocation));
-        announceNewLocation(database);
+        endTableChange(database);
+        database.report().changed(ReportChange::tableLocation);
     }
     static void SetPrivateData(OfTable& place, LONG tag, Argument data) {
         DBDatabaseDefinition& database = place.databaseToChange();

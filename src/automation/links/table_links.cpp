@@ -143,7 +143,7 @@ std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QET
 // The records that were read came from the old links.
 void noteNewLinks(DBDatabaseDefinition& database) {
     dropPages(database.document());
-    dropSavedData(database.document());
+    endTableChange(database);
     markChanged(database.document());
 }
 
@@ -182,6 +182,7 @@ struct TableLinksMembers : CollectionMembers {
         for (std::size_t i = 0; i < pairs; ++i)
             require(from[i] < sourceColumns.size() && to[i] < destinationColumns.size(), linkFailed);
 
+        beginTableChange(database);
         TableLinks before = database.links;
         database.links.removeBetween(source.table(), destination.table());
         for (std::size_t i = 0; i < pairs; ++i) {
@@ -200,6 +201,7 @@ struct TableLinksMembers : CollectionMembers {
         changeableReportOf(database);
         const std::vector<QELinkList> lists = database.links.groups();
         const QELinkList& list = lists[placeOf(index, lists.size())];
+        beginTableChange(database);
         database.links.removeBetween(list.getFromTable(), list.getToTable());
         noteNewLinks(database);
     }

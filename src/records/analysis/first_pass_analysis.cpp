@@ -82,6 +82,10 @@ CountedPtr<FirstPassAnalysisObject> FirstPassAnalysisObject::copy() const {
     return made;
 }
 
+DWORD FirstPassAnalysisObject::rowsOrigin() const noexcept {
+    return state_->seen.rowsOrigin;
+}
+
 bool FirstPassAnalysisObject::compareRecordSelection() {
     const bool isChanged = state_->seen.recordSelection.compare(context().getRecordSelectionFormula(),
                                                                 context().getStringCompare().ignoresCase());

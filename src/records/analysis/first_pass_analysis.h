@@ -69,6 +69,8 @@ public:
     CountedPtr<FirstPassAnalysisObject> copy() const;
 
     // --- Changes.
+    // That of the rows (`AnalysisHost::rowsOrigin`) when it last compared the report.
+    DWORD rowsOrigin() const noexcept;
     // Whether the record selection differs from the one that was seen last. This one counts as seen
     // afterwards.
     bool compareRecordSelection();

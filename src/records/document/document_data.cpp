@@ -42,6 +42,9 @@ ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
         manager_->markOutOfDate();
     }
     manager_->takeRecordsBack();
+    if (manager_->haveTablesMoved()) {
+        if (ErrorNumber error = manager_->discardAllStoredData()) return error;
+    }
     if (ErrorNumber error = manager_->store(number, stream.creatorFlags())) return error;
     if (ErrorNumber error = storeReportParameters(stream.creatorFlags())) return error;
     return manager_->storeObjectData(stream);

@@ -6,6 +6,7 @@
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "foundation/text/number_text.h"
 #include "model/report/report_change.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
@@ -170,6 +171,46 @@ void DataSourceManager::beginRefresh() {
 void DataSourceManager::undoRefresh() {
     rowsOrigin_ = formerRowsOrigin_;
     takeAllRecordsBack();
+    resetDataSetStates();
+}
+
+CString DataSourceManager::describePlaces() const {
+    CString places;
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report());
+    if (!database) return places;
+    for (WORD index = 0; index < database->getTableCount(); ++index) {
+        RDReportDefinition::TableLocation place;
+        report().getTableLocation(index, place);
+        for (const CString& part : {place.location, place.subLocation, place.connectText})
+            places += part + u'\n';
+    }
+    for (const QELink& link : database->links.all()) {
+        CString kind;
+        formatLong(kind, static_cast<LONG>(link.comparison) * 1024 + static_cast<LONG>(link.joinType));
+        places += link.from.fullName() + u'\n' + link.to.fullName() + u'\n' + kind + u'\n';
+    }
+    return places;
+}
+
+bool DataSourceManager::hasCurrentRows() const {
+    return std::ranges::all_of(
+        dataSets_, [this](const auto& dataSet) { return dataSet->analysis().rowsOrigin() == rowsOrigin_; });
+}
+
+void DataSourceManager::beginTableChange() {
+    formerPlaces_ = describePlaces();
+    if (!hasCurrentRows()) return;
+    originOfRecords_ = rowsOrigin_;
+    placesOfRecords_ = formerPlaces_;
+}
+
+void DataSourceManager::endTableChange() {
+    const CString places = describePlaces();
+    haveTablesMoved_ = places != placesOfRecords_;
+    // Who gives a table the place that it has wants it read.
+    const bool isBack = !haveTablesMoved_ && places != formerPlaces_;
+    rowsOrigin_ = isBack ? originOfRecords_ : ++lastRowsOrigin_;
+    isVerified_ = serverGroupingRefused_ = changed_ = false;
     resetDataSetStates();
 }
 

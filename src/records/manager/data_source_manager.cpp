@@ -187,6 +187,7 @@ bool DataSourceManager::allChanged(bool includeSubreports) const {
 }
 
 bool DataSourceManager::canUseSavedData() const {
+    if (!hasCurrentRows()) return false;
     if (!nodes_.empty()) {
         return std::ranges::all_of(
             nodes_, [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });

@@ -97,6 +97,14 @@ public:
     // were there.
     void beginRefresh();
     void undoRefresh();
+    // Around a change of where the tables are or how they are linked. The records are then read anew, unless
+    // the change brings back the place that they came from.
+    void beginTableChange();
+    void endTableChange();
+    // All records came from the tables as they are now.
+    bool hasCurrentRows() const;
+    // They came from another place, so that the report's file must not hold them.
+    bool haveTablesMoved() const { return haveTablesMoved_ && !hasCurrentRows(); }
     // The report can't be compared with its data, of which only the records as they were read are certain.
     void markOutOfDate();
     // The report changed: all is analysed again at the next check.
@@ -244,6 +252,7 @@ private:
     // --- change_check.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const ChangeCheck& check);
+    CString describePlaces() const;
     std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
@@ -286,6 +295,11 @@ private:
     DWORD rowsOrigin_ = 0;
     DWORD formerRowsOrigin_ = 0;
     DWORD lastRowsOrigin_ = 0;
+    // While a table changes: what it was before. `placesOfRecords_` are those of `originOfRecords_`.
+    CString formerPlaces_;
+    CString placesOfRecords_;
+    DWORD originOfRecords_ = 0;
+    bool haveTablesMoved_ = false;
     // The database was compared with the report since the data was last discarded.
     bool isVerified_ = false;
     bool changed_ = false;

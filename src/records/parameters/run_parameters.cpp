@@ -76,6 +76,14 @@ void DSReportParameters::replaceParameterSet(const DSDataSourceParameters& set) 
     }
 }
 
+bool DSReportParameters::hasAnswers() const {
+    return std::ranges::any_of(sets_, [](const auto& set) {
+        return std::ranges::any_of(set->values(), [](const auto& value) {
+            return value->getParameterField() && isPromptedFor(*value);
+        });
+    });
+}
+
 bool DSReportParameters::hasAnySelection() const {
     return std::ranges::any_of(sets_, [](const auto& set) { return set->hasSelection(); });
 }

@@ -53,6 +53,12 @@ void SharedObjectPool::remove(const DSReportParametersRef* handle) {
     endHandles([&](const DSReportParametersRef& pooled) { return &pooled == handle && pooled.isUnused(); });
 }
 
+void SharedObjectPool::purgeAnswers() {
+    endHandles([](const DSReportParametersRef& pooled) {
+        return pooled.isUnused() && pooled.parameters().hasAnswers();
+    });
+}
+
 SharedObjectPool::Handles SharedObjectPool::takeUnused() {
     Handles unused;
     for (auto& handle : handles_) {

@@ -29,6 +29,8 @@ public:
     void remove(const DSReportParametersRef* handle);
     // Ends all that aren't in use.
     void purge();
+    // The same, but those stay that no user has given values for.
+    void purgeAnswers();
     // Hands out all that aren't in use, and takes them back behind the others.
     Handles takeUnused();
     void putBack(Handles handles);

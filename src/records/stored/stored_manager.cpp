@@ -107,7 +107,8 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     // From the outermost range on, so that each source is read after the one above it.
     std::vector<DSDataSet*> sets;
     for (const auto& dataSet : dataSets_) {
-        if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
+        if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed() && !haveTablesMoved())
+            sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
 

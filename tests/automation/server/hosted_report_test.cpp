@@ -51,6 +51,41 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
                 HasSubstr("opened only for reading. Save it under another name"));
 }
 
+TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
+    tablesOf(report).Add(database, "Customers");
+    const auto link = [&] {
+        report.Database().Links().Add(tablesOf(report).Item(1), tablesOf(report).Item(2),
+                                      "{Orders.CustomerId}", "{Customers.Id}", qvJTEqual, qvLTLookupParallel,
+                                      false, 0);
+    };
+    link();
+    show(report, "GF1", {"{Customers.Name}"});
+    const std::vector<std::string> rows = printedRows(report);
+    const std::string file = folder.path("orders.rpt");
+    report.Save(file);
+    std::filesystem::rename(database, folder.path("away.db"));
+
+    const std::pair<std::function<void()>, std::function<void()>> changes[] = {
+        {[&] { tablesOf(report).Item(1).Location(folder.path("none.db")); },
+         [&] { tablesOf(report).Item(1).Location(database); }},
+        {[&] { report.Database().Links().Delete(1); }, link},
+    };
+    for (const auto& [change, takeBack] : changes) {
+        report = application.OpenReport(file, qvOpenReportByTempCopy);
+        change();
+        EXPECT_FALSE(report.HasSavedData());
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+        const std::string moved = folder.path("moved.rpt");
+        report.Save(moved);
+        EXPECT_FALSE(application.OpenReport(moved).HasSavedData());
+        takeBack();
+        EXPECT_EQ(printedRows(report), rows);
+    }
+    // Whoever gives a table the place that it has wants it read.
+    tablesOf(report).Item(1).Location(database);
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+}
+
 TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
     const std::string pipe = folder.path("pipe");
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
