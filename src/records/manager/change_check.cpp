@@ -247,12 +247,11 @@ bool DataSourceManager::hasRecordLayoutChanged() {
     return changed;
 }
 
-// Saved records are selected again, where they have all that the selection asks about.
+// Saved records are selected again. Each source finds out whether its own have all that the selection asks
+// about.
 void DataSourceManager::compareWithSavedState(bool discard) {
     if (!hasRecordLayoutChanged()) return;
-    if (discard || !std::ranges::all_of(dataSets_, [](const auto& dataSet) {
-            return dataSet->analysis().selectionUsesOnlyReadFields();
-        })) {
+    if (discard) {
         discardAllSavedData(true);
         // The new analyses take note of the selection, or drill-downs would discard the data of their report
         // again.

@@ -87,7 +87,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     }
     if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, event);
     if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
-        forgetData();
+        setRecordsAside();
     if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
     if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
 

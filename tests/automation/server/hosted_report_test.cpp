@@ -86,6 +86,18 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
 }
 
+TEST_F(ReportForHosts, HasTheServersGroupsAgainWhenASelectionGoesThatNeedsTheirRecords) {
+    report.Areas().Item("D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    ASSERT_THAT(report.SQLQueryString(), HasSubstr("GROUP BY"));
+    const std::vector<std::string> rows = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    report.RecordSelectionFormula("{Orders.Id} > 10010");
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+    report.RecordSelectionFormula("");
+    EXPECT_EQ(printedRows(report), rows);
+}
+
 TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
     const std::string pipe = folder.path("pipe");
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
