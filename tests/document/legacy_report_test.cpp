@@ -239,7 +239,7 @@ TEST_F(LegacyReport, WhatCannotBeReadSaysWhy) {
         {showing(sumOf(amount, 99)), 14596},
         {showing(endless), 14563},
         {Report{.bands = {band(2000, {}, {.graphics = {graphic(0, 500, chart(7, amount))}})}}.bytes(),
-         14594}};
+         14563}};
     for (const auto& [file, number] : cases) {
         Document document;
         EXPECT_EQ(tryOpen(file, document).value(), number);

@@ -139,7 +139,7 @@ TEST(CompressedSection, ComesBackWholeAndInPieces) {
             EXPECT_TRUE(copy.detach() == data);
             EXPECT_EQ(
                 CZDecodeBuffer().compressedStreamRead(&file, 4, packed - 1, copy, expanded, true, 0, used),
-                errors::memoryFull);
+                errors::invalidRecord);
 
             // Also back over more than what is buffered.
             CZZFileBufferCompressor section(file, 4, used);
@@ -171,7 +171,7 @@ TEST(CompressedSection, ExpandsToNoEndlessFile) {
     std::uint32_t position = 0;
     EXPECT_EQ(section.seek(source.getLength() - 1, CZFileBase::Origin::begin, position), errors::none);
     BYTE last = 0;
-    EXPECT_EQ(section.read(&last, 1, position), errors::memoryFull);
+    EXPECT_EQ(section.read(&last, 1, position), errors::invalidRecord);
 }
 
 TEST(CompressedSection, EndsWhenTheReaderIsCancelled) {

@@ -409,7 +409,7 @@ TEST(RecordFields, ComeBackThroughASection) {
         EXPECT_EQ(loaded.note->text, u"note");
 
         if (enciphered) {
-            EXPECT_EQ(load(loaded, CipherBlock{1, 2, 4}), errors::memoryFull);
+            EXPECT_EQ(load(loaded, CipherBlock{1, 2, 4}), errors::invalidRecord);
             EXPECT_EQ(load(loaded, std::nullopt), errors::accessDenied);
         }
     }

@@ -31,7 +31,9 @@ private:
 // Errors of the file reach hosts as they are; whatever its contents cause becomes one error.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     const ErrorNumber cause = ensureCurrentError(error)->rootCode();
-    if (cause.value() < errors::endOfFile.value() || isFailureOfMachine(cause)) return error;
+    // Storages give fileFailed for a damaged stream.
+    const bool isOfFile = cause.value() < errors::endOfFile.value() && cause != errors::fileFailed;
+    if (isOfFile || isFailureOfMachine(cause)) return error;
     return setError(
         cause == errors::endOfFile ? cause : errors::invalidRecord, errors::none,
         u"\"" + CString(path) + u"\" is no report, is damaged, or is enciphered with another key.");

@@ -34,8 +34,7 @@ void LegacyReportReader::readGraphic(RDSection& section) {
         if (body.tag == RecordTag::chart) graphic = readChart(body, section);
     });
     if (!graphic) {
-        const bool isNotMade = error == errors::memoryFull || body.tag == RecordTag::chart;
-        orThrow(setError(isNotMade ? errors::memoryFull : errors::invalidRecord, error));
+        orThrow(setError(error == errors::memoryFull ? error : errors::invalidRecord, error));
     }
 
     graphic->formatToChange().visible = head.flag(2);

@@ -286,7 +286,7 @@ ErrorNumber FLFormulaVariableSet::createFromArchive(CArchive& archive, FLFormula
     fields.int16(isMissing);
     if (fields.error() || isMissing) return fields.error();
     fields.int16(kind);
-    if (!fields.error() && kind != 1) return errors::memoryFull;
+    if (!fields.error() && kind != 1) return errors::invalidRecord;
     if (fields.error()) return fields.error();
     CountedPtr<FLFormulaVariableSet> made(new FLFormulaVariableSet);
     if (ErrorNumber error = made->loadArchiveValues(archive, manager)) return error;

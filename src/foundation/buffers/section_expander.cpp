@@ -1,6 +1,7 @@
 #include "foundation/buffers/section_expander.h"
 
 #include "foundation/buffers/file_buffer.h"
+#include "foundation/errors/error_chain.h"
 
 namespace varnock {
 
@@ -26,7 +27,8 @@ ErrorNumber SectionExpander::read(std::span<BYTE> output, std::uint32_t& done) {
         ended_ = result == ZlibResult::ended;
         done = static_cast<std::uint32_t>(wanted - output.size());
         const bool stuck = starved && !ended_ && output.size() == left;
-        if (stuck || (result != ZlibResult::goOn && !ended_)) return errors::memoryFull;
+        if (result == ZlibResult::noMemory) return errors::memoryFull;
+        if (stuck || result == ZlibResult::failed) return setError(errors::invalidRecord);
     }
     return errors::none;
 }

@@ -37,7 +37,7 @@ public:
     SectionExpander(const SectionCipher* cipher, Source source);
 
     // Fewer bytes than asked only at the end of the section. A section that is damaged or cut off gives
-    // memoryFull.
+    // invalidRecord.
     ErrorNumber read(std::span<BYTE> output, std::uint32_t& done);
 
 private:

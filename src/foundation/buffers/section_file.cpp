@@ -38,7 +38,7 @@ void CZZFileBufferCompressor::start() {
 ErrorNumber CZZFileBufferCompressor::read(void* buffer, std::uint32_t count, std::uint32_t& done) {
     const ErrorNumber error = expander_->read({static_cast<BYTE*>(buffer), count}, done);
     position_ += done;
-    if (position_ > longestSection) return setError(errors::memoryFull);
+    if (position_ > longestSection) return setError(errors::invalidRecord);
     return error || done || !count ? error : setError(errors::endOfFile);
 }
 

@@ -106,7 +106,7 @@ HRESULT CompoundImage::follow(DWORD first, std::uint64_t size, Extents& extents)
             sector = sectors_.next[sector];
         }
     } catch (const std::bad_alloc&) {
-        sectors_.giveBack(first);
+        sectors_.giveBack(first, sector);
         throw;
     }
     extents = std::move(found);
@@ -168,7 +168,7 @@ HRESULT CompoundImage::followSmall(DWORD first, std::uint64_t size, Extents& ext
             sector = smallSectors_.next[sector];
         }
     } catch (const std::bad_alloc&) {
-        smallSectors_.giveBack(first);
+        smallSectors_.giveBack(first, sector);
         throw;
     }
     extents = std::move(found);

@@ -34,10 +34,11 @@ private:
             used[sector] = true;
             return true;
         }
-        // For a chain that memory ran out for: it can be followed again.
-        void giveBack(DWORD first) noexcept {
-            for (DWORD sector = first; sector < next.size() && used[sector]; sector = next[sector])
-                used[sector] = false;
+        // For a chain that memory ran out for: it can be followed again. What lies behind `last` may be
+        // another's.
+        void giveBack(DWORD first, DWORD last) noexcept {
+            for (; first != last; first = next[first]) used[first] = false;
+            used[last] = false;
         }
     };
 

@@ -142,7 +142,7 @@ ErrorNumber loadArchivedDataSource(CArchive& archive, const SourceSurroundings& 
     Kind kind{};
     std::unique_ptr<DSDataSourceParameters> parameters;
     fields.int16(kind);
-    if (kind != Kind::reading && kind != Kind::drillDown) fields.fail(errors::memoryFull);
+    if (kind != Kind::reading && kind != Kind::drillDown) fields.fail(errors::invalidRecord);
     const WORD schema = fields.version(schemaWithLinkIndexes);
     fields.custom([&](CArchive& from) { return DSDataSourceParameters::readFromArchive(from, parameters); });
     const std::vector<DSDataSourceBase*> linked = readArchivedLinks(fields, schema, document);

@@ -22,7 +22,7 @@ ErrorNumber readArchivedObject(CArchive& archive, std::unique_ptr<T>& object) {
     ArchiveFields fields(archive);
     const WORD kind = readArchivedKind(fields);
     if (fields.error() || kind == 0) return fields.error();
-    if (kind != 1) return errors::memoryFull;
+    if (kind != 1) return errors::invalidRecord;
     auto read = std::make_unique<T>();
     if (ErrorNumber error = read->loadArchive(archive)) return error;
     object = std::move(read);

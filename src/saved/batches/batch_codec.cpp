@@ -70,10 +70,7 @@ ErrorNumber CZBatchStreamCodec::expand(CZFileBase& file, DWORD offset, DWORD len
     });
     KeptVector<BYTE> piece(expandedPieceSize);
     for (std::uint32_t done = expandedPieceSize; done == expandedPieceSize;) {
-        if (ErrorNumber error = expander.read(piece, done)) {
-            // The expansion answers memoryFull for damaged data, which no user would understand.
-            return error == errors::memoryFull ? setError(errors::invalidRecord) : error;
-        }
+        if (ErrorNumber error = expander.read(piece, done)) return error;
         if (ErrorNumber error = sink({piece.data(), done})) return error;
     }
     return errors::none;

@@ -42,6 +42,35 @@ TEST_F(Application, TellsWhyAFileIsNotOpened) {
     EXPECT_EQ(open(database, "0").result, DISP_E_TYPEMISMATCH);
 }
 
+TEST_F(Application, OpensADamagedReportWithoutItsDataOrSaysThatItIsDamaged) {
+    const std::string file = folder.path("a.rpt");
+    {
+        const auto made = ordersByProduct();
+        printedRows(made);
+        made.Save(file);
+    }
+    const std::string sound = folder.read("a.rpt");
+    int refused = 0, withoutData = 0;
+    constexpr std::size_t header = 512, step = 97;
+    for (std::size_t place = header; place < sound.size(); place += step) {
+        std::string bytes = sound;
+        bytes[place] = static_cast<char>(~bytes[place]);
+        folder.write("a.rpt", bytes);
+        Report opened = nullptr;
+        const HostFailure failure = failureOf([&] { opened = application.OpenReport(file); });
+        if (opened) {
+            withoutData += !opened.HasSavedData();
+        } else {
+            ++refused;
+            EXPECT_THAT(failure.text,
+                        testing::AnyOf(HasSubstr("is no report, is damaged"), HasSubstr("is enciphered")))
+                << place;
+        }
+    }
+    EXPECT_GT(refused, 0);
+    EXPECT_GT(withoutData, 0);
+}
+
 TEST_F(Application, OpensNoReportWithoutThePartsThatCouldNotBeReadForAMoment) {
     // Small reports are read at once.
     constexpr std::size_t size = 1 << 20;
@@ -79,12 +108,17 @@ TEST_F(Application, TakesADatabaseFileForNothingElseWhenItCannotBeOpenedForAMome
     const auto report = newReport({"Orders"});
     const std::string other = folder.path("other.db");
     std::filesystem::copy(database, other);
-    const auto add = [&] { tablesOf(report).Add(other, "Orders"); };
-    {
-        const WithoutDescriptors moment;
-        EXPECT_THAT(failureOf(add).text, HasSubstr("can't be read now (Too many open files). Try again."));
+    const std::function<void()> calls[] = {
+        [&] { tablesOf(report).Add(other, "Orders"); },
+        [&] { report.Database().AddADOCommand("Data Source=" + other, "SELECT 1 AS one"); }};
+    for (const auto& add : calls) {
+        {
+            const WithoutDescriptors moment;
+            EXPECT_THAT(failureOf(add).text,
+                        HasSubstr("can't be read now (Too many open files). Try again."));
+        }
+        EXPECT_EQ(failureOf(add).text, "");
     }
-    EXPECT_EQ(failureOf(add).text, "");
 }
 
 TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
