@@ -52,6 +52,18 @@ TEST_F(TextLines, BreakBetweenWordsAndInsideThemOnlyWhereTheyMust) {
     }
 }
 
+TEST_F(TextLines, ShowMarkupThatIsNoPageAsItStands) {
+    std::u16string nested;
+    for (int i = 0; i < 5000; ++i) nested += u"<div>";
+    for (const TextView value : {TextView(u"<frameset></frameset>"), TextView(nested)}) {
+        const TextStyle style{.font = font()};
+        StyledText text;
+        text.beginParagraph({}, style);
+        text.appendInterpreted(value, TextFormat::html, style, report());
+        EXPECT_EQ(text.getText(false), value);
+    }
+}
+
 TEST_F(TextLines, KeepEveryCharacterAndStayInsideAnyBox) {
     for (const bool rightToLeft : {false, true}) {
         ParagraphFormat format;

@@ -53,7 +53,7 @@ TEST_F(InterpretedText, HtmlBecomesParagraphs) {
     }
     std::u16string nested;
     for (int i = 0; i < 5000; ++i) nested += u"<div>";
-    EXPECT_EQ(html(nested), "14594");
+    EXPECT_EQ(html(nested), "14596");
     EXPECT_EQ(html(u"<p dir=RTL>x"), "x");
     EXPECT_TRUE(content_.paragraphs().front()->format.rightToLeft);
 }

@@ -86,7 +86,7 @@ ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& bas
         const std::optional<HtmlNode> root = parseHtml(text);
         const HtmlNode* const document = root ? root->child(u"html") : nullptr;
         const HtmlNode* const body = document ? document->child(u"body") : nullptr;
-        if (!body) return setError(errors::memoryFull);
+        if (!body) return setError(errors::notSupported);
         HtmlWalk(target, baseFont, report).walk(*body);
         return errors::none;
     });
