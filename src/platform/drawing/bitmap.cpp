@@ -21,11 +21,7 @@ BitmapPtr Bitmap::create(LONG width, LONG height) {
         std::int64_t{width} * height > maximumPixels) {
         return {};
     }
-    try {
-        return BitmapPtr(new Bitmap(width, height));
-    } catch (const std::bad_alloc&) {
-        return {};
-    }
+    return BitmapPtr(new Bitmap(width, height));
 }
 
 std::size_t Bitmap::hashOfPixels(const RECT& part) const {

@@ -17,7 +17,7 @@ public:
     static constexpr LONG maximumExtent = 32767;
     static constexpr std::int64_t maximumPixels = 1 << 28;
 
-    // Black; none for an impossible size or when memory is exhausted.
+    // Black; none for an impossible size. std::bad_alloc is thrown, as a picture must not be left out for it.
     static CountedPtr<Bitmap> create(LONG width, LONG height);
     // With `transparent`, the fourth byte of a 32-bit pixel is its opacity, by which its colours were
     // multiplied; else that byte means nothing.

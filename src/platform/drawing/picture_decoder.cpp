@@ -1,6 +1,7 @@
 #include "platform/drawing/picture_decoder.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <csetjmp>
 #include <cstdio>
 #include <memory>
@@ -247,7 +248,7 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
+DecodedPicture readTiff(std::span<const BYTE> bytes) {
     const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
     const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(TIFFOpenOptionsAlloc(),
                                                                                TIFFOpenOptionsFree);
@@ -298,6 +299,14 @@ DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
         }
     }
     return {bitmap->take(), PictureFailure::none};
+}
+
+// The TIFF library says in many words that memory ran out, or leaves out what it had no memory for.
+DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
+    errno = 0;
+    DecodedPicture picture = readTiff(bytes);
+    if (errno == ENOMEM) throw std::bad_alloc();
+    return picture;
 }
 
 struct PictureForm {
