@@ -82,7 +82,14 @@ const Settings& Connection::settings() const {
         present[i].isFromFile = properties_->items[i - 1]->isFromFile();
     // A file that wasn't there may have come since.
     if (resolved_.kind == DriverKind::missing || !std::ranges::equal(present, resolvedFrom_, isSame)) {
-        resolved_ = resolveSettings(driverName_, *properties_, reportFolder_);
+        // Callers who only ask about the connection are told of no failure, and answer none to the library.
+        unresolved_.reset();
+        try {
+            resolved_ = resolveSettings(driverName_, *properties_, reportFolder_);
+        } catch (const Failure& failure) {
+            unresolved_ = failure;
+            resolved_ = {};
+        }
         resolvedFrom_ = std::move(present);
     }
     return resolved_;
@@ -189,6 +196,7 @@ HRESULT Connection::open() {
         close();
         dropLogonPages(*properties_);
         const Settings wanted = settings();
+        if (unresolved_) throw *unresolved_;
         share_ = pool_->add(wanted, connectTo(wanted));
     });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query_engine/connections/link_pool.h"
+#include "query_engine/failure.h"
 
 namespace varnock::engine {
 
@@ -59,6 +60,8 @@ private:
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;
     mutable Settings resolved_;
+    // Why a file couldn't be looked into.
+    mutable std::optional<Failure> unresolved_;
 };
 
 LinkPtr connectTo(const Settings& settings);

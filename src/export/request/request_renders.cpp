@@ -76,7 +76,7 @@ HRESULT makeRenderResult(TextView path, VARIANT& result, VARTYPE resultType) {
         error = file.read(bytes.array->data, length, read);
         if (!error && read != length) error = errors::endOfFile;
     }
-    if (error) return returnHResult(error == errors::memoryFull ? E_OUTOFMEMORY : E_FAIL);
+    if (error) return setComErrorFromEngineError({}, error);
     result = bytes.detach();
     return S_OK;
 }

@@ -96,10 +96,12 @@ ErrorNumber RDBlobFieldObject::saveImageData() const {
     if (!stream) return setError(errors::memoryFull);
     CZGlobalMemoryFile image;
     image.attach(imageData_, false);
+    clearCurrentError();
     const bool isWritten = CZImploder(&image, stream.get()).implode();
     image.detach();
     const ErrorNumber closed = stream->close();
-    return isWritten ? closed : setError(errors::fileFailed);
+    // What the stream said is the cause.
+    return isWritten ? closed : ensureCurrentError(errors::fileFailed)->code();
 }
 
 ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
