@@ -3,7 +3,9 @@
 #include <filesystem>
 
 #include "export/protocol/translator_entries.h"
+#include "foundation/automation/com_errors.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/files/file_finder.h"
 #include "foundation/settings/app_settings.h"
 #include "platform/files/native_path.h"
@@ -25,7 +27,9 @@ HRESULT PageTranslator::load() {
     if (module_) return S_OK;
     CZFileFinder finder;
     CString path;
-    if (finder.initForModules(u"oxlate32.dll") || finder.findNext(path)) return E_FAIL;
+    if (finder.initForModules(u"oxlate32.dll")) return E_FAIL;
+    if (const ErrorNumber error = finder.findNext(path))
+        return isFailureOfMachine(error) ? setComErrorFromEngineError({}, error) : E_FAIL;
     LoadedModule module(path);
     for (const char* name :
          {"EXInitialize", "EXTerminate", "EXInitPageExport", "EXTermPageExport", "EXFormatPage"}) {

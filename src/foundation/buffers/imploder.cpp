@@ -18,7 +18,7 @@ struct Transfer {
     ProgressReporter progress;
     std::uint32_t total;
     std::uint32_t processed = 0;
-    ErrorNumber error{};  // the source's first error, which the module takes for the end of the data
+    ErrorNumber error{};  // of either file; the module takes the source's for the end of the data
 
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
@@ -34,7 +34,9 @@ struct Transfer {
     }
     static unsigned write(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
-        return guarded([&] { return transfer.writer.write(buffer, *size); }) ? 0 : *size;
+        const ErrorNumber failed = guarded([&] { return transfer.writer.write(buffer, *size); });
+        if (failed) transfer.error = failed;
+        return failed ? 0 : *size;
     }
 };
 
@@ -54,7 +56,9 @@ bool CZImploder::implode(CZFileBase* newSource, CZFileBase* newDestination) {
     const auto work = std::make_unique<char[]>(implodeWorkSize);
     const unsigned result = callImplode(transfer.read, transfer.write, work.get(), &transfer,
                                         &binaryCompression, &largestDictionary);
-    return result == compressionDone && !transfer.error && !output.flush();
+    if (!transfer.error) transfer.error = output.flush();
+    if (transfer.error) ensureCurrentError(transfer.error);
+    return result == compressionDone && !transfer.error;
 }
 
 bool CZImploder::explode(CZFileBase* newSource, CZFileBase* newDestination, bool grow,
