@@ -98,10 +98,11 @@ ErrorNumber RDBlobFieldObject::saveImageData() const {
     image.attach(imageData_, false);
     clearCurrentError();
     const bool isWritten = CZImploder(&image, stream.get()).implode();
+    const CZErrorInfoPtr reason = getCurrentError();
     image.detach();
     const ErrorNumber closed = stream->close();
-    // What the stream said is the cause.
-    return isWritten ? closed : ensureCurrentError(errors::fileFailed)->code();
+    if (isWritten) return closed;
+    return reason ? setCurrentError(reason) : setError(errors::fileFailed);
 }
 
 ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
