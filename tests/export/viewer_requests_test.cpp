@@ -49,6 +49,26 @@ TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     EXPECT_EQ(page, 2);
 }
 
+TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
+    const auto search = [&](TextView formula) {
+        LONG page = 1, object = 0;
+        return succeeded(request.searchWithFormula(nullptr, {}, formula, page, object, {})) ? page : 0;
+    };
+    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << errorChain();
+    // Another table would join in other records.
+    sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
+    sales.addTable(sales.folder.text("sales.db"), u"Parts");
+    EXPECT_EQ(search(u"{Parts.Name} = 'a'"), 0);
+    EXPECT_THAT(errorChain(), HasSubstr("cannot use Parts.Name"));
+    // What can't be read leaves the pages as they were, and nothing asks for it again.
+    sales.query("ALTER TABLE Orders RENAME COLUMN Day TO Gone");
+    EXPECT_EQ(search(u"Year({Orders.Day}) = 2024"), 0);
+    EXPECT_THAT(errorChain(), HasSubstr("Day"));
+    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << errorChain();
+    sales.query("DROP TABLE Orders");
+    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << errorChain();
+}
+
 std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {
     sales.options.formatType = ExportFormatType::commaSeparatedValues;
     sales.options.diskFileName = u"the host's own";

@@ -46,11 +46,15 @@ HRESULT ExportRequest::run(const IID& caller, const Work& work) {
 
 HRESULT ExportRequest::runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work) {
     return run(caller, [&] {
-        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true)) return error;
-        ExportPageJobContext job(report_->source(), report_->parameters());
-        const RunningReport::ActiveJob active(*report_, job);
-        return work(job);
+        const ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true);
+        return error ? error : workOnPages(work);
     });
+}
+
+ErrorNumber ExportRequest::workOnPages(const PageWork& work) {
+    ExportPageJobContext job(report_->source(), report_->parameters());
+    const RunningReport::ActiveJob active(*report_, job);
+    return work(job);
 }
 
 HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {

@@ -135,6 +135,8 @@ private:
     // The status is `inProgress` meanwhile, and then tells how it went.
     HRESULT run(const IID& caller, const Work& work);
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
+    // On those of the view that has been set up.
+    ErrorNumber workOnPages(const PageWork& work);
     // Sets the status for a failure or a cancel, and answers its result. `run` does so itself.
     HRESULT fail(const IID& caller, ErrorNumber error);
     HRESULT failWithMessage(const IID& caller, ErrorNumber message);
@@ -146,8 +148,8 @@ private:
     // The file becomes the result, unless its writing has failed or was cancelled.
     HRESULT finishRender(HRESULT written, TextView path, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.
-    HRESULT search(const PageRequestContext* view, TextView formula, SearchPlace& place, LONG& page,
-                   ErrorNumber notFound, const IID& caller, const PageWork& work);
+    HRESULT search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,
+                   const std::function<HRESULT()>& work);
     DWORD getRenderOption(DWORD key) const;
 
     PagedDocument& document_;

@@ -217,11 +217,11 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
     return result;
 }
 
-HRESULT ExportRequest::search(const PageRequestContext* view, TextView formula, SearchPlace& place,
-                              LONG& page, ErrorNumber notFound, const IID& caller, const PageWork& work) {
+HRESULT ExportRequest::search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound,
+                              const IID& caller, const std::function<HRESULT()>& work) {
     place.page = pageNumberFrom(std::exchange(page, 0));
     HRESULT result = setSelectionFormula(formula, caller);
-    if (succeeded(result)) result = runOnPages(view, caller, work);
+    if (succeeded(result)) result = work();
     if (failed(result) || status_ != PrintingProgress::completed) return result;
     if (!place.isMatch) return failWithMessage(caller, notFound);
     page = static_cast<LONG>(place.page);
@@ -232,8 +232,11 @@ HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView fo
                                      bool backward, LONG& page, const IID& caller) {
     SearchPlace place;
     if (backward) place.position = {-1, -1, -1};
-    return search(view, formula, place, page, errors::searchedTextNotFound, caller,
-                  [&](ExportPageJobContext& job) { return findTextOnPages(job, {text}, backward, place); });
+    return search(formula, place, page, errors::searchedTextNotFound, caller, [&] {
+        return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+            return findTextOnPages(job, {text}, backward, place);
+        });
+    });
 }
 
 HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextView formula,
@@ -241,14 +244,16 @@ HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextVie
                                          const IID& caller) {
     SearchPlace place;
     place.position.section = std::max(object, 0);
-    const HRESULT result = search(
-        view, formula, place, page, errors::searchedRecordNotFound, caller, [&](ExportPageJobContext& job) {
-            RDReportDefinition& report = *job.document().reportDefinition();
-            RDFormulaFieldDefinition& condition = *report.getSpecialFormula(SpecialFormula::recordSearch);
-            report.setFormulaTextIfChanged(condition, searchFormula, QVFormulaSyntax::varnock);
-            if (ErrorNumber error = condition.hasCode() ? errors::none : condition.compile()) return error;
-            return findRecordOnPages(job, condition, false, place);
+    const HRESULT result = search(formula, place, page, errors::searchedRecordNotFound, caller, [&] {
+        return run(caller, [&] {
+            const auto findRecord = [&](RDFormulaFieldDefinition& condition) {
+                return workOnPages([&](ExportPageJobContext& job) {
+                    return findRecordOnPages(job, condition, false, place);
+                });
+            };
+            return report_->searchView(view, enableParameterPrompting, searchFormula, findRecord);
         });
+    });
     if (place.isMatch) object = place.position.section;
     return result;
 }

@@ -1,11 +1,15 @@
 #include "export/request/running_report.h"
 
+#include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
 #include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
-#include "records/source/data_source_base.h"
+#include "records/source/data_source.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
@@ -13,6 +17,28 @@ namespace varnock {
 namespace {
 
 std::atomic<ExportDialogs*> installedDialogs{nullptr};
+
+// Refuses columns that the records lack. Those that can be read without a change to which records there are
+// may be missing still while `mayRead` is set: another table may join in more records, and distinct records
+// differ by each column.
+ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDataSourceBase& source,
+                                 const RDReportDefinition& report, bool mayRead) {
+    const RecordLayout& layout = source.recordHolder().layout();
+    FieldCollector used;
+    condition.collectFields(used);
+    for (const RDFieldDefinition* field : used.fields()) {
+        const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
+        if (!column || layout.find(*column)) continue;
+        const bool isTableRead =
+            std::ranges::any_of(layout.places(RecordArea::database), [&](const FieldPlace& place) {
+                const auto* read = objectCast<RDDatabaseFieldDefinition>(place.field.get());
+                return read && read->tableName() == column->tableName();
+            });
+        if (!mayRead || !isTableRead || report.databaseSettings.enableSelectDistinctRecords)
+            return setError(errors::searchNeedsOtherRecords, errors::none, column->getName());
+    }
+    return errors::none;
+}
 
 }  // namespace
 
@@ -98,6 +124,30 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
 ErrorNumber RunningReport::setUpView(const PageRequestContext* view, bool prompt, bool readsRecords) {
     if (ErrorNumber error = resolveView(view, prompt)) return error;
     return prepareSource(prompt, readsRecords);
+}
+
+ErrorNumber RunningReport::searchView(const PageRequestContext* view, bool prompt, TextView formula,
+                                      const Search& search) {
+    // Only then is it known whether the view is that of a subreport, which has a condition of its own.
+    if (ErrorNumber error = setUpView(view, prompt, true)) return error;
+    PagedDocument& document = PagedDocument::of(source());
+    RDReportDefinition& report = *document.reportDefinition();
+    RDFormulaFieldDefinition& condition = *report.getSpecialFormula(SpecialFormula::recordSearch);
+    const auto setCondition = [&](TextView text) {
+        report.setFormulaTextIfChanged(condition, text, QVFormulaSyntax::varnock);
+        document.markDataSourcesChanged();
+        return condition.compile();
+    };
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        if (ErrorNumber failed = setCondition(formula)) return failed;
+        if (ErrorNumber failed = checkColumnsOfSearch(condition, source(), report, true)) return failed;
+        if (ErrorNumber failed = setUpView(view, prompt, true)) return failed;
+        if (ErrorNumber failed = checkColumnsOfSearch(condition, source(), report, false)) return failed;
+        return search(condition);
+    });
+    const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
+    setCondition({}).ignore();
+    return error ? setCurrentError(reason) : errors::none;
 }
 
 ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {

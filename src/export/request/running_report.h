@@ -49,6 +49,11 @@ public:
     ErrorNumber updateParameters(bool prompt);
     // Finds the view's parameters and its data source, and brings that in line with the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
+    // Sets the view up with all that the formula asks about. The report has the condition only while `search`
+    // runs: later runs mustn't ask for its columns.
+    using Search = std::function<ErrorNumber(RDFormulaFieldDefinition& condition)>;
+    ErrorNumber searchView(const PageRequestContext* view, bool prompt, TextView formula,
+                           const Search& search);
     void forgetRun();
 
     // While the database is read anew, the runs that nobody uses wait with the records that were read for

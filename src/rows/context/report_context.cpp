@@ -131,6 +131,8 @@ void DSReportContext::registerFields() {
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());
     if (includesDetails_) add(getViewTimeSelectionFormula());
+    // A search asks about records that have been read, also about columns that the report doesn't show.
+    if (includesDetails_) add(getRecordSearchFormula());
 
     for (const auto& sort : report_.recordSort().all()) {
         if (!includesDetails_) break;
