@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/text/string.h"
+
 namespace varnock::kit {
 
 namespace {

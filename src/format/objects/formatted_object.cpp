@@ -5,6 +5,7 @@
 #include "fields/definitions/formula_field_base.h"
 #include "format/objects/field_plan.h"
 #include "format/sections/formatted_section.h"
+#include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/report_object.h"
 #include "records/cursor/record_cursor.h"

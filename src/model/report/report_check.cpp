@@ -6,8 +6,10 @@
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/groups/sort_field.h"
 #include "model/objects/subreport_links.h"
 #include "model/objects/subreport_object.h"
+#include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {

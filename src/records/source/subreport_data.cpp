@@ -11,6 +11,7 @@
 #include "records/parameters/run_parameters.h"
 #include "records/source/data_source_base.h"
 #include "records/source/source_errors.h"
+#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 

@@ -1,6 +1,7 @@
 #include "saved/batches/long_values.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "foundation/errors/error_chain.h"
 #include "rows/layout/record_image.h"
