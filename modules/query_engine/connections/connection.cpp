@@ -211,6 +211,8 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
 bool Connection::isEquivalent(const QEConnection& other, QEMatchMode mode) const {
     const Settings& own = settings();
     const Settings& others = of(other).settings();
+    // Nobody knows yet where a connection leads whose file couldn't be looked into.
+    if (unresolved_ || of(other).unresolved_) return this == &other;
     return own.matches(others, mode) || others.matches(own, mode);
 }
 

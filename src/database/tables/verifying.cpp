@@ -98,9 +98,10 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
             applyMapping(table, mapping, true);
         }
     }
+    // Procedures whose parameters have changed keep them, also when a later table fails.
+    const ErrorNumber refreshed = parametersChanged ? refreshProcedureParameters() : errors::none;
     if (error) return setCurrentError(reason);
-    if (parametersChanged) error = refreshProcedureParameters();
-    if (error) return error;
+    if (refreshed) return refreshed;
     if (!options.silent)
         messageBoxFromIds(verifiedCaption, verifiedText, messageBoxStyle::ok | messageBoxStyle::exclamation);
     return errors::none;

@@ -98,13 +98,14 @@ const FontFace* FontFace::open(const std::string& path, unsigned index) {
     const std::lock_guard guard(lock);
     const auto known = faces.find({path, index});
     if (known != faces.end()) return known->second.get();
-    // A file that can't be read isn't remembered: it may be there the next time.
+    // A file that can't be read isn't remembered, nor one that nothing can be made of: either may be for want
+    // of memory, and right the next time.
     hb_blob_t* const file = hb_blob_create_from_file_or_fail(path.c_str());
     if (!file) return nullptr;
     std::unique_ptr<FontFace> face(new FontFace(path, index));
     const bool isUsable = face->load(file);
     hb_blob_destroy(file);
-    if (!isUsable) face.reset();
+    if (!isUsable) return nullptr;
     return faces.emplace(std::pair(path, index), std::move(face)).first->second.get();
 }
 

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
+#include <new>
 
 #include "platform/files/native_path.h"
 #include "platform/objects/exceptions.h"
@@ -57,6 +58,8 @@ LoadedModule::LoadedModule(TextView path) {
         if (reason.find(std::strerror(shortage)) != std::string_view::npos)
             throw CFileException(CFileException::Cause::tooManyOpenFiles, shortage, path);
     }
+    if (reason == "out of memory" || reason.find(std::strerror(ENOMEM)) != std::string_view::npos)
+        throw std::bad_alloc();
 }
 
 void LoadedModule::free() noexcept {

@@ -289,6 +289,12 @@ ErrorNumber DSDataSource::discardSavedData() {
     for (SRSavedRecords* records : {savedRecords_.get(), previousRecords_.get()}) {
         if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
     }
+    if (!former_) return errors::none;
+    // A pass that fails gives these back, when the file has let them go.
+    if (ErrorNumber error = former_->view->refresh(true)) return error;
+    for (SRSavedRecords* records : {former_->records.get(), former_->previousRecords.get()}) {
+        if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
+    }
     return errors::none;
 }
 

@@ -45,6 +45,10 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
 // All that is made of the records is made anew when the report is next run, here and from the file.
 void DSDataSource::keepOnlyRecords() {
     if (!valid_.savedRecords && !previousRecords_) return;
+    // A pass that reads them once more can't go on with what it has.
+    if (isBusy()) halt();
+    reader_.reset();
+    rejected_ = {};
     const CountedPtr<SRSavedRecords> records = valid_.savedRecords ? savedRecords_ : previousRecords_;
     invalidateTotaller();
     savedRecords_ = records;
