@@ -134,6 +134,21 @@ TEST_P(Reading, SpecifiedGroupsTreatTheOthersAsTold) {
     }
 }
 
+TEST_P(Reading, ASpecifiedGroupPassesOnWhatItHasNoAnswerFor) {
+    RDValueRangeList groups;
+    groups.ranges = {{u"A", u"{Orders.City} = 'City A'"}, {u"N", u"{Orders.Region} = 'North'"}};
+    groups.othersMode = OthersMode::discard;
+    changeGroup(0, [&](RDGroupOptions& options) {
+        options.setSortDirection(QVSortDirection::specifiedOrder);
+        options.setSpecifiedGroups(&groups);
+    });
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.total(1)}, lastOfGroups(1)),
+                         sales.query("SELECT " + money("sum(Amount)") +
+                                     " FROM (SELECT *, CASE WHEN City = 'City A' THEN 1 WHEN Region = "
+                                     "'North' THEN 2 END k FROM Orders) WHERE k IS NOT NULL GROUP BY k "
+                                     "ORDER BY k;")));
+}
+
 TEST_P(Reading, RunningTotalsResetCountAndLookAhead) {
     const auto add = [&](const CString& name, bool isPercentage, CountedPtr<RDRunningTotalCondition> reset,
                          CountedPtr<RDRunningTotalCondition> evaluate = {}) {

@@ -4,6 +4,7 @@
 #include "database/definition/database_definition.h"
 #include "database/queries/query_builder.h"
 #include "database/queries/query_callback.h"
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
@@ -127,6 +128,10 @@ public:
             if (!group->groupOptions().isSpecifiedOrderDiscardingOthers()) continue;
             OwnFormula filter;
             filter.set(group->groupOptions().makeSpecifiedGroupsFilter());
+            if (filter.get() && !asksOnlyAbout(group->groupField(), *filter.get())) {
+                exact_ = false;
+                continue;
+            }
             add(filter.get());
         }
         add(context_.getViewTimeSelectionFormula());
@@ -147,6 +152,17 @@ public:
     }
 
 private:
+    // A null in another field makes a specified group pass the record on to the next one, but ends a
+    // selection.
+    static bool asksOnlyAbout(const RDFieldDefinition* groupField, RDFormulaFieldDefinition& filter) {
+        FieldCollector asked;
+        filter.collectFields(asked);
+        return std::ranges::all_of(asked.fields(), [&](const RDFieldDefinition* field) {
+            return field == &filter || field == groupField ||
+                   objectCast<RDPromptingVarFieldDefinition>(field);
+        });
+    }
+
     void add(const RDFormulaFieldDefinition* formula) {
         if (formula && !analyzeSelectionFormula(*formula, parameters_, tree_, formulasAsFields_))
             exact_ = false;

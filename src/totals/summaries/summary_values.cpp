@@ -158,9 +158,9 @@ ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const voi
         includeNumber(slot, info.operation(), number, 1);
         return errors::none;
     }
+    const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
+    if (!fits || isBlobOrGraphicType(type)) return setError(errors::notSupported);
     if (!slot.summary) {
-        const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
-        if (!fits || isBlobOrGraphicType(type)) return setError(errors::notSupported);
         slot.summary = makeAccumulator(info);
         slot.state = SummarySlot::State::accumulating;
     }
