@@ -92,15 +92,12 @@ private:
         if (separatesPages()) further_.emplace(path_.has_parent_path() ? path_.parent_path() : ".");
     }
 
-    void processPage(std::uint32_t number, bool isLast, GlobalBlockPtr data) override {
-        thread_.process({number, isLast, std::move(data)}, out());
-    }
+    void processPage(ExportedPage page) override { thread_.process(std::move(page), out()); }
 
-    void takePage(std::uint32_t number, bool isLast, std::span<const BYTE> data) {
-        const PageContent page = readPageData(data);
-        if (!separatesPages() || number == 1) return writePage(*main_, page, isLast);
-        writeOwnFile(std::to_string(number), page);
-        if (isLast && wanted_.hasPageNavigator) writeOwnFile("Last", page);
+    void takePage(const ExportedPage& page, const PageContent& content) {
+        if (!separatesPages() || page.number == 1) return writePage(*main_, content, page.isLast);
+        writeOwnFile(std::to_string(page.number), content);
+        if (page.isLast && wanted_.hasPageNavigator) writeOwnFile("Last", content);
     }
 
     void writeOwnFile(const std::string& mark, const PageContent& page) {
@@ -132,9 +129,8 @@ private:
     std::optional<HtmlWriter> main_;
     std::optional<WaitingFiles> further_;
     // Uses the members above, and so ends first.
-    PageThread thread_{[this](std::uint32_t number, bool isLast, std::span<const BYTE> data) {
-        takePage(number, isLast, data);
-    }};
+    PageThread thread_{
+        [this](const ExportedPage& page, const PageContent& content) { takePage(page, content); }};
 };
 
 // All give the same file: today's browsers need no different ones.

@@ -111,7 +111,8 @@ ExportStatus OXFGetNthPageRangeW(void* job, uint16_t, uint32_t* first, uint32_t*
 
 ExportStatus OXFProcessMemPageW(void* context, uint32_t page, int32_t isLast, uintptr_t memory, uint32_t) {
     return withJob(context, [&](FormatJob& job) {
-        job.processPage(page, isLast, HandleTable::instance().find<GlobalBlock>(static_cast<Handle>(memory)));
+        job.processPage(
+            {page, isLast != 0, HandleTable::instance().find<GlobalBlock>(static_cast<Handle>(memory))});
     });
 }
 #endif

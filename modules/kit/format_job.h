@@ -23,6 +23,13 @@ struct PageRange {
     }
 };
 
+struct ExportedPage {
+    std::uint32_t number;
+    bool isLast;
+    // Stays as it is for as long as the job keeps it; none for jobs that want none.
+    GlobalBlockPtr data;
+};
+
 // Its operations throw a `Failure`. Before `startJob` a job writes nothing: the system may want no more than
 // its options.
 class FormatJob {
@@ -48,10 +55,7 @@ public:
     void endJob();
     // Without KIT_RECORD_POSITIONS the position tells only of footers and of the last record.
     virtual void processRecord(const ExportRecordPosition&) { throw Failure{exportNotImplemented, {}}; }
-    // The data stays as it is for as long as the job keeps it; none for jobs that want none.
-    virtual void processPage(std::uint32_t /*number*/, bool /*isLast*/, GlobalBlockPtr /*data*/) {
-        throw Failure{exportNotImplemented, {}};
-    }
+    virtual void processPage(ExportedPage) { throw Failure{exportNotImplemented, {}}; }
     virtual std::uint32_t pageNumber() const { return 1; }
     virtual PageRange pageRange() const { return {}; }
 

@@ -35,11 +35,11 @@ bool PageThread::hasThread() {
     }
 }
 
-void PageThread::work(const Page& page) {
-    work_(page.number, page.isLast, page.data ? page.data->bytes() : std::span<const BYTE>());
+void PageThread::work(const ExportedPage& page) {
+    work_(page, readPageData(page.data ? page.data->bytes() : std::span<const BYTE>()));
 }
 
-void PageThread::process(Page page, Output& out) {
+void PageThread::process(ExportedPage page, Output& out) {
     if (!hasThread()) {
         work(page);
         out << bytes_.take();
@@ -77,7 +77,7 @@ void PageThread::end(bool dropsPages) {
 
 void PageThread::serve() {
     try {
-        std::deque<Page> batch;
+        std::deque<ExportedPage> batch;
         for (bool isLastBatch = false; !isLastBatch; batch.clear()) {
             {
                 std::unique_lock guard(lock_);
@@ -88,7 +88,7 @@ void PageThread::serve() {
                 isLastBatch = isEnding_;
             }
             changed_.notify_all();
-            for (const Page& page : batch) work(page);
+            for (const ExportedPage& page : batch) work(page);
         }
     } catch (...) {
         const std::lock_guard guard(lock_);

@@ -8,21 +8,17 @@
 #include <mutex>
 #include <thread>
 
+#include "kit/format_job.h"
 #include "kit/output.h"
-#include "platform/memory/global_blocks.h"
+#include "kit/page_content.h"
 
 namespace varnock::kit {
 
 class PageThread {
 public:
-    struct Page {
-        std::uint32_t number;
-        bool isLast;
-        GlobalBlockPtr data;
-    };
     // Writes one page into `bytes`. What else it uses must outlive this object, and be left alone until
     // `finish`.
-    using Work = std::function<void(std::uint32_t number, bool isLast, std::span<const BYTE> data)>;
+    using Work = std::function<void(const ExportedPage& page, const PageContent& content)>;
 
     explicit PageThread(Work work) : work_(std::move(work)) {}
     // What still waits is dropped.
@@ -32,12 +28,12 @@ public:
 
     Output& bytes() noexcept { return bytes_; }
     // Both hand on what is ready, in the order of the pages, and throw what the work has thrown.
-    void process(Page page, Output& out);
+    void process(ExportedPage page, Output& out);
     void finish(Output& out);
 
 private:
     bool hasThread();
-    void work(const Page& page);
+    void work(const ExportedPage& page);
     void serve();
     void end(bool dropsPages);
 
@@ -47,7 +43,7 @@ private:
 
     std::mutex lock_;
     std::condition_variable changed_;
-    std::deque<Page> waiting_;
+    std::deque<ExportedPage> waiting_;
     std::size_t waitingBytes_ = 0;
     std::string ready_;
     std::exception_ptr failure_;

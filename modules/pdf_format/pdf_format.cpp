@@ -48,7 +48,7 @@ private:
         requireWritten(context_->startJob(report_.title, {}));
     }
 
-    void processPage(std::uint32_t, bool, GlobalBlockPtr) override {
+    void processPage(ExportedPage) override {
         const ExportStatus status = system().printPage(system().context, handle_->get());
         requireWritten(status != exportFailed);
         require(status);

@@ -99,13 +99,10 @@ public:
     }
 
 private:
-    void processPage(std::uint32_t number, bool isLast, GlobalBlockPtr data) override {
-        thread_.process({number, isLast, std::move(data)}, out());
-    }
+    void processPage(ExportedPage page) override { thread_.process(std::move(page), out()); }
     void end() override { thread_.finish(out()); }
 
-    void writePage(bool isLast, std::span<const BYTE> data) {
-        const PageContent page = readPageData(data);
+    void writePage(const PageContent& page, bool isLast) {
         std::deque<std::u16string> madeTexts;
         KeptVector<Fragment> fragments = fragmentsOf(page, madeTexts);
         LONG bottom = 0;
@@ -158,7 +155,7 @@ private:
     std::u16string line_;
     // Uses the members above, and so ends first.
     PageThread thread_{
-        [this](std::uint32_t, bool isLast, std::span<const BYTE> data) { writePage(isLast, data); }};
+        [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); }};
 };
 
 constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPagesInBlocks);
