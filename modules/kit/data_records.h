@@ -12,6 +12,13 @@ namespace varnock::kit {
 
 [[noreturn]] void throwDamagedData();
 
+// What the data names by its place in a table.
+template <class Table>
+const auto& entryAt(const Table& table, LONG index) {
+    if (index < 0 || index >= std::ssize(table)) throwDamagedData();
+    return table[static_cast<std::size_t>(index)];
+}
+
 // Reads the fields of one record in their order. Going past its end throws a Failure.
 class DataRecord {
 public:

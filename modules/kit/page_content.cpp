@@ -1,150 +1,30 @@
-// The one reader of page data; docs/page-data.md has its records.
+// The one reader of page data (docs/page-data.md).
 #include "kit/page_content.h"
 
-#include <deque>
 #include <limits>
 #include <map>
 
-#include "kit/data_records.h"
+#include "kit/page_tags.h"
+#include "kit/page_texts.h"
 
 namespace varnock::kit {
 
 namespace {
 
-enum PageTag : WORD {
-    mainReportTag = 3,
-    subreportTag = 5,
-    pageTag = 9,
-    subreportPageTag = 11,
-    fontTag = 13,
-    objectFormatTag = 14,
-    borderTag = 15,
-    fieldDescriptionTag = 26,
-    textDescriptionTag = 27,
-    fixedTextDescriptionTag = 28,
-    paragraphTag = 30,
-    lineTag = 32,
-    runTag = 35,
-    firstOtherDescriptionTag = 38,
-    lastOtherDescriptionTag = 45,
-    sectionTag = 46,
-    fieldTag = 48,
-    wrappedTag = 49,
-    fixedTextTag = 51,
-    gridFieldTag = 58,
-    gridWrappedTag = 59,
-    gridFixedTextTag = 61,
-    frameTag = 62,
-    chartTag = 63,
-    blobTag = 64,
-    subreportObjectTag = 66,
-    ruleTag = 67,
-    boxTag = 68,
-    pictureTag = 69,
-    imagesTag = 70,
-    bitmapTag = 72,
-    groupTag = 76,
-    mapDescriptionTag = 78,
-    mapTag = 79,
-    gridRowTag = 54,
-    gridColumnTag = 55,
-    gridHeadingTag = 56,
-    captionEndTag = 80,
-    gridLabelsDescriptionTag = 84,
-    gridLineStyleTag = 87,
-    gridLineTag = 88,
-    pieceTag = 95,
-    captionTag = 96,
-};
-
-// Captions of subreports have tags of their own for the same records.
-WORD usualTagOf(WORD tag) {
-    switch (tag) {
-        case 97:
-            return paragraphTag;
-        case 99:
-            return lineTag;
-        case 101:
-            return pieceTag;
-        case 103:
-            return runTag;
-        default:
-            return tag;
-    }
-}
-
-constexpr bool isObject(WORD tag) {
-    switch (tag) {
-        case fieldTag:
-        case gridFieldTag:
-        case wrappedTag:
-        case gridWrappedTag:
-        case fixedTextTag:
-        case gridFixedTextTag:
-        case frameTag:
-        case blobTag:
-        case pictureTag:
-        case chartTag:
-        case mapTag:
-        case subreportObjectTag:
-        case captionEndTag:
-            return true;
-        default:
-            return false;
-    }
-}
-
-template <class Table>
-const auto& entryAt(const Table& table, LONG index) {
-    if (index < 0 || index >= std::ssize(table)) throwDamagedData();
-    return table[static_cast<std::size_t>(index)];
-}
-
 RECT movedBy(const RECT& rect, POINT by) {
     return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
 }
 
-// Items point into these tables, which therefore never move what they hold.
+// What the items of a page point into.
 struct PageMemory {
     explicit PageMemory(std::span<const BYTE> data) : bytes(data.size()) {
         std::copy_n(data.data(), data.size(), bytes.data());
-        // No byte makes more than one character.
-        characters.reserve(bytes.size());
-    }
-
-    void reserveFor(std::span<const DataRecord> records) {
-        std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
-        for (const DataRecord& record : records) {
-            const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
-            // Each value takes three entries below: empty records would take far more memory than the data.
-            if (isValue && record.rest().size() < 8) throwDamagedData();
-            lineCount += isValue || record.tag == lineTag;
-            pieceCount += isValue || record.tag == pieceTag;
-            runCount += isValue || record.tag == runTag;
-        }
-        lines.reserve(lineCount);
-        pieces.reserve(pieceCount);
-        runs.reserve(runCount);
     }
 
     KeptVector<BYTE> bytes;
-    KeptVector<char16_t> characters;
-    KeptVector<PageTextLine::Run> runs;
-    KeptVector<PageTextLine::Piece> pieces;
-    KeptVector<PageTextLine> lines;
-    std::deque<PageFont> fonts;
-    std::deque<std::vector<std::size_t>> letterStarts;
+    PageTexts texts;
     std::deque<std::vector<LONG>> groupPaths;
 };
-
-// Adds an entry to the table and to `part`, the stretch at its end.
-template <class Entry>
-Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
-    Entry& added = table.emplace_back();
-    if (!part.empty() && part.data() + part.size() != &added) throwDamagedData();
-    part = {part.empty() ? &added : part.data(), part.size() + 1};
-    return added;
-}
 
 class PageReader {
 public:
@@ -155,9 +35,9 @@ public:
     PageContent read() {
         KeptVector<DataRecord> records = splitIntoRecords(memory_->bytes);
         for (DataRecord& record : records) record.tag = usualTagOf(record.tag);
-        memory_->reserveFor(records);
+        texts_.reserveFor(records, memory_->bytes.size());
         for (DataRecord& record : records) {
-            if (!readTable(record) && !readLine(record) && !readStructure(record)) readObject(record);
+            if (!texts_.read(record) && !readTable(record) && !readStructure(record)) readObject(record);
         }
         if (reports_.contains(0)) {
             Content& shown = reports_[0].contents[0];
@@ -179,7 +59,6 @@ private:
         COLORREF colour;
     };
     struct Description {
-        WORD tag;
         RECT rect;
         RECT insets;
         std::span<const PageTextLine> lines;
@@ -210,37 +89,13 @@ private:
     }
     // Ends the lines of the object before, which may move now.
     Object& addObject() {
-        lines_ = nullptr;
+        texts_.endText();
         return content().objects.emplace_back();
-    }
-
-    // Appends the text to the page's characters, and answers it there.
-    TextView keep(std::string_view text) {
-        if (text.empty()) return {};
-        KeptVector<char16_t>& characters = memory_->characters;
-        const std::size_t start = characters.size();
-        characters.resize(start + text.size());
-        char16_t* next = characters.data() + start;
-        for (const char byte : text) {
-            if (static_cast<BYTE>(byte) >= 0x80) {
-                const CString wide = fromUtf8(text);
-                characters.resize(start);
-                characters.insert(characters.end(), wide.begin(), wide.end());
-                break;
-            }
-            *next++ = static_cast<char16_t>(byte);
-        }
-        return textFrom(start);
-    }
-    TextView textFrom(std::size_t start) const {
-        return TextView(memory_->characters.data(), memory_->characters.size()).substr(start);
     }
 
     bool readTable(DataRecord& record) {
         if (record.tag == objectFormatTag) {
             formats_.push_back({(record.u8() & 1) != 0, PageAlignment{record.p15()}, record.p15()});
-        } else if (record.tag == fontTag) {
-            readFont(record);
         } else if (record.tag == borderTag) {
             readBorder(record);
         } else if (record.tag == gridLineStyleTag) {
@@ -252,36 +107,15 @@ private:
         } else if (record.tag == bitmapTag) {
             const LONG image = record.p15();
             report().bitmaps[image] = record.rest();
-        } else if ((record.tag >= fieldDescriptionTag && record.tag <= fixedTextDescriptionTag) ||
-                   (record.tag >= firstOtherDescriptionTag && record.tag <= lastOtherDescriptionTag) ||
-                   record.tag == mapDescriptionTag || record.tag == gridLabelsDescriptionTag) {
-            report().descriptions.push_back({record.tag,
-                                             record.placeAndSize(),
-                                             {record.p31(), record.p31(), record.p31(), record.p31()},
-                                             {}});
-            lines_ = &report().descriptions.back().lines;
+        } else if (isDescription(record.tag)) {
+            Description& description = report().descriptions.emplace_back();
+            description.rect = record.placeAndSize();
+            description.insets = {record.p31(), record.p31(), record.p31(), record.p31()};
+            texts_.beginText(description.lines);
         } else {
             return false;
         }
         return true;
-    }
-
-    void readFont(DataRecord& record) {
-        PageFont& font = memory_->fonts.emplace_back();
-        record.i32();
-        font.face = record.str();
-        record.str();
-        record.u8();
-        font.pitchAndFamily = static_cast<BYTE>(record.u8());
-        record.i32();
-        font.size = record.p31();
-        font.lineHeight = record.p31();
-        const LONG effects = record.i32();
-        font.italic = effects & 2;
-        font.underline = effects & 4;
-        font.strikeOut = effects & 8;
-        font.weight = record.i32();
-        font.colour = static_cast<COLORREF>(record.i32());
     }
 
     static std::optional<COLORREF> readBackground(DataRecord& record) {
@@ -300,61 +134,6 @@ private:
         border.isInside = record.p15() == 1;
         for (int derivedWidths = 5; derivedWidths > 0; --derivedWidths) record.p31();
         border.corner = {record.p31(), record.p31()};
-    }
-
-    // Into the object or description that came last.
-    bool readLine(DataRecord& record) {
-        if (record.tag == paragraphTag) {
-            paragraph_ = {};
-            paragraphHasLine_ = false;
-            paragraph_.alignment = PageAlignment{record.p15()};
-            record.p31();
-            paragraph_.leftIndent = record.p31();
-            paragraph_.rightIndent = record.p31();
-            record.p15();
-            record.i32();
-            firstLineIndent_ = std::clamp(record.i32(), -(1 << 24), 1 << 24);
-            paragraph_.rightToLeft = record.u8();
-            return true;
-        }
-        if (record.tag != lineTag && record.tag != pieceTag && record.tag != runTag) return false;
-        if (!lines_ || (record.tag != lineTag && lines_->empty())) throwDamagedData();
-        if (record.tag == lineTag) {
-            if (std::exchange(paragraphHasLine_, true) && !lines_->empty())
-                memory_->lines.back().endsParagraph = false;
-            PageTextLine& line = addTo(*lines_, memory_->lines) = paragraph_;
-            const LONG baseline = record.p31();
-            const LONG ascent = record.p31();
-            line.top = baseline - ascent;
-            line.height = ascent + record.p31();
-            (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
-            return true;
-        }
-        std::span<const PageTextLine::Piece>& pieces = memory_->lines.back().pieces;
-        if (record.tag == pieceTag) {
-            const PageAlignment alignment{record.p15()};
-            const bool isFirst = pieces.empty();
-            PageTextLine::Piece& piece = addTo(pieces, memory_->pieces);
-            if (!isFirst) piece = {record.p31(), alignment, {}};
-        } else if (!pieces.empty()) {
-            readRun(record, addTo(memory_->pieces.back().runs, memory_->runs));
-        }
-        return true;
-    }
-
-    void readRun(DataRecord& record, PageTextLine::Run& run) {
-        run.font = &entryAt(memory_->fonts, record.p15());
-        run.text = keep(record.utf8());
-        run.spacing = record.p31();
-        if (run.spacing == 0) return;
-        run.rightToLeft = record.u8();
-        const auto length = static_cast<std::size_t>(record.p15());
-        const std::span<const BYTE> starts = record.take((length + 7) / 8);
-        std::vector<std::size_t>& letterStarts = memory_->letterStarts.emplace_back();
-        for (std::size_t unit = 0; unit < std::min(length, run.text.size()); ++unit) {
-            if (unit == 0 || starts[unit / 8] >> unit % 8 & 1) letterStarts.push_back(unit);
-        }
-        run.letterStarts = letterStarts;
     }
 
     bool readStructure(DataRecord& record) {
@@ -464,7 +243,7 @@ private:
     void readObject(DataRecord& record) {
         if (record.tag == captionTag) {
             unplacedLines_ = {};
-            lines_ = &unplacedLines_;
+            texts_.beginText(unplacedLines_);
             return;
         }
         if (!isObject(record.tag)) return;
@@ -481,10 +260,10 @@ private:
         object.groupPath = sectionGroup_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
-        object.toolTip = keep(record.utf8());
-        object.link = keep(record.utf8());
+        object.toolTip = texts_.keep(record.utf8());
+        object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
-        lines_ = flags & isVisible ? &object.lines : &unplacedLines_;
+        texts_.beginText(flags & isVisible ? object.lines : unplacedLines_);
     }
 
     // What stands between the fields of all objects and the tool tip.
@@ -492,7 +271,7 @@ private:
                        const Description& description) {
         const WORD tag = record.tag;
         if (tag == fieldTag || tag == gridFieldTag) {
-            readValue(record, format, object);
+            object.mayBeClipped = texts_.readValue(record, format.alignment, object.lines);
         } else if (tag == blobTag || tag == pictureTag || tag == chartTag || tag == mapTag) {
             object.image = record.p15();
         } else if (tag == subreportObjectTag) {
@@ -514,37 +293,6 @@ private:
             record.p15();
             record.p15();
         }
-    }
-
-    void readValue(DataRecord& record, const ObjectFormat& format, Object& object) {
-        constexpr LONG isNumeric = 4, staysWhole = 0x10;
-        record.p15();
-        const PageFont& font = entryAt(memory_->fonts, record.p15());
-        const bool isVisible = record.i16();
-        const LONG flags = record.u8();
-        // Before and behind the number: the fixed ones, then the floating ones; the last is always empty.
-        std::string_view symbols[5];
-        for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
-            record.utf8();
-            symbol = record.utf8();
-        }
-        object.mayBeClipped = !(flags & staysWhole);
-        PageTextLine& line = addTo(object.lines, memory_->lines);
-        line.height = font.lineHeight;
-        line.alignment =
-            format.alignment != PageAlignment::usual && format.alignment != PageAlignment::justified
-                ? format.alignment
-            : flags & isNumeric ? PageAlignment::right
-                                : PageAlignment::left;
-        if (!isVisible) return;
-        PageTextLine::Run& run = addTo(addTo(line.pieces, memory_->pieces).runs, memory_->runs);
-        run.font = &font;
-        const std::string_view text = record.utf8();
-        const std::size_t start = memory_->characters.size();
-        const std::size_t symbolLength = keep(symbols[0]).size();
-        if (line.alignment == PageAlignment::right) line.symbolLength = symbolLength;
-        for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
-        run.text = textFrom(start);
     }
 
     // Subreports hold no subreports. `frame` is the inside of the one that is placed.
@@ -571,6 +319,7 @@ private:
     }
 
     std::shared_ptr<PageMemory> memory_;
+    PageTexts& texts_ = memory_->texts;
     PageContent page_;
     std::vector<ObjectFormat> formats_;
     std::vector<PageBorder> borders_;
@@ -586,11 +335,7 @@ private:
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
-    std::span<const PageTextLine>* lines_ = nullptr;
     std::span<const PageTextLine> unplacedLines_;
-    PageTextLine paragraph_;
-    bool paragraphHasLine_ = false;
-    LONG firstLineIndent_ = 0;
 };
 
 }  // namespace

@@ -1,0 +1,175 @@
+#include "kit/page_texts.h"
+
+#include "kit/page_tags.h"
+
+namespace varnock::kit {
+
+namespace {
+
+// Adds an entry to the table and to `part`, the stretch at its end.
+template <class Entry>
+Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
+    Entry& added = table.emplace_back();
+    if (!part.empty() && part.data() + part.size() != &added) throwDamagedData();
+    part = {part.empty() ? &added : part.data(), part.size() + 1};
+    return added;
+}
+
+}  // namespace
+
+void PageTexts::reserveFor(std::span<const DataRecord> records, std::size_t byteCount) {
+    // No byte makes more than one character.
+    characters_.reserve(byteCount);
+    std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
+    for (const DataRecord& record : records) {
+        const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
+        // Each value takes three entries below: empty records would take far more memory than the data.
+        if (isValue && record.rest().size() < 8) throwDamagedData();
+        lineCount += isValue || record.tag == lineTag;
+        pieceCount += isValue || record.tag == pieceTag;
+        runCount += isValue || record.tag == runTag;
+    }
+    allLines_.reserve(lineCount);
+    pieces_.reserve(pieceCount);
+    runs_.reserve(runCount);
+}
+
+TextView PageTexts::keep(std::string_view text) {
+    if (text.empty()) return {};
+    const std::size_t start = characters_.size();
+    characters_.resize(start + text.size());
+    char16_t* next = characters_.data() + start;
+    for (const char byte : text) {
+        if (static_cast<BYTE>(byte) >= 0x80) {
+            const CString wide = fromUtf8(text);
+            characters_.resize(start);
+            characters_.insert(characters_.end(), wide.begin(), wide.end());
+            break;
+        }
+        *next++ = static_cast<char16_t>(byte);
+    }
+    return textFrom(start);
+}
+
+bool PageTexts::read(DataRecord& record) {
+    switch (record.tag) {
+        case fontTag:
+            readFont(record);
+            return true;
+        case paragraphTag:
+            readParagraph(record);
+            return true;
+        case lineTag:
+            readLine(record);
+            return true;
+        case pieceTag:
+            readPiece(record);
+            return true;
+        case runTag:
+            readRun(record);
+            return true;
+        default:
+            return false;
+    }
+}
+
+void PageTexts::readFont(DataRecord& record) {
+    PageFont& font = fonts_.emplace_back();
+    record.i32();
+    font.face = record.str();
+    record.str();
+    record.u8();
+    font.pitchAndFamily = static_cast<BYTE>(record.u8());
+    record.i32();
+    font.size = record.p31();
+    font.lineHeight = record.p31();
+    const LONG effects = record.i32();
+    font.italic = effects & 2;
+    font.underline = effects & 4;
+    font.strikeOut = effects & 8;
+    font.weight = record.i32();
+    font.colour = static_cast<COLORREF>(record.i32());
+}
+
+void PageTexts::readParagraph(DataRecord& record) {
+    paragraph_ = {};
+    paragraphHasLine_ = false;
+    paragraph_.alignment = PageAlignment{record.p15()};
+    record.p31();
+    paragraph_.leftIndent = record.p31();
+    paragraph_.rightIndent = record.p31();
+    record.p15();
+    record.i32();
+    firstLineIndent_ = std::clamp(record.i32(), -(1 << 24), 1 << 24);
+    paragraph_.rightToLeft = record.u8();
+}
+
+void PageTexts::readLine(DataRecord& record) {
+    if (!lines_) throwDamagedData();
+    if (std::exchange(paragraphHasLine_, true) && !lines_->empty()) allLines_.back().endsParagraph = false;
+    PageTextLine& line = addTo(*lines_, allLines_) = paragraph_;
+    const LONG baseline = record.p31();
+    const LONG ascent = record.p31();
+    line.top = baseline - ascent;
+    line.height = ascent + record.p31();
+    (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
+}
+
+void PageTexts::readPiece(DataRecord& record) {
+    if (!lines_ || lines_->empty()) throwDamagedData();
+    std::span<const PageTextLine::Piece>& pieces = allLines_.back().pieces;
+    const PageAlignment alignment{record.p15()};
+    const bool isFirst = pieces.empty();
+    PageTextLine::Piece& piece = addTo(pieces, pieces_);
+    if (!isFirst) piece = {record.p31(), alignment, {}};
+}
+
+void PageTexts::readRun(DataRecord& record) {
+    if (!lines_ || lines_->empty()) throwDamagedData();
+    if (allLines_.back().pieces.empty()) return;
+    PageTextLine::Run& run = addTo(pieces_.back().runs, runs_);
+    run.font = &entryAt(fonts_, record.p15());
+    run.text = keep(record.utf8());
+    run.spacing = record.p31();
+    if (run.spacing == 0) return;
+    run.rightToLeft = record.u8();
+    const auto length = static_cast<std::size_t>(record.p15());
+    const std::span<const BYTE> starts = record.take((length + 7) / 8);
+    std::vector<std::size_t>& letterStarts = letterStarts_.emplace_back();
+    for (std::size_t unit = 0; unit < std::min(length, run.text.size()); ++unit) {
+        if (unit == 0 || starts[unit / 8] >> unit % 8 & 1) letterStarts.push_back(unit);
+    }
+    run.letterStarts = letterStarts;
+}
+
+bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<const PageTextLine>& lines) {
+    constexpr LONG isNumeric = 4, staysWhole = 0x10;
+    record.p15();
+    const PageFont& font = entryAt(fonts_, record.p15());
+    const bool isVisible = record.i16();
+    const LONG flags = record.u8();
+    // Before and behind the number: the fixed ones, then the floating ones; the last is always empty.
+    std::string_view symbols[5];
+    for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
+        record.utf8();
+        symbol = record.utf8();
+    }
+    PageTextLine& line = addTo(lines, allLines_);
+    line.height = font.lineHeight;
+    line.alignment = wanted != PageAlignment::usual && wanted != PageAlignment::justified ? wanted
+                     : flags & isNumeric ? PageAlignment::right
+                                         : PageAlignment::left;
+    if (isVisible) {
+        PageTextLine::Run& run = addTo(addTo(line.pieces, pieces_).runs, runs_);
+        run.font = &font;
+        const std::string_view text = record.utf8();
+        const std::size_t start = characters_.size();
+        const std::size_t symbolLength = keep(symbols[0]).size();
+        if (line.alignment == PageAlignment::right) line.symbolLength = symbolLength;
+        for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
+        run.text = textFrom(start);
+    }
+    return !(flags & staysWhole);
+}
+
+}  // namespace varnock::kit

@@ -1,0 +1,53 @@
+// The texts in page data: fonts, and the lines with their pieces and runs.
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "kit/data_records.h"
+#include "kit/page_content.h"
+
+namespace varnock::kit {
+
+// What it answers points into its tables, which therefore never move what they hold.
+class PageTexts {
+public:
+    // Makes room for all texts in `records`, whose bodies have `byteCount` bytes at most.
+    void reserveFor(std::span<const DataRecord> records, std::size_t byteCount);
+
+    // The lines that are read from now on become those of an object or description, until `endText`.
+    void beginText(std::span<const PageTextLine>& lines) noexcept { lines_ = &lines; }
+    void endText() noexcept { lines_ = nullptr; }
+    // False for a record that tells of no text.
+    bool read(DataRecord& record);
+    // The one line of a field's value, whose fields the record has next. Answers whether it may be clipped.
+    bool readValue(DataRecord& record, PageAlignment wanted, std::span<const PageTextLine>& lines);
+
+    // Appends the text to the page's characters, and answers it there.
+    TextView keep(std::string_view text);
+
+private:
+    void readFont(DataRecord& record);
+    void readParagraph(DataRecord& record);
+    void readLine(DataRecord& record);
+    void readPiece(DataRecord& record);
+    void readRun(DataRecord& record);
+    TextView textFrom(std::size_t start) const {
+        return TextView(characters_.data(), characters_.size()).substr(start);
+    }
+
+    KeptVector<char16_t> characters_;
+    KeptVector<PageTextLine::Run> runs_;
+    KeptVector<PageTextLine::Piece> pieces_;
+    KeptVector<PageTextLine> allLines_;
+    std::deque<PageFont> fonts_;
+    std::deque<std::vector<std::size_t>> letterStarts_;
+
+    // Where the reading stands.
+    std::span<const PageTextLine>* lines_ = nullptr;
+    PageTextLine paragraph_;
+    bool paragraphHasLine_ = false;
+    LONG firstLineIndent_ = 0;
+};
+
+}  // namespace varnock::kit
