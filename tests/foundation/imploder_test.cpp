@@ -5,6 +5,7 @@
 #include <random>
 
 #include "foundation/buffers/compression_module.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"
 #include "platform/modules/loader.h"
 
@@ -90,6 +91,21 @@ TEST(Imploder, RefusesDamagedData) {
         altered[place] ^= 0x55;
         explode(altered, output);
     }
+}
+
+TEST(Imploder, TellsFailingFilesFromDamagedData) {
+    Bytes packed;
+    ASSERT_TRUE(implode(Bytes(1000, 7), packed));
+    const auto failureOf = [](const Bytes& input, CZFileBase& destination) {
+        CZMemoryFile source;
+        source.attach(input, 0);
+        EXPECT_FALSE(CZImploder(&source, &destination).explode());
+        return currentFailureOfMachine();
+    };
+    CZMemoryFile ample, full(0);
+    EXPECT_EQ(failureOf(packed, full), errors::memoryFull);
+    packed.resize(packed.size() / 2);
+    EXPECT_EQ(failureOf(packed, ample), errors::none);
 }
 
 TEST(Imploder, TellsItsProgressNowAndThen) {

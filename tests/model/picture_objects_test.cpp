@@ -1,13 +1,16 @@
 // Pictures in a report: from files and from fields, in memory and in the file.
 #include <gmock/gmock.h>
 
+#include "foundation/buffers/compression_module.h"
 #include "foundation/drawing/draw_context.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
 #include "support/fonts.h"
 #include "support/ink.h"
+#include "support/memory_stream.h"
 #include "support/stored_report.h"
 #include "support/temp_folder.h"
+#include "support/without_descriptors.h"
 
 namespace varnock {
 namespace {
@@ -145,6 +148,30 @@ TEST_F(Pictures, ComeBackFromTheFile) {
     EXPECT_FALSE(hasStream());
     opened->report().deleteObject(*objects[0], false);
     EXPECT_TRUE(opened->items().empty());
+}
+
+TEST_F(Pictures, AreNotLeftOutWhenOnlyTheMachineFails) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
+    const TempFolder folder;
+    ASSERT_TRUE(document->saveDocument(folder.text("report"), 0));
+    RDBlobFieldObject& field = addPictureField();
+    field.setImageData(halves());
+    TslvStream stream = memoryStream();
+    ASSERT_EQ(field.save(stream), errors::none);
+    const std::vector<BYTE> bytes = bytesOfStream(stream);
+    const auto load = [&](std::unique_ptr<RDReportObject>& object) {
+        TslvStream stored = streamOverBytes(bytes);
+        stored.setDocument(document.get());
+        return RDReportObject::readObject(stored, details(*document), object);
+    };
+    std::unique_ptr<RDReportObject> object;
+    unloadCompressionLibrary();
+    {
+        const WithoutDescriptors moment;
+        EXPECT_EQ(load(object), errors::tooManyOpenFiles);
+    }
+    ASSERT_EQ(load(object), errors::none);
+    EXPECT_TRUE(static_cast<RDBlobFieldObject&>(*object).imageData());
 }
 
 TEST_F(Pictures, DescribeThemselvesInFormattedPages) {

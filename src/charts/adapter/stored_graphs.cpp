@@ -12,7 +12,7 @@ namespace varnock {
 namespace {
 
 constexpr TextView graphStreamPrefix = u"CHART";
-constexpr std::size_t largestStoredGraph = 0x1000000;
+constexpr std::uint32_t largestStoredGraph = 0x1000000;
 
 // A graph that is missing or refused is no failure, and leaves nothing for a host to find.
 class ErrorsForgotten {
@@ -52,18 +52,23 @@ std::string graphBytesOf(CZFileBase& file) {
 
 bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records) {
     const ErrorsForgotten quiet;
+    clearCurrentError();
     const auto stream = document.openBinaryData(number, stgm::read | stgm::shareExclusive, graphStreamPrefix);
-    if (!stream) return false;
     std::string bytes;
-    if (records) {
+    if (stream && records) {
         const auto cipher = cipherOfGraph(document, document.fileFormat().headerVersion, *records, number);
         CZZFileBufferCompressor section(*stream, 0, cipher ? &*cipher : nullptr);
         bytes = graphBytesOf(section);
-    } else if (CZMemoryFile exploded;
-               CZImploder(stream.get(), &exploded).explode() && !exploded.seekToBegin()) {
-        bytes = graphBytesOf(exploded);
+    } else if (stream) {
+        LengthLimited<CZMemoryFile> exploded(largestStoredGraph);
+        if (CZImploder(stream.get(), &exploded).explode() && !exploded.seekToBegin())
+            bytes = graphBytesOf(exploded);
     }
-    if (bytes.empty() || loadGraphFromMemory(bytes)) return false;
+    if (bytes.empty() || loadGraphFromMemory(bytes)) {
+        // A graph that is there must not be missing when the report is saved again.
+        if (currentFailureOfMachine()) throwCurrentError();
+        return false;
+    }
     graph_->set(chart::attribute::keptOption1, 0);
     graph_->set(chart::attribute::keptOption259, 0);
     return true;

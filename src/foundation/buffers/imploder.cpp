@@ -32,6 +32,12 @@ struct Transfer {
         transfer.progress.report(transfer.processed, transfer.total);
         return done;
     }
+    // Of what the module answered and what the writer's last step did.
+    bool end(unsigned result, ErrorNumber finished) {
+        if (!error) error = finished;
+        if (error) ensureCurrentError(error);
+        return result == compressionDone && !error;
+    }
     static unsigned write(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
         const ErrorNumber failed = guarded([&] { return transfer.writer.write(buffer, *size); });
@@ -43,6 +49,7 @@ struct Transfer {
 }  // namespace
 
 bool CZImploder::prepare(CZFileBase* newSource, CZFileBase* newDestination) {
+    clearCurrentError();
     if (newSource) source_ = newSource;
     if (newDestination) destination_ = newDestination;
     return source_ && destination_ && loadCompressionLibrary();
@@ -56,9 +63,7 @@ bool CZImploder::implode(CZFileBase* newSource, CZFileBase* newDestination) {
     const auto work = std::make_unique<char[]>(implodeWorkSize);
     const unsigned result = callImplode(transfer.read, transfer.write, work.get(), &transfer,
                                         &binaryCompression, &largestDictionary);
-    if (!transfer.error) transfer.error = output.flush();
-    if (transfer.error) ensureCurrentError(transfer.error);
-    return result == compressionDone && !transfer.error;
+    return transfer.end(result, output.flush());
 }
 
 bool CZImploder::explode(CZFileBase* newSource, CZFileBase* newDestination, bool grow,
@@ -70,7 +75,7 @@ bool CZImploder::explode(CZFileBase* newSource, CZFileBase* newDestination, bool
         CZFileBuffer(source_, bufferSize), output, {sink_.get(), scale_}, source_->getLength()};
     const auto work = std::make_unique<char[]>(explodeWorkSize);
     const unsigned result = callExplode(transfer.read, transfer.write, work.get(), &transfer);
-    return !output.finish() && result == compressionDone;
+    return transfer.end(result, output.finish());
 }
 
 }  // namespace varnock

@@ -14,7 +14,8 @@ public:
         : source_(source), destination_(destination), sink_(sink), scale_(scale) {}
 
     // From the source's position to its end, to the destination's position. A new source or destination
-    // replaces the former one. False when the module is missing, the data is damaged or a file fails.
+    // replaces the former one. When these are false, the current error says what of the files or the machine
+    // failed; without one, the data is damaged or the module missing.
     bool implode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr);
     // `grow` enlarges the destination ahead of the data.
     bool explode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr, bool grow = false,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "foundation/errors/machine_failures.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
 
@@ -152,6 +153,11 @@ CZErrorInfoPtr ensureCurrentError(ErrorNumber code) {
         setCurrentError(current).ignore();
     }
     return current;
+}
+
+ErrorNumber currentFailureOfMachine() {
+    const CZErrorInfoPtr current = getCurrentError();
+    return current && isFailureOfMachine(current->code()) ? current->code() : errors::none;
 }
 
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause, const CString& detail) {

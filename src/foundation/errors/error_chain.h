@@ -76,6 +76,8 @@ CZErrorInfoPtr getCurrentError();
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error);
 void clearCurrentError();
 CZErrorInfoPtr ensureCurrentError(ErrorNumber code);
+// The current error's code if it is a failure of the machine (`isFailureOfMachine`), else none.
+ErrorNumber currentFailureOfMachine();
 // Records the error on top of its cause (0: none) and answers its code.
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause = 0, const CString& detail = {});
 ErrorNumber setErrorWithCause(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail = {});

@@ -1,6 +1,7 @@
 // Files in memory.
 #pragma once
 
+#include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "platform/files/memory_file.h"
 
@@ -34,6 +35,22 @@ public:
 
 private:
     mutable CSharedFile file_;
+};
+
+// A `CZMemoryFile` or `CZGlobalMemoryFile` that refuses to grow beyond a length, since damaged data may
+// expand without end.
+template <class File>
+class LengthLimited : public File {
+public:
+    explicit LengthLimited(std::uint32_t longest) : longest_(longest) {}
+
+    ErrorNumber write(const void* buffer, std::uint32_t count) override {
+        return std::uint64_t{this->getPosition()} + count <= longest_ ? File::write(buffer, count)
+                                                                      : setError(errors::invalidRecord);
+    }
+
+private:
+    std::uint32_t longest_;
 };
 
 }  // namespace varnock

@@ -76,6 +76,7 @@ ErrorNumber RDReportDocument::loadAttachedStreams(const std::vector<AttachedStre
         const CZErrorInfoPtr before = getCurrentError();
         auto source = openBinaryData(stream.number, stgm::read | stgm::shareExclusive, stream.name);
         if (!source) {
+            if (const ErrorNumber failure = currentFailureOfMachine()) return failure;
             setCurrentError(before).ignore();
             continue;
         }

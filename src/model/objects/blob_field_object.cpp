@@ -23,6 +23,7 @@ constexpr RecordKind bodyRecord{.tag = static_cast<WORD>(ReportObjectRecord::blo
 constexpr WORD endRecord = 178;
 constexpr LONG pictureFieldText = 17074;
 constexpr TextView streamPrefix = u"BLOB";
+constexpr std::uint32_t largestPicture = 1 << 30;
 constexpr DWORD createMode = CFile::modeCreate | CFile::modeWrite | CFile::shareExclusive;
 constexpr DWORD readMode = CFile::modeRead | CFile::shareExclusive;
 
@@ -96,7 +97,6 @@ ErrorNumber RDBlobFieldObject::saveImageData() const {
     if (!stream) return setError(errors::memoryFull);
     CZGlobalMemoryFile image;
     image.attach(imageData_, false);
-    clearCurrentError();
     const bool isWritten = CZImploder(&image, stream.get()).implode();
     const CZErrorInfoPtr reason = getCurrentError();
     image.detach();
@@ -106,11 +106,14 @@ ErrorNumber RDBlobFieldObject::saveImageData() const {
 }
 
 ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
+    clearCurrentError();
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
-    if (!stream) return errors::none;
-    CZGlobalMemoryFile image;
-    // A damaged picture is left out: the database has it.
-    if (CZImploder(stream.get(), &image).explode()) imageData_ = image.detach();
+    if (!stream) return currentFailureOfMachine();
+    LengthLimited<CZGlobalMemoryFile> image(largestPicture);
+    // A damaged picture is left out, as the database has it, but a sound one must not be missing when the
+    // report is saved again.
+    if (!CZImploder(stream.get(), &image).explode()) return currentFailureOfMachine();
+    imageData_ = image.detach();
     return errors::none;
 }
 

@@ -248,7 +248,7 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-DecodedPicture readTiff(std::span<const BYTE> bytes) {
+DecodedPicture readTiff(std::span<const BYTE> bytes, bool& complained) {
     const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
     const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(TIFFOpenOptionsAlloc(),
                                                                                TIFFOpenOptionsFree);

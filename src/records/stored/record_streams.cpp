@@ -3,7 +3,6 @@
 #include "foundation/archives/side_archives.h"
 #include "foundation/document/document.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/errors/machine_failures.h"
 #include "foundation/files/stream_file.h"
 #include "foundation/logs/diagnostics_log.h"
 
@@ -40,10 +39,7 @@ ErrorNumber readRecordStream(CZDoc& document, const RecordStreamName& name, cons
                              bool& found) {
     auto file = document.openBinaryData(name.number, stgm::read | stgm::shareExclusive, name.name);
     found = file != nullptr;
-    if (!found) {
-        const CZErrorInfoPtr reason = getCurrentError();
-        return reason && isFailureOfMachine(reason->code()) ? reason->code() : errors::none;
-    }
+    if (!found) return currentFailureOfMachine();
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         TslvStream stream(std::move(file), name.version, name.format);
         stream.setDocument(&document);

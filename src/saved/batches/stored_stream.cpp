@@ -99,7 +99,10 @@ ErrorNumber StoredStream::explodeWhole(const CZBatchStreamCodec::Sink& sink) con
     if (ErrorNumber error = file->seekToBegin()) return error;
     CZFile exploded;
     if (ErrorNumber error = exploded.createUnnamedFile()) return error;
-    if (!CZImploder(file, &exploded).explode()) return setError(errors::invalidRecord);
+    if (!CZImploder(file, &exploded).explode()) {
+        const ErrorNumber failure = currentFailureOfMachine();
+        return failure ? failure : setError(errors::invalidRecord);
+    }
     if (ErrorNumber error = exploded.seekToBegin()) return error;
     return passBytes(exploded, exploded.getLength(), sink);
 }

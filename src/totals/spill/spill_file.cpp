@@ -15,6 +15,7 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t mostSpillInMemory = 1 << 20;
+constexpr std::uint32_t largestOlderSpill = 1 << 30;
 constexpr DWORD spillWindowSize = 1 << 14;
 
 }  // namespace
@@ -110,7 +111,7 @@ ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length
 }
 
 ErrorNumber SpillFile::explodeFrom(CZFileBase& stream, DWORD offset) {
-    CZMemoryFile exploded(spillWindowSize);
+    LengthLimited<CZMemoryFile> exploded(largestOlderSpill);
     if (ErrorNumber error = stream.seekTo(offset)) return setError(totallerErrors::expansionFailed, error);
     if (!CZImploder(&stream, &exploded).explode()) return setError(totallerErrors::expansionFailed);
     return append(exploded.detach());
