@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <csetjmp>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -248,12 +249,25 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-DecodedPicture readTiff(std::span<const BYTE> bytes, bool& complained) {
-    const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+// The TIFF library says in many words that memory ran out, and then leaves out what it had none for. `errno`
+// alone proves nothing, as allocations that succeed may set it too; nor do the words, as damaged files have
+// impossible sizes.
+int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va_list values) {
+    const bool mayBeShort = errno == ENOMEM;
+    char text[256] = {};
+    std::vsnprintf(text, sizeof text, format, values);
+    for (const char* word : {"memory", "alloc", "space"}) {
+        if (mayBeShort && std::strstr(text, word)) *static_cast<bool*>(isMemoryShort) = true;
+    }
+    return 1;
+}
+
+DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
     const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(TIFFOpenOptionsAlloc(),
                                                                                TIFFOpenOptionsFree);
-    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), silent, nullptr);
-    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), silent, nullptr);
+    if (!options) throw std::bad_alloc();
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), noteShortage, &isMemoryShort);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), noteShortage, &isMemoryShort);
     TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), mostPixels * 4);
     TiffSource source{bytes};
     const std::unique_ptr<TIFF, void (*)(TIFF*)> file(
@@ -301,11 +315,11 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& complained) {
     return {bitmap->take(), PictureFailure::none};
 }
 
-// The TIFF library says in many words that memory ran out, or leaves out what it had no memory for.
 DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
+    bool isMemoryShort = false;
     errno = 0;
-    DecodedPicture picture = readTiff(bytes);
-    if (errno == ENOMEM) throw std::bad_alloc();
+    DecodedPicture picture = readTiff(bytes, isMemoryShort);
+    if (isMemoryShort) throw std::bad_alloc();
     return picture;
 }
 
