@@ -11,6 +11,7 @@
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/grids/cross_tab_object.h"
 #include "platform/text/code_page.h"
+#include "records/manager/data_source_manager.h"
 #include "saved/batches/record_batch.h"
 #include "support/old_objects.h"
 #include "support/sql_databases.h"
@@ -512,6 +513,62 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
         EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
     }
     EXPECT_TRUE(folder_.read("old.rpt") == before);
+}
+
+TEST_F(ArchivedData, KeepsItsRecordsThroughSavesWithOtherSelections) {
+    const auto setSelection = [](const Document& document, TextView text) {
+        document->reportDefinition()->setFormulaText(selectionOf(*document), text, QVFormulaSyntax::varnock);
+    };
+    // The second one fails while the records are read. The third one can't be compiled, so that they are
+    // saved with a byte for each character.
+    for (const TextView selection :
+         {u"{sales.amount} > 1", u"1 / ({sales.amount} - 1) > 0", u"{sales.amount} >"}) {
+        writeArchivedFile(folder_.text("saved.rpt"), ArchivedListing());
+        for (int times = 0; times < 2; ++times) {
+            const Document document = open("saved.rpt");
+            setSelection(document, selection);
+            ASSERT_EQ(document->saveToFile(folder_.text("saved.rpt"), true), errors::none);
+        }
+        const Document document = open("saved.rpt");
+        setSelection(document, {});
+        EXPECT_EQ(wordsOf(*document), "South plums 3 North apples 1 cr\u00E8me South pears 2 ripe");
+    }
+}
+
+// Nor do those of still older files, whose database is as far away.
+TEST_F(ArchivedData, StaysUntilOtherRecordsHaveTakenItsPlace) {
+    Report oldest;
+    oldest.bands = {
+        band(2000),
+        band(4000, {line({item(0, region), item(1500, product), item(3000, amount), item(4500, note)})}),
+        band(7000)};
+    folder_.write("oldest.rpt", oldest.bytes());
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
+    for (const char* name : {"oldest.rpt", "old.rpt"}) {
+        for (const bool isShownBefore : {true, false}) {
+            const Document document = open(name);
+            const std::string rows = wordsOf(*open(name));
+            EXPECT_THAT(rows, testing::HasSubstr("North apples 1 cr\u00E8me"));
+            if (isShownBefore) {
+                EXPECT_EQ(wordsOf(*document), rows);
+            }
+            document->dataSourceManager().beginRefresh();
+            EXPECT_EQ(wordsOf(*document), "failed");
+            document->dataSourceManager().undoRefresh();
+            EXPECT_EQ(wordsOf(*document), rows);
+
+            bool& convertsNulls = document->reportDefinition()->databaseSettings.convertNullFieldToDefault;
+            convertsNulls = !convertsNulls;
+            document->reportDefinition()->setModified();
+            EXPECT_EQ(wordsOf(*document), "failed");
+            ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
+            for (const Document& each : {document, open("new.rpt")}) {
+                each->reportDefinition()->databaseSettings.convertNullFieldToDefault = !convertsNulls;
+                each->reportDefinition()->setModified();
+                EXPECT_EQ(wordsOf(*each), rows);
+            }
+        }
+    }
 }
 
 TEST_F(ArchivedData, ChoosesTheSlicesOfAnOlapGrid) {

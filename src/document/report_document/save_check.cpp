@@ -62,7 +62,7 @@ void RunningDocument::broadcastSaveState(bool complete) {
 
 ErrorNumber RunningDocument::prepareDataSourcesForSave() {
     for (DataDocument* document : allDocuments()) {
-        if (ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges(true)) return error;
+        if (ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges()) return error;
     }
     return errors::none;
 }

@@ -90,7 +90,7 @@ ErrorNumber RDReportDocument::serializeDocument(CArchive& archive, bool discardS
     if (formulas_ && formulas_->report() != definition_.get()) fields.fail(errors::invalidRecord);
     if (!fields.error() && !formulas_) fields.fail(createFormulaInterface());
     if (fields.error()) return fields.error();
-    const bool isWhole = finishStructure();
+    finishStructure();
 
     if (ErrorNumber error = serializeArchive(archive, discardSavedData)) return error;
     shareErrorSetting();
@@ -102,8 +102,8 @@ ErrorNumber RDReportDocument::serializeDocument(CArchive& archive, bool discardS
     const bool discards = discardSavedData || (hasSavedData && !keepsSavedData());
     bool usable = false;
     if (hasSavedData) {
-        if (ErrorNumber error = discards || !isWhole ? destroyOldSavedDataStreams(archive, schema)
-                                                     : loadArchivedData(archive, schema, usable)) {
+        if (ErrorNumber error = discards ? destroyOldSavedDataStreams(archive, schema)
+                                         : loadArchivedData(archive, schema, usable)) {
             return error;
         }
         if (!usable) discardAllSavedData();

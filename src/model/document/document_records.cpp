@@ -150,7 +150,7 @@ ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSaved
     }
     if (!isSubreport() && formulas_->userFunctions())
         formulas_->userFunctions()->setRememberedLibraries(ReportInfoSummary::readLibraries(*rootStorage()));
-    const bool isWhole = finishStructure();
+    finishStructure();
 
     RDImportSource source;
     const ErrorNumber missing = loadRecord(stream, importRecord, source);
@@ -168,7 +168,7 @@ ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSaved
 
     const bool discards = discardSavedData || (parts.savedData && !keepsSavedData());
     bool usable = false;
-    if (parts.savedData && !discards && isWhole && parts.isDataReadable()) {
+    if (parts.savedData && !discards && parts.isDataReadable()) {
         if (ErrorNumber error = loadSavedData(stream, parts.savedDataNumber, parts.savedDataFormat, usable)) {
             return error;
         }
@@ -186,13 +186,11 @@ void RDReportDocument::makeNameUnique() {
     }
 }
 
-bool RDReportDocument::finishStructure() {
-    // A report with a formula that doesn't compile is opened all the same, so that the formula can be mended.
+// A report with a formula that doesn't compile is opened all the same, with its data, so that the formula can
+// be mended.
+void RDReportDocument::finishStructure() {
     const ErrorNumber error = definition_->endChangingReportStructure(false);
-    if (!error) return true;
-    if (ensureCurrentError(error)->hasCode(errors::memoryFull)) throwCurrentError();
-    DiagnosticsEvent(u"Don't load saved data as endChangingReportStructure failed", true);
-    return false;
+    if (error && ensureCurrentError(error)->hasCode(errors::memoryFull)) throwCurrentError();
 }
 
 void RDReportDocument::shareErrorSetting() {

@@ -233,7 +233,7 @@ private:
     ErrorNumber writeReportInfo();
     void extraFields(RecordFields& record);
     void makeNameUnique();
-    bool finishStructure();
+    void finishStructure();
     void shareErrorSetting();
     ErrorNumber finishLoading(bool saveData, bool saveSummaries, bool withData);
 

@@ -212,6 +212,8 @@ ErrorNumber FirstPassAnalysisObject::load(TslvStream& stream) {
     if (!error) error = addLevelSummaryItems(*state_);
     if (!error) error = takeStoredLayout(*state_);
     if (error) reset();
+    // It fits its records as well as one that has compared the report.
+    state_->analysed = !error;
     return error;
 }
 

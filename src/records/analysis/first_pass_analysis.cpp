@@ -77,8 +77,7 @@ CountedPtr<FirstPassAnalysisObject> FirstPassAnalysisObject::copy() const {
     if (state_->previousState) return {};
     CountedPtr<FirstPassAnalysisObject> made(new FirstPassAnalysisObject(context(), state_->host));
     static_cast<AnalysisFindings&>(*made->state_) = *state_;
-    // An analysis that was only loaded fits its records as well as one that has compared the report.
-    made->state_->analysed = true;
+    if (state_->widening) made->state_->widening = std::make_unique<ReportRecordLayout>(*state_->widening);
     return made;
 }
 

@@ -144,8 +144,9 @@ public:
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     bool hasPreviousState() const noexcept;
     std::unique_ptr<SavedRecordFile> takePreviousState();
-    // Whether `layout` still has a byte for each character.
+    // Whether `layout` still has a byte for each character. A state that was loaded doesn't say so itself.
     bool hasNarrowTexts() const noexcept;
+    void markNarrowTexts() noexcept;
     // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards.
     ErrorNumber widenLayout();
     // Turns the old images into new ones; none before `widenLayout`.

@@ -120,7 +120,7 @@ ErrorNumber FirstPassAnalysisObject::finishArchive(const RecordSizes& sizes, boo
         return error;
     }
     if (buildSortKeys) state_->sortKeys = makeSortKeys(*state_);
-    state_->archiveIsFinished = true;
+    state_->archiveIsFinished = state_->analysed = true;
     return errors::none;
 }
 
@@ -160,6 +160,10 @@ std::unique_ptr<SavedRecordFile> FirstPassAnalysisObject::takePreviousState() {
 
 bool FirstPassAnalysisObject::hasNarrowTexts() const noexcept {
     return state_->seen.hasNarrowTexts;
+}
+
+void FirstPassAnalysisObject::markNarrowTexts() noexcept {
+    state_->seen.hasNarrowTexts = true;
 }
 
 ErrorNumber FirstPassAnalysisObject::widenLayout() {

@@ -37,7 +37,7 @@ void DataDocument::closeStorage() {
 ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
     // The analysis is saved along with the sources, which must match it. Where the report can't be run as it
     // is, both are saved as they were when the records were read.
-    if (manager_->checkForSavedDataChanges(false)) {
+    if (manager_->checkForSavedDataChanges()) {
         clearCurrentError();
         manager_->markOutOfDate();
     }

@@ -60,7 +60,7 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
                                          const DSDataSourceParameters& parameters, const ChangeCheck& check) {
     if (ErrorNumber error = updateAllLevelRanges()) return error;
     if (hasSavedDataChanged()) discardAllSavedData(true);
-    compareWithSavedState(check.discardOnSelectionChange);
+    compareWithSavedState();
     if (ErrorNumber error = updateLevelRanges()) return error;
     if (!source) {
         DSDataSourceBase* found = nullptr;
@@ -74,7 +74,7 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
     return source->recordHolder().handleReportChanges(dataSet.analysis());
 }
 
-ErrorNumber DataSourceManager::checkForSavedDataChanges(bool convertOldRecords) {
+ErrorNumber DataSourceManager::checkForSavedDataChanges() {
     DiagnosticsEvent event(u"Checking for saved data changes");
     if (!document_.reportDefinition()) return errors::none;
     if (ErrorNumber error = report().upgradeOldOlapReport()) return error;
@@ -82,7 +82,7 @@ ErrorNumber DataSourceManager::checkForSavedDataChanges(bool convertOldRecords) 
     if (nodes_.empty()) return errors::none;
     takeRecordsBack();
     if (ErrorNumber error = updateAllLevelRanges()) return error;
-    compareWithSavedState(convertOldRecords && hasDataSourceWithOldRecordForm());
+    compareWithSavedState();
     if (ErrorNumber error = updateLevelRanges()) return error;
     for (const auto& source : observeAllSources()) {
         if (!source) continue;
@@ -141,7 +141,6 @@ void DataSourceManager::takeRecordsBack() {
             setAside_.push_back(handle);
         } else if (analysis) {
             dataSet.bringBack(*analysis);
-            if (!waiting->recordsUnicode) dataSet.markNarrow();
             for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
         } else {
             source.takeRecordsBack(dataSet.analysis());
@@ -249,15 +248,8 @@ bool DataSourceManager::hasRecordLayoutChanged() {
 
 // Saved records are selected again. Each source finds out whether its own have all that the selection asks
 // about.
-void DataSourceManager::compareWithSavedState(bool discard) {
+void DataSourceManager::compareWithSavedState() {
     if (!hasRecordLayoutChanged()) return;
-    if (discard) {
-        discardAllSavedData(true);
-        // The new analyses take note of the selection, or drill-downs would discard the data of their report
-        // again.
-        hasRecordLayoutChanged();
-        return;
-    }
     document_.rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
 }
 

@@ -30,7 +30,7 @@ void DSDataSet::prepare(WORD rangeStart) {
 void DSDataSet::clearAnalysis() {
     analysis_ = new FirstPassAnalysisObject(*context_, host_);
     former_.reset();
-    selectionChanged_ = hasRecords_ = isNarrow_ = false;
+    selectionChanged_ = hasRecords_ = false;
     markStale();
 }
 
@@ -61,12 +61,10 @@ ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
     if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) return error;
     changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
     // Records that are read anew for other columns have lost their narrow layout already.
-    if (analysis_->hasNarrowTexts() ||
-        (isNarrow_ && !changes.has(DataChange::databaseFields, DataChange::constantDatabaseFields))) {
+    if (analysis_->hasNarrowTexts()) {
         DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
         if (ErrorNumber error = analysis_->widenLayout()) return error;
     }
-    isNarrow_ = false;
     hasRecords_ = true;
     // Formulas that were compiled meanwhile may have changed the report again.
     isAnalysed_ = isPrepared_;

@@ -29,8 +29,6 @@ public:
     void clearAnalysis();
     // The analysis has come from a file, with records.
     void markLoaded() noexcept { hasRecords_ = true; }
-    // Texts of the records have a byte for each character: the next analysis makes room for wide ones.
-    void markNarrow() noexcept { isNarrow_ = true; }
     // After `prepare`: what has changed since the last time.
     ErrorNumber analyse(ReportChangeSet& changes);
     // Whether the record selection has changed since this was last asked. The next `analyse` tells it too.
@@ -57,7 +55,6 @@ private:
     bool selectionChanged_ = false;
     // Records may have been read with this analysis.
     bool hasRecords_ = false;
-    bool isNarrow_ = false;
 };
 
 }  // namespace varnock

@@ -49,8 +49,6 @@ struct ChangeCheck {
     bool requireValues = false;
     // `parameters` are handed to the sources even when they seem complete.
     bool parametersGiven = false;
-    // Another record selection discards the saved records, in place of filtering them.
-    bool discardOnSelectionChange = false;
     // Nothing runs yet, so a report that can't run must pass too.
     bool whileLoading = false;
 };
@@ -79,7 +77,7 @@ public:
     // The source may be replaced by another for the same parameters; who keeps it holds a DataSourceUse.
     ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const ChangeCheck& check = {});
     // The same for all sources, before a save.
-    ErrorNumber checkForSavedDataChanges(bool convertOldRecords);
+    ErrorNumber checkForSavedDataChanges();
     // For the view's run: `ready` tells whether its records are complete, `processed` whether its subreports,
     // grids and charts have their data too. That needn't be found out when earlier runs lacked some
     // (`processedSoFar`). With `makeDataSource` what is missing is read.
@@ -259,7 +257,7 @@ private:
     ErrorNumber updateReportParameters();
     bool hasSavedDataChanged();
     bool hasRecordLayoutChanged();
-    void compareWithSavedState(bool discard);
+    void compareWithSavedState();
     ErrorNumber checkDataSourceChanges(DSDataSet& dataSet);
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
     // Without a source: before the first one is made.

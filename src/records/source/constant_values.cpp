@@ -37,7 +37,7 @@ void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
 
 void DSDataSource::fillSpecialValues() {
     using enum QVSpecialVarType;
-    if (dataDate_ < 0 || (!valid_.savedRecords && !hasEarlierRecords())) {
+    if (dataDate_ < 0 || (!valid_.savedRecords && !previousRecords_)) {
         dataDate_ = getTodayDayNumber();
         dataTime_ = getNowSeconds();
     }

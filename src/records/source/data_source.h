@@ -25,6 +25,7 @@
 namespace varnock {
 
 class DiagnosticsEvent;
+class SavedRecordFile;
 struct FormerRun;
 
 class DSDataSource final : public DSDataSourceBase,
@@ -251,7 +252,7 @@ private:
     ErrorNumber buildSortIndex(DSStatusSink* sink);
 
     // --- stored_run.cpp
-    void keepOnlyRecords();
+    ErrorNumber keepOnlyRecords();
     ErrorNumber storeSideStreams(StoredRun& run);
     ErrorNumber loadConstants(StoredRun& run);
 
@@ -266,8 +267,6 @@ private:
     void takeLayout();
     void decideTwoPasses();
     bool needsArrivalOrder() const;
-    bool hasEarlierRecords() const noexcept { return previousRecords_ || legacyRecords_; }
-    void takeLegacyRecords();
     void forgetEarlierRecords();
     // Also that of the former run.
     void forgetData();
@@ -278,6 +277,12 @@ private:
     void invalidateFilter();
     void invalidateSort();
     void invalidateTotaller();
+
+    // --- older_records.cpp
+    // Those that only the analysis has yet, if any.
+    std::unique_ptr<SavedRecordFile> takeOldestRecords();
+    // Makes `previousRecords_` of them or of what it has; none where that is damaged.
+    ErrorNumber widenRecords(SavedRecordFile* oldest);
 
     CountedPtr<DSReportContext> context_;
     CountedPtr<FirstPassAnalysisObject> analysis_;
@@ -316,7 +321,6 @@ private:
     CountedPtr<FirstPassAnalysisObject> recordsAnalysis_;
     // What the next first pass reads in place of the database.
     CountedPtr<SRSavedRecords> previousRecords_;
-    std::unique_ptr<SavedRecordFile> legacyRecords_;
     // The database's constants as older files hold them.
     std::vector<BYTE> narrowConstants_;
 

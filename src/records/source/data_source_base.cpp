@@ -84,7 +84,7 @@ bool DSDataSourceBase::isDataComplete() const {
 
 bool DSDataSourceBase::hasSavedRecords(bool includeLegacy) const {
     const DSDataSource& holder = recordHolder();
-    return holder.valid_.savedRecords || (includeLegacy && holder.hasEarlierRecords());
+    return holder.valid_.savedRecords || (includeLegacy && holder.previousRecords_);
 }
 
 bool DSDataSourceBase::isTwoPassesNeeded() const {

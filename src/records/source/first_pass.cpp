@@ -192,8 +192,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     if (error)
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
     if (ended && slice.sink) {
-        slice.sink->readingRecords(counts_.selected, counts_.read, bool(legacyRecords_),
-                                   bool(previousRecords_));
+        slice.sink->readingRecords(counts_.selected, counts_.read, false, bool(previousRecords_));
         slice.sink->setTotalRecords(counts_.selected);
         slice.sink->recordProgress(1, 1);
     }
@@ -211,16 +210,13 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
 }
 
 ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
-    if (!hasEarlierRecords() && sink) sink->stageNotice(StatusStage::accessingDatabase);
+    if (!previousRecords_ && sink) sink->stageNotice(StatusStage::accessingDatabase);
     if (reader_ || isStopped() || valid_.savedRecords) return errors::none;
     if (ErrorNumber error = createTotaller()) return error;
 
     std::unique_ptr<RowReader> reader;
-    if (legacyRecords_) {
-        reader = makeOlderFileReader(*legacyRecords_, *analysis_->getWidening());
-    } else if (previousRecords_) {
-        reader =
-            makeSavedRecordsReader(*previousRecords_, recordsUnicode_ ? nullptr : analysis_->getWidening());
+    if (previousRecords_) {
+        reader = makeSavedRecordsReader(*previousRecords_);
     } else {
         if (!database()) return setError(sourceErrors::beginningToRead, sourceErrors::cannotOpenDatabase);
         bool hasConstants = false;
@@ -401,8 +397,7 @@ bool DSDataSource::isProgressUpdateDue() {
 void DSDataSource::reportReading(DSStatusSink& sink, DWORD expected) {
     const RowReader::Origin origin = reader_ ? reader_->origin() : RowReader::Origin::savedRecords;
     const DWORD read = counts_.read;
-    sink.readingRecords(counts_.selected, read, origin == RowReader::Origin::olderFile,
-                        origin == RowReader::Origin::savedRecords);
+    sink.readingRecords(counts_.selected, read, false, origin == RowReader::Origin::savedRecords);
     sink.setTotalRecords(std::max(expected, read));
     sink.recordProgress(read, std::max(expected, read));
 }

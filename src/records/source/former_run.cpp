@@ -9,9 +9,9 @@
 namespace varnock {
 
 void DSDataSource::setRecordsAside() {
-    // Older files' own records can be read only once, and those of another source are kept there.
     const bool hasRecords = valid_.savedRecords || previousRecords_;
-    if (former_ || !hasRecords || legacyRecords_ || root_) return forgetRecords();
+    // Those of another source are kept there.
+    if (former_ || !hasRecords || root_) return forgetRecords();
     former_ = std::make_unique<FormerRun>(FormerRun{.analysis = std::exchange(recordsAnalysis_, {}),
                                                     .layout = layout_,
                                                     .plan = plan_,
@@ -33,7 +33,7 @@ void DSDataSource::setRecordsAside() {
 }
 
 bool DSDataSource::hasRecordsOfItsOwn() const noexcept {
-    return !former_ && !recordsAnalysis_ && (valid_.savedRecords || reader_);
+    return !former_ && !recordsAnalysis_ && (valid_.savedRecords || previousRecords_ || reader_);
 }
 
 void DSDataSource::markOutOfDate(FirstPassAnalysisObject& analysis) {

@@ -14,7 +14,7 @@ public:
         records.rewind();
     }
 
-    Origin origin() const noexcept override { return Origin::olderFile; }
+    Origin origin() const noexcept override { return Origin::savedRecords; }
     DWORD expectedCount() const noexcept override { return records_.recordCount; }
 
     ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {

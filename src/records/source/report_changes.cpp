@@ -4,7 +4,6 @@
 #include "foundation/logs/diagnostics_log.h"
 #include "model/data/saved_record_file.h"
 #include "model/report/report_definition.h"
-#include "records/analysis/record_widening.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
@@ -74,16 +73,14 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     } else if (!valid_.savedRecords) {
         invalidateSavedRecords();
     }
-    if (analysis_->hasPreviousState()) takeLegacyRecords();
+    const std::unique_ptr<SavedRecordFile> oldestRecords = takeOldestRecords();
     if (valid_.savedRecords && !recordsUnicode_) moveSavedRecordsToPrevious();
-    if (!recordsUnicode_ && (!hasEarlierRecords() || !analysis_->getWidening())) forgetEarlierRecords();
 
     const RecordLayoutPtr formerLayout = layout_;
     const bool keptVariables = plan_.keepsVariables;
     takeLayout();
     if (!recordsUnicode_) {
-        analysis_->getWidening()->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_,
-                                                   constants_);
+        if (ErrorNumber error = widenRecords(oldestRecords.get())) return error;
     }
     if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, event);
     if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
@@ -110,7 +107,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 }
 
 bool DSDataSource::willRecordsComeSorted() const {
-    return !root_ && !hasEarlierRecords() && !context_->report().alwaysSortLocally &&
+    return !root_ && !previousRecords_ && !context_->report().alwaysSortLocally &&
            analysis_->decideSortPushDown();
 }
 
@@ -203,16 +200,6 @@ void DSDataSource::moveSavedRecordsToPrevious() {
     invalidateSavedRecords();
 }
 
-void DSDataSource::takeLegacyRecords() {
-    forgetData();
-    legacyRecords_ = analysis_->takePreviousState();
-    recordsUnicode_ = false;
-    dataDate_ = legacyRecords_->savedValueA;
-    dataTime_ = legacyRecords_->savedValueB;
-    bool hasHeader = false;
-    if (legacyRecords_->readHeader(narrowConstants_, hasHeader) || !hasHeader) forgetEarlierRecords();
-}
-
 void DSDataSource::decideTwoPasses() {
     DiagnosticsEvent event(u"Determine if two passes needed");
     const auto decide = [&](bool needed, TextView reason) {
@@ -221,7 +208,7 @@ void DSDataSource::decideTwoPasses() {
     };
     if (analysis_->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
     // Rejected records stand among the others until the view has its filter.
-    if (hasEarlierRecords() && plan_.selectsRecords()) return decide(true, u"Saved records are selected");
+    if (previousRecords_ && plan_.selectsRecords()) return decide(true, u"Saved records are selected");
     if (recordsPreSorted_ || (analysis_->sortKeys().empty() && valid_.sort)) {
         return decide(false, u"Nothing forces us to use two passes");
     }
@@ -251,7 +238,6 @@ void DSDataSource::forgetRecords() {
 
 void DSDataSource::forgetEarlierRecords() {
     previousRecords_.reset();
-    legacyRecords_.reset();
     narrowConstants_ = {};
     recordsUnicode_ = true;
 }

@@ -17,7 +17,7 @@ class SelectionSource;
 
 class RowReader {
 public:
-    enum class Origin { database, savedRecords, olderFile };
+    enum class Origin { database, savedRecords };
 
     virtual ~RowReader() = default;
 
@@ -42,9 +42,10 @@ ErrorNumber openDatabaseReader(DBDatabaseDefinition& database, const FirstPassAn
                                SelectionSource& source, std::unique_ptr<RowReader>& reader);
 
 // The finished records of an earlier run, in the order in which they came from the database. Their formula
-// images are left behind. With a widening, their texts have a byte for each character.
+// images are left behind. With a widening, which outlives the reader, their texts have a byte for each
+// character.
 std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records,
-                                                  const ReportRecordLayout* widening);
+                                                  const ReportRecordLayout* widening = nullptr);
 
 // The records that the oldest reports keep in files of their own. Both arguments outlive the reader.
 std::unique_ptr<RowReader> makeOlderFileReader(SavedRecordFile& records, const ReportRecordLayout& widening);

@@ -19,7 +19,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     // Records that aren't in line with the report are handed out as they were read.
     if (ErrorNumber error = changesHandled_ ? completeSavedRecords() : loadSavedData()) return error;
     const bool isWhole = valid_.view() && changesHandled_;
-    if (!isWhole && !root_) keepOnlyRecords();
+    if (ErrorNumber error = isWhole || root_ ? errors::none : keepOnlyRecords()) return error;
     const bool hasRecords = valid_.savedRecords && !root_;
     // Data that isn't saved this time must not stay in the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
@@ -29,7 +29,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
                  .totaller = hasRecords && isWhole && valid_.totaller && getTotaller()};
     run.dataDate = dataDate_;
     run.dataTime = dataTime_;
-    run.recordsUnicode = run.totallerUnicode = true;
+    run.recordsUnicode = recordsUnicode_;
     run.sizes = analysis_->sizes();
     run.sizes.databaseLength = layout_->databaseLength();
     run.view = hasRecords ? view_ : new DSDataView;
@@ -43,26 +43,29 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
 }
 
 // All that is made of the records is made anew when the report is next run, here and from the file.
-void DSDataSource::keepOnlyRecords() {
-    if (!valid_.savedRecords && !previousRecords_) return;
+ErrorNumber DSDataSource::keepOnlyRecords() {
+    if (!valid_.savedRecords && !previousRecords_) return errors::none;
     // A pass that reads them once more can't go on with what it has.
     if (isBusy()) halt();
-    reader_.reset();
-    rejected_ = {};
-    const CountedPtr<SRSavedRecords> records = valid_.savedRecords ? savedRecords_ : previousRecords_;
-    invalidateTotaller();
-    savedRecords_ = records;
-    previousRecords_.reset();
-    finalVariables_.reset();
-    records->resetFormulaLayout(layout_);
+    if (valid_.savedRecords) previousRecords_ = savedRecords_;
+    invalidateSavedRecords();
+    takeLayout();
+    // Narrow texts stay as they are, unless another source has had the analysis make room for wide ones.
+    if (!recordsUnicode_ && analysis_->getWidening()) {
+        if (ErrorNumber error = widenRecords(nullptr)) return error;
+    }
+    changesHandled_ = false;
+    if (!previousRecords_) return errors::none;
+    savedRecords_ = std::exchange(previousRecords_, {});
+    savedRecords_->resetFormulaLayout(layout_);
     view_ = new DSDataView;
-    view_->setSavedRecords(records.get());
+    view_->setSavedRecords(savedRecords_.get());
     view_->buildBlocks();
     view_->loseRecordFilter();
     valid_ = {.savedRecords = true, .filter = false, .sort = false};
     recordsPreSorted_ = false;
     selectionPending_ = formulasDirty_ = true;
-    changesHandled_ = false;
+    return errors::none;
 }
 
 ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
@@ -87,10 +90,14 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
     run.constantDatabaseValues = static_cast<WORD>(layout.places(RecordArea::constantDatabase).size());
     event.logUShort(u"Number of constant formula fields", sizes.constantFormulas);
-    if (sizes.constantFormulas > 0)
-        run.formulaConstants = constants_.pack(layout, RecordArea::constantFormula);
-    if (run.constantDatabaseValues > 0)
-        run.databaseConstants = constants_.pack(layout, RecordArea::constantDatabase);
+    if (!recordsUnicode_) {
+        run.databaseConstants.image = narrowConstants_;
+    } else {
+        if (sizes.constantFormulas > 0)
+            run.formulaConstants = constants_.pack(layout, RecordArea::constantFormula);
+        if (run.constantDatabaseValues > 0)
+            run.databaseConstants = constants_.pack(layout, RecordArea::constantDatabase);
+    }
     const auto databaseLength = static_cast<DWORD>(run.databaseConstants.image.size());
     run.formulaConstantsLength = static_cast<DWORD>(run.formulaConstants.image.size());
     sizes.constantDatabaseLength = std::min(sizes.constantDatabaseLength, databaseLength);

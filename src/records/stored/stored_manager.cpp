@@ -189,7 +189,7 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
                     stream, {document_, dataSet.context(), dataSet.analysis(), format}, source)) {
                 return error;
             }
-            if (source && source->recordHolder().hasOldRecordForm()) dataSet.markNarrow();
+            if (source && source->recordHolder().hasOldRecordForm()) dataSet.analysis().markNarrowTexts();
             storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
         }
         if (ErrorNumber error = loadRecord(stream, dataSetEnd, [](RecordFields&) {})) return error;
@@ -228,7 +228,6 @@ ErrorNumber DataSourceManager::loadV60DataSource(DWORD number, WORD position) {
     });
     if (error) return error;
     dataSet.markLoaded();
-    dataSet.markNarrow();
     storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
     return errors::none;
 }
@@ -237,9 +236,7 @@ ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<Sa
     removeAllOwnSources();
     levelRanges_ = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
     DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
-    if (ErrorNumber error = dataSet.analysis().setPreviousState(std::move(records))) return error;
-    if (dataSet.analysis().hasPreviousState()) dataSet.markNarrow();
-    return errors::none;
+    return dataSet.analysis().setPreviousState(std::move(records));
 }
 
 ErrorNumber DataSourceManager::prepareLoadedSavedData() {
