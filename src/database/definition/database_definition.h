@@ -213,9 +213,8 @@ private:
     ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);
-    // Adds the table to `mappings` when its fields have changed.
-    ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences,
-                            std::vector<FieldMapping>& mappings, bool& parametersChanged);
+    struct VerifyFindings;
+    ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, VerifyFindings& found);
     ErrorNumber checkColumnsOfRun(const FieldMapping& mapping) const;
     ErrorNumber checkOtherDocuments(const VerifyOptions& options) const;
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;

@@ -46,6 +46,13 @@ DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETa
 
 }  // namespace
 
+struct DBDatabaseDefinition::VerifyFindings {
+    DWORD differences = 0;
+    // Of the tables whose fields have changed.
+    std::vector<FieldMapping> mappings;
+    bool parametersChanged = false;
+};
+
 ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValues* values,
                                          VerifyReason reason, bool& changed) {
     DWORD differences = 0;
@@ -70,8 +77,7 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     const ReportDatabaseSettings& settings = report().databaseSettings;
     // A host that is asked about fields may change the list meanwhile.
     const std::vector<QETablePtr> tables = session().tables;
-    std::vector<FieldMapping> mappings;
-    bool parametersChanged = false;
+    VerifyFindings found;
     ErrorNumber error;
     for (LONG index = 0; index < std::ssize(tables) && !error; ++index) {
         const QETableRef table(tables[static_cast<std::size_t>(index)], this);
@@ -80,16 +86,18 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
             isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint;
         if (options.tableIndex >= 0 && index != options.tableIndex) continue;
         if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
-        error = verifyTable(table, options, differences, mappings, parametersChanged);
+        error = verifyTable(table, options, found);
     }
+    differences |= found.differences;
     // The run also fails for lost columns of subreports: these must be found before any document gives its
     // columns up.
     if (!error && options.isForRun && !options.checkOnly &&
-        std::ranges::any_of(mappings, [](const FieldMapping& each) { return !each.unmapped.empty(); })) {
+        std::ranges::any_of(found.mappings,
+                            [](const FieldMapping& each) { return !each.unmapped.empty(); })) {
         error = checkOtherDocuments(options);
     }
     const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
-    for (const FieldMapping& mapping : mappings) {
+    for (const FieldMapping& mapping : found.mappings) {
         const QETablePtr table = mapping.newTable.table();
         // A run that fails for a lost column leaves all tables as the report knows them.
         if (error == errors::fieldsNotInResult) {
@@ -99,7 +107,7 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         }
     }
     // Procedures whose parameters have changed keep them, also when a later table fails.
-    const ErrorNumber refreshed = parametersChanged ? refreshProcedureParameters() : errors::none;
+    const ErrorNumber refreshed = found.parametersChanged ? refreshProcedureParameters() : errors::none;
     if (error) return setCurrentError(reason);
     if (refreshed) return refreshed;
     if (!options.silent)
@@ -115,22 +123,21 @@ bool DBDatabaseDefinition::repairAlias(const QETableRef& table) {
 }
 
 ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const VerifyOptions& options,
-                                              DWORD& differences, std::vector<FieldMapping>& mappings,
-                                              bool& parametersChanged) {
-    if (repairAlias(table)) differences |= table_difference::aliasChanged;
+                                              VerifyFindings& found) {
+    if (repairAlias(table)) found.differences |= table_difference::aliasChanged;
     QETable& live = *table.table();
     const QETablePtr snapshot = live.clone();
     QEArguments arguments;
     if (ErrorNumber error = parameterSets.argumentsFor(live, options.values, arguments)) return error;
     QETableChanges changes;
     if (ErrorNumber error = reportQueryEngineError(live.connection->checkTable(live, arguments, changes))) {
-        differences |= table_difference::databaseNotFound;
+        found.differences |= table_difference::databaseNotFound;
         return error;
     }
     const std::vector<ColumnRefPtr> reportFields = fieldsToMap(table.table());
     if (!changes.notFound && changes.fields == 0)
         changes.fields = checkTableFields(reportFields, table, *fieldManager(), *this);
-    differences |= differencesOf(changes);
+    found.differences |= differencesOf(changes);
 
     std::optional<FieldMapping> mapping;
     ErrorNumber error;
@@ -148,8 +155,8 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
         live = *snapshot;
         return error;
     }
-    if (mapping) mappings.push_back(std::move(*mapping));
-    parametersChanged |= changes.parameters != 0;
+    if (mapping) found.mappings.push_back(std::move(*mapping));
+    found.parametersChanged |= changes.parameters != 0;
     return errors::none;
 }
 
