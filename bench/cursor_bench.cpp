@@ -47,7 +47,7 @@ void groupedWalk(benchmark::State& state) {
             benchmark::DoNotOptimize(value);
         }
         if (error || sales.run().getSavedRecordCount() != state.range(0))
-            return state.SkipWithError(errorChain().c_str());
+            return state.SkipWithError(lastErrorChain().c_str());
     }
     const auto records = static_cast<double>(state.iterations() * state.range(0));
     state.counters["allocations/record"] = static_cast<double>(allocations - allocatedBefore) / records;
@@ -80,7 +80,7 @@ void linkedSubreports(benchmark::State& state) {
             if (!error) error = cursor.next();
         }
         if (error || std::ssize(sales.run().linkedDataSources()) != state.range(0))
-            return state.SkipWithError(errorChain().c_str());
+            return state.SkipWithError(lastErrorChain().c_str());
     }
     state.counters["peak MiB"] = peakMebibytes();
 }

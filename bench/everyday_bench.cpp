@@ -17,7 +17,7 @@ namespace {
 std::string variantDatabase(int variant) {
     const std::string file = workFile("sales" + std::to_string(variant) + ".db");
     if (std::filesystem::exists(file)) return file;
-    const std::string text = outputOf("cat '" EXAMPLES "/sales.sql'");
+    const std::string text = runShell("cat '" EXAMPLES "/sales.sql'");
     std::ofstream sql(file + ".sql");
     sql << text << "UPDATE Customers SET Name = ";
     // Letters of three scripts.
@@ -28,7 +28,7 @@ std::string variantDatabase(int variant) {
     }
     sql << ";\n";
     sql.close();
-    outputOf("sqlite3 -bail '" + file + ".new' <'" + file + ".sql'");
+    runShell("sqlite3 -bail '" + file + ".new' <'" + file + ".sql'");
     std::filesystem::rename(file + ".new", file);
     return file;
 }
@@ -51,7 +51,7 @@ int main(int argc, char** argv) try {
     for (int variant = 0; variant < variants; ++variant) databases.push_back(variantDatabase(variant));
     const std::string saved = workFile("sales.rpt");
     if (!std::filesystem::exists(saved)) {
-        outputOf("'" + std::filesystem::read_symlink("/proc/self/exe").parent_path().string() +
+        runShell("'" + std::filesystem::read_symlink("/proc/self/exe").parent_path().string() +
                  "/sales_report' '" + databases[0] + "' '" + workFile("") + "'");
     }
 

@@ -32,8 +32,8 @@ void exportOfAListing(benchmark::State& state) {
         sales.addField(sales.total(level), sales.footer(level), {0, 0, 1800, 250});
     const TempFolder& folder = sales.data().folder;
     const double floor = secondsOf([&] {
-        askReader("sqlite3 " + folder.path("sales.db") +
-                  " 'SELECT * FROM Orders ORDER BY Region, City' >/dev/null");
+        runShell("sqlite3 " + folder.path("sales.db") +
+                 " 'SELECT * FROM Orders ORDER BY Region, City' >/dev/null");
     });
 
     ExportRequest request(*sales.data().document);
@@ -46,7 +46,8 @@ void exportOfAListing(benchmark::State& state) {
         const double peakBefore = peakMebibytes();
         const std::uint64_t allocatedBefore = allocations;
         const double writing = secondsOf([&] { request.exportReport(Variant(false), {}); });
-        if (request.status() != PrintingProgress::completed) return state.SkipWithError(errorChain().c_str());
+        if (request.status() != PrintingProgress::completed)
+            return state.SkipWithError(lastErrorChain().c_str());
         state.counters["floor s"] = floor;
         state.counters["reading s"] = reading;
         state.counters["writing s"] = writing;

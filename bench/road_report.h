@@ -10,19 +10,11 @@
 #include <chrono>
 #include <filesystem>
 
+#include "support/shell.h"
+
 namespace varnock::road {
 
 using namespace host;
-
-inline std::string outputOf(const std::string& command) {
-    FILE* pipe = ::popen(command.c_str(), "r");
-    std::string text;
-    char block[4096];
-    while (const std::size_t count = pipe ? std::fread(block, 1, sizeof block, pipe) : 0)
-        text.append(block, count);
-    if (!pipe || ::pclose(pipe) != 0) throw std::runtime_error("failed: " + command);
-    return text;
-}
 
 // Beside the benchmark's program, where databases are kept for the next run.
 inline std::string workFile(const std::string& name) {
@@ -34,7 +26,7 @@ inline std::string workFile(const std::string& name) {
 inline std::string ordersDatabase(int rows) {
     const std::string file = workFile("orders" + std::to_string(rows) + ".db");
     if (!std::filesystem::exists(file)) {
-        outputOf("rm -f '" + file + ".new' && sed 's/1000000  -- <<</" + std::to_string(rows) +
+        runShell("rm -f '" + file + ".new' && sed 's/1000000  -- <<</" + std::to_string(rows) +
                  " --/' '" BENCH_SOURCES "/orders.sql' | sqlite3 '" + file + ".new'");
         std::filesystem::rename(file + ".new", file);
     }
@@ -82,7 +74,7 @@ Cost measure(Work&& work, int runs = 3) {
 // What any engine must at least do: have all rows in the order of the groups.
 inline Cost measureFloor(const std::string& database) {
     return measure([&] {
-        outputOf("sqlite3 '" + database + "' 'SELECT * FROM Orders ORDER BY Region, Customer' >/dev/null");
+        runShell("sqlite3 '" + database + "' 'SELECT * FROM Orders ORDER BY Region, Customer' >/dev/null");
     });
 }
 
@@ -127,17 +119,17 @@ inline Report ordersReport(Application application, const std::string& database,
 }
 
 inline int pagesOf(const std::string& pdf) {
-    return std::stoi(outputOf("qpdf --show-npages '" + pdf + "'"));
+    return std::stoi(runShell("qpdf --show-npages '" + pdf + "'"));
 }
 
 // Throws unless the last page has the database's own grand total.
 inline void checkGrandTotal(const std::string& pdf, const std::string& database) {
-    const std::string total = outputOf(
+    const std::string total = runShell(
         "sqlite3 '" + database +
         "' \"SELECT printf('%,d.%02d', sum(c) / 100, sum(c) % 100) FROM (SELECT CAST(round(Amount * 100) "
         "AS INTEGER) AS c FROM Orders)\" | tr -d '\\n'");
     const std::string last = std::to_string(pagesOf(pdf));
-    const std::string text = outputOf("pdftotext -layout -f " + last + " -l " + last + " '" + pdf + "' -");
+    const std::string text = runShell("pdftotext -layout -f " + last + " -l " + last + " '" + pdf + "' -");
     if (text.find(total) == std::string::npos)
         throw std::runtime_error(pdf + " lacks the grand total " + total);
 }

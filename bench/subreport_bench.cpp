@@ -15,7 +15,7 @@ constexpr int ordersPerCustomer = 10;
 std::string customersDatabase(int customers, bool isIndexed) {
     const std::string count = std::to_string(customers);
     const std::string file = workFile("customers" + count + (isIndexed ? "_indexed.db" : ".db"));
-    outputOf(
+    runShell(
         "rm -f '" + file + "' && sqlite3 '" + file + "' \"" +
         "CREATE TABLE Customers (Number INTEGER, Code VARCHAR(10));"
         "CREATE TABLE Orders (Number INTEGER, Code VARCHAR(10), Id INTEGER, Amount REAL);"
@@ -56,7 +56,7 @@ Report customersReport(const std::string& database, const std::string& key) {
 }
 
 void checkOrderCount(const std::string& pdf, int customers) {
-    const std::string lines = outputOf("pdftotext -layout '" + pdf + "' - | grep -c '[0-9]\\.[0-9][0-9]$'");
+    const std::string lines = runShell("pdftotext -layout '" + pdf + "' - | grep -c '[0-9]\\.[0-9][0-9]$'");
     if (std::stoi(lines) != customers * ordersPerCustomer)
         throw std::runtime_error(pdf + " has the wrong orders");
 }

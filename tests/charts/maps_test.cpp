@@ -89,7 +89,7 @@ protected:
         bound = {};
         sales.data().saveWithData();
         sales.data().takeDatabaseAway();
-        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     }
 
     MapFolder folder;
@@ -113,7 +113,7 @@ TEST_F(Maps, ColoursFollowTheRangesAndHitsNameTheRegionAlsoFromTheFile) {
         }
         EXPECT_THAT(printed(), AllOf(HasSubstr("Sales by region"), HasSubstr("Sum of Amount"),
                                      HasSubstr("100 (1)"), HasSubstr("South")));
-        EXPECT_EQ(askReader("pdfimages -list " + sales.writePdf() + " | tail -n +3").text, "");
+        EXPECT_EQ(runShell("pdfimages -list " + sales.writePdf() + " | tail -n +3"), "");
     }
 }
 
@@ -338,7 +338,7 @@ TEST_F(Maps, MembersOfACubeThatNoLayerKnowsCombineThoseBelowThem) {
     ASSERT_EQ(RDOlapGridObject::create(sales.footer(0), cube, {{{u"Place", 2, 3}}, {{u"Measures", 1, 1}}}, {},
                                        made),
               errors::none)
-        << errorChain();
+        << lastErrorChain();
     RDOlapGridObject& grid = sales.add(std::move(made), sales.footer(0), {100, 100, 200, 200});
     for (const auto& [level, tip] : {std::pair(3, "East : 40"), std::pair(2, "Upper : 50")}) {
         page.reset();

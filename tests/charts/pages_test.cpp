@@ -210,14 +210,14 @@ TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedDat
 
     sales.data().saveWithData();
     sales.data().takeDatabaseAway();
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().gridCount(), 8u);
     EXPECT_EQ(shownValues(), all);
 
     const std::string pdf = sales.writePdf();
     for (const char* words : {"Sum of Amount / City", "For North", "City H", "South"})
         EXPECT_THAT(textOfPdf(pdf), HasSubstr(words));
-    EXPECT_EQ(askReader("pdfimages -list " + pdf + " | tail -n +3").text, "");
+    EXPECT_EQ(runShell("pdfimages -list " + pdf + " | tail -n +3"), "");
 }
 
 TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
@@ -417,7 +417,7 @@ TEST_F(ChartPages, EveryTypeComesBackFromTheReportsFileAndLooksLikeNoOther) {
 
     sales.data().saveWithData();
     sales.data().takeDatabaseAway();
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     for (std::size_t i = 0; RDAnalysisObject * chart : sales.report().grids().analysisObjects())
         EXPECT_EQ(asChart(chart)->getStyle()->adapterOnOwnGraph()->getChartType(), types.at(i++));
     EXPECT_EQ(pictures(), before);
@@ -478,7 +478,7 @@ TEST_F(ChartPages, AStyleSurvivesSavesWithOneGraphAndWithoutIt) {
             ASSERT_EQ(stream.close(), errors::none);
             ASSERT_EQ(file.Commit(0), S_OK);
         }
-        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
         const RDChartStyle& style = *firstChart().getStyle();
         EXPECT_EQ(style.type, wanted.type);
         EXPECT_TRUE(static_cast<const ChartCommonSettings&>(style) ==
@@ -512,7 +512,7 @@ TEST_F(ChartPages, AGroupKeepsItsOwnStyleAndItsPartOfTheValuesThroughTheFile) {
     ASSERT_EQ(east.save(stream), errors::none);
     ASSERT_EQ(stream.rewind(), errors::none);
     DSChartInstance loaded;
-    ASSERT_EQ(loaded.load(stream), errors::none) << errorChain();
+    ASSERT_EQ(loaded.load(stream), errors::none) << lastErrorChain();
     EXPECT_EQ(loaded.getSubtitle(), u"For East");
     EXPECT_EQ(loaded.getRange(), (ChartDataRange{0, 4, 0, 7}));
     EXPECT_EQ(loaded.getStyle()->adapterOnOwnGraph()->getChartType(), own->type);

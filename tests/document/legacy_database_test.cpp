@@ -110,7 +110,7 @@ TEST_F(LegacyDatabase, BothLayoutsOfAFormatShowTheSameAndPicturesComeFromTheirFi
     ASSERT_TRUE(document->reportDefinition());
     // In the earlier layout only amounts of money have the symbol.
     const std::string expected = "(1.234,50) 09-March/1996 14:05 Yes $(1.234,50) 09-March/1996 14:05 Yes";
-    const auto pictures = [&] { return askReader("pdfimages -list " + folder_.path("pages.pdf")).text; };
+    const auto pictures = [&] { return runShell("pdfimages -list " + folder_.path("pages.pdf")); };
     EXPECT_EQ(wordsOf(*document), expected);
     EXPECT_THAT(pictures(), HasSubstr(" image "));
 

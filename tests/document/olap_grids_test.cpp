@@ -159,7 +159,7 @@ protected:
         EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart,
                                                                                               values),
                   errors::none)
-            << errorChain();
+            << lastErrorChain();
         std::string text;
         for (WORD column = 0; values && column < values->getColumnCount(); ++column) {
             for (WORD row = 0; row < values->getRowCount(); ++row) {
@@ -535,7 +535,7 @@ TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
     RecordCursor cursor(sales.data().run());
     CountedPtr<DSValueGrid> values;
     ASSERT_EQ(cursor.seek({}), errors::none);
-    ASSERT_EQ(getOlapGrid(cursor, *grid, values), errors::none) << errorChain();
+    ASSERT_EQ(getOlapGrid(cursor, *grid, values), errors::none) << lastErrorChain();
 
     ExportRecordBuilder records({});
     const ExportGridRecord& structure = records.describeGrid(*grid);

@@ -17,13 +17,13 @@ TEST(ReportFileExport, OpensAgainAndGivesTheSamePagesWithoutTheDatabase) {
         options.formatType = type;
         options.destinationType = ExportDestinationType::diskFile;
         options.diskFileName = data.folder.text(name);
-        EXPECT_EQ(request.exportReport(Variant(false), {}), S_OK) << errorChain();
+        EXPECT_EQ(request.exportReport(Variant(false), {}), S_OK) << lastErrorChain();
         return data.folder.path(name);
     };
     exportAs(ExportFormatType::report, "exported.rpt");
     const std::string pages = textOfPdf(exportAs(ExportFormatType::portableDocFormat, "before.pdf"));
     data.takeDatabaseAway();
-    ASSERT_EQ(data.reopen("exported.rpt"), errors::none) << errorChain();
+    ASSERT_EQ(data.reopen("exported.rpt"), errors::none) << lastErrorChain();
     EXPECT_EQ(textOfPdf(exportAs(ExportFormatType::portableDocFormat, "after.pdf")), pages);
 }
 

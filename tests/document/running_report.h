@@ -15,6 +15,7 @@
 #include "support/fonts.h"
 #include "support/outside_readers.h"
 #include "support/shown_messages.h"
+#include "support/sql_databases.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -32,10 +33,7 @@ protected:
             "INSERT INTO Orders VALUES ('South', 'pears'), ('North', 'apples'), ('South', 'plums');");
     }
 
-    void changeDatabase(const std::string& sql) const {
-        const ReaderAnswer answer = askReader("sqlite3 " + folder_.path("orders.db") + " \"" + sql + '"');
-        EXPECT_TRUE(answer.succeeded) << answer.text;
-    }
+    void changeDatabase(const std::string& sql) const { runSqlite(folder_.path("orders.db"), sql); }
     void removeDatabase() const { std::filesystem::remove(folder_.path("orders.db")); }
 
     static RDSection& detailsOf(const RunningDocument& document) {

@@ -28,8 +28,8 @@ public:
     }
     // Answers the path.
     std::string exportAs(ExportFormatType type, const std::string& name = "out") {
-        EXPECT_EQ(tryExport(type, name), S_OK) << errorChain();
-        EXPECT_EQ(request.status(), PrintingProgress::completed) << errorChain();
+        EXPECT_EQ(tryExport(type, name), S_OK) << lastErrorChain();
+        EXPECT_EQ(request.status(), PrintingProgress::completed) << lastErrorChain();
         return folder.path(name);
     }
     std::string textAs(ExportFormatType type) {
@@ -53,7 +53,7 @@ public:
 // What a Python script prints about the file that it knows as `path`.
 inline std::string askPython(const TempFolder& folder, const std::string& path, const std::string& script) {
     folder.write("reader.py", "import sys\npath = sys.argv[1]\n" + script);
-    return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + " " + path).text;
+    return runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + " " + path);
 }
 
 inline std::multiset<std::string> wordsOf(const std::string& text) {

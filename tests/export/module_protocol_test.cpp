@@ -71,7 +71,7 @@ TEST(DiskExport, LeavesAnOlderFileWholeWhenTheDiskIsFull) {
         EXPECT_EQ(sales.files(), std::set<std::string>{"out"});
     }
     EXPECT_TRUE(failed(sales.tryExport(text, "missing/out")));
-    EXPECT_THAT(errorChain(), HasSubstr("missing/out"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("missing/out"));
 }
 
 // The probe stands in for the modules of a format and a destination that we don't have.
@@ -108,7 +108,7 @@ protected:
 };
 
 TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
-    ASSERT_EQ(exportToProbe(), S_OK) << errorChain();
+    ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.delivered, "1 1 0 1 0 1.");
     EXPECT_FALSE(std::filesystem::exists(probe.deliveredPath));
     std::erase(probe.calls, "ProcessRecord");
@@ -117,7 +117,7 @@ TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
                                        "ExportToDestination", "TermExportDestination", "TermExportFormat"));
 
     probe.namesTheFile = true;
-    ASSERT_EQ(exportToProbe(), S_OK) << errorChain();
+    ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.deliveredPath, sales.folder.path("out"));
     EXPECT_EQ(sales.folder.read("out"), "1 1 0 1 0 1.");
 }
@@ -134,7 +134,8 @@ TEST_F(ProbedExport, AFailureOrACancelKeepsTheOlderFileAndEndsTheModuleOnce) {
                       answer == exportMessage);
             EXPECT_EQ(sales.request.status(),
                       answer == exportMessage ? PrintingProgress::failed : PrintingProgress::cancelled);
-            EXPECT_EQ(errorChain().find("The probe refuses.") != std::string::npos, answer == exportMessage);
+            EXPECT_EQ(lastErrorChain().find("The probe refuses.") != std::string::npos,
+                      answer == exportMessage);
             EXPECT_EQ(std::ranges::count(probe.calls, "TermExportFormat"), 1);
             EXPECT_EQ(sales.folder.read("out"), "older");
             EXPECT_EQ(sales.files(), std::set<std::string>{"out"});
@@ -169,10 +170,10 @@ TEST_F(ProbedExport, TakesTheUsersChoiceWithTheOptionsThatTheModulesAskedFor) {
 
     ChoosingDialogs dialogs;
     setExportDialogs(&dialogs);
-    EXPECT_EQ(sales.request.exportReport(Variant::missing(), {}), S_OK) << errorChain();
+    EXPECT_EQ(sales.request.exportReport(Variant::missing(), {}), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.fileName, "asked for");
     EXPECT_EQ(probe.delivered, "4\r");
-    EXPECT_EQ(sales.request.promptForExportOptions({}), S_OK) << errorChain();
+    EXPECT_EQ(sales.request.promptForExportOptions({}), S_OK) << lastErrorChain();
     EXPECT_EQ(sales.options.formatType, ExportFormatType::tabSeparatedValues);
     EXPECT_EQ(sales.options.applicationFileName, u"widened");
     setExportDialogs(nullptr);
@@ -182,7 +183,7 @@ TEST_F(ProbedExport, GivesOnlyThePagesThatAreNeededAndEndsWithTheReport) {
     probe.kind = exportKindPages;
     sales.details().ownOptions().newPageBefore = true;
     probe.needsPage = [](std::uint32_t page) { return page == 2 || page == 4; };
-    ASSERT_EQ(exportToProbe(), S_OK) << errorChain();
+    ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.delivered, "2 4 ");
 }
 
@@ -202,7 +203,7 @@ TEST_F(ProbedExport, TellsFormatsAtThisRecordAndAtAnother) {
         EXPECT_NE(system.getBorderRecord(system.context, &report, &border), exportDone);
         EXPECT_EQ(system.popSections(system.context), exportDone);
     };
-    ASSERT_EQ(exportToProbe(), S_OK) << errorChain();
+    ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(colours, "34 33 32 36 31 35 ");
 }
 

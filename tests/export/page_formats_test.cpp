@@ -22,7 +22,7 @@ HRESULT printInto(ExportedSales& sales, TextView file, LONG copies = 1, bool col
 
 // The numbers of the report's pages, in the order of the file's.
 std::string pageNumbersOf(const std::string& pdf) {
-    return askReader("pdftotext " + pdf + " - | grep -Po '(?<=Page )\\d+' | xargs").text;
+    return runShell("pdftotext " + pdf + " - | grep -Po '(?<=Page )\\d+' | xargs");
 }
 
 TEST(PdfExport, HasTheDatabasesTotalsAndEqualsThePrintOut) {
@@ -39,7 +39,7 @@ TEST(PdfExport, HasTheDatabasesTotalsAndEqualsThePrintOut) {
     EXPECT_EQ(sales.request.getRecordsRead(), 300);
     EXPECT_EQ(sales.request.getRecordsPrinted(), 300);
 
-    ASSERT_EQ(printInto(sales, sales.folder.text("printed")), S_OK) << errorChain();
+    ASSERT_EQ(printInto(sales, sales.folder.text("printed")), S_OK) << lastErrorChain();
     EXPECT_EQ(textOfPdf(sales.folder.path("printed")), text);
 }
 
@@ -49,7 +49,7 @@ TEST(PdfExport, LeadsWhereItsObjectsDo) {
     const auto inside = [&] {
         const std::string file = sales.exportAs(portableDocFormat);
         EXPECT_EQ(faultsOfPdf(file), "");
-        return askReader("qpdf --qdf " + file + " -").text;
+        return runShell("qpdf --qdf " + file + " -");
     };
     EXPECT_THAT(inside(), Not(HasSubstr("/Annot")));
     LONG place = 0;
@@ -82,13 +82,14 @@ TEST(PrintOut, MakesCopiesItselfWhereThePrinterCannot) {
     ExportedSales sales(300);
     designs::listing(sales);
     for (const auto& [collated, order] : {std::pair{true, "2 3 2 3\n"}, {false, "2 2 3 3\n"}}) {
-        ASSERT_EQ(printInto(sales, sales.folder.text("printed"), 2, collated, 2, 3), S_OK) << errorChain();
+        ASSERT_EQ(printInto(sales, sales.folder.text("printed"), 2, collated, 2, 3), S_OK)
+            << lastErrorChain();
         EXPECT_EQ(pageNumbersOf(sales.folder.path("printed")), order);
     }
     EXPECT_TRUE(failed(printInto(sales, sales.folder.text("beyond"), 1, true, 99)));
-    EXPECT_THAT(errorChain(), HasSubstr("31571"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("31571"));
     EXPECT_TRUE(failed(printInto(sales, {})));
-    EXPECT_THAT(errorChain(), HasSubstr("31569"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("31569"));
     EXPECT_EQ(sales.request.status(), PrintingProgress::failed);
     EXPECT_EQ(sales.files(), std::set<std::string>{"printed"});
 }
@@ -102,7 +103,7 @@ TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
     EXPECT_FALSE(createPrinter(u"Unknown", {}, {}, nullptr, true));
     sales.report().page().setPrinter(createPrinter(u"Office", u"Driver", peer.port(), nullptr, true), true,
                                      true);
-    EXPECT_EQ(printInto(sales, {}, 3), S_OK) << errorChain();
+    EXPECT_EQ(printInto(sales, {}, 3), S_OK) << lastErrorChain();
     TestPrinter::Request job = peer.takeJob();
     EXPECT_EQ(job.options["copies"], "3");
     sales.folder.write("job", job.document);

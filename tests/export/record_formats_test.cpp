@@ -118,7 +118,7 @@ TEST(RecordExports, TellWhyAFormulaFails) {
     sales.addField(sales.addFormula(u"Ratio", u"WhilePrintingRecords; 1 / (4 - {Orders.Id})"),
                    sales.details(), designs::column(0));
     EXPECT_TRUE(failed(sales.tryExport(commaSeparatedValues, "out")));
-    EXPECT_THAT(errorChain(), HasSubstr("Division by zero"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("Division by zero"));
     EXPECT_TRUE(sales.files().empty());
 }
 
@@ -235,13 +235,13 @@ TEST(RecordExports, TakeEveryKindOfObject) {
         SCOPED_TRACE(design.name);
         ExportedSales sales(40);
         design.apply(sales);
-        EXPECT_EQ(askReader("xmllint --noout " + sales.exportAs(xml)).text, "");
+        EXPECT_EQ(runShell("xmllint --noout " + sales.exportAs(xml)), "");
         EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel80),
                             "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].nrows > 0)"),
                   "True\n");
         EXPECT_THAT(sales.textAs(reportDefinition), HasSubstr("Details"));
         const bool hasGrid = design.apply == designs::crossTab || design.apply == designs::indentedCrossTabs;
-        EXPECT_EQ(failed(sales.tryExport(recordStyle, "out")), hasGrid) << errorChain();
+        EXPECT_EQ(failed(sales.tryExport(recordStyle, "out")), hasGrid) << lastErrorChain();
     }
 }
 

@@ -28,7 +28,7 @@ protected:
 
 TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     LONG page = 0;
-    ASSERT_EQ(request.getLastPageNumber(nullptr, {}, page, {}), S_OK) << errorChain();
+    ASSERT_EQ(request.getLastPageNumber(nullptr, {}, page, {}), S_OK) << lastErrorChain();
     EXPECT_EQ(page, 4);
     EXPECT_EQ(request.getPageNumberForGroup(nullptr, {}, pathOf(2), page, {}), S_OK);
     EXPECT_EQ(page, 3);
@@ -42,7 +42,7 @@ TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     EXPECT_TRUE(failed(request.searchForText(nullptr, {}, u"North", false, page = 3, {})));
     LONG object = 0;
     EXPECT_EQ(request.searchWithFormula(nullptr, {}, u"{Orders.Id} = 39", page = 1, object, {}), S_OK)
-        << errorChain();
+        << lastErrorChain();
     EXPECT_EQ(page, 2);
 
     EXPECT_EQ(request.getLastPageNumber(nullptr, u"{Orders.Region} < 'S'", page, {}), S_OK);
@@ -54,26 +54,26 @@ TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
         LONG page = 1, object = 0;
         return succeeded(request.searchWithFormula(nullptr, {}, formula, page, object, {})) ? page : 0;
     };
-    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << errorChain();
+    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << lastErrorChain();
     // Another table would join in other records.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
     sales.addTable(sales.folder.text("sales.db"), u"Parts");
     EXPECT_EQ(search(u"{Parts.Name} = 'a'"), 0);
-    EXPECT_THAT(errorChain(), HasSubstr("cannot use Parts.Name"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("cannot use Parts.Name"));
     // What can't be read leaves the pages as they were, and nothing asks for it again.
     sales.query("ALTER TABLE Orders RENAME COLUMN Day TO Gone");
     EXPECT_EQ(search(u"Year({Orders.Day}) = 2024"), 0);
-    EXPECT_THAT(errorChain(), HasSubstr("Day"));
-    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << errorChain();
+    EXPECT_THAT(lastErrorChain(), HasSubstr("Day"));
+    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
     sales.query("DROP TABLE Orders");
-    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << errorChain();
+    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
 }
 
 std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {
     sales.options.formatType = ExportFormatType::commaSeparatedValues;
     sales.options.diskFileName = u"the host's own";
     Variant bytes;
-    if (sales.request.exportToArray(&view, bytes, {}) != S_OK) return errorChain();
+    if (sales.request.exportToArray(&view, bytes, {}) != S_OK) return lastErrorChain();
     EXPECT_EQ(sales.options.diskFileName, u"the host's own");
     return {static_cast<const char*>(bytes.array->data), bytes.array->elementCount()};
 }
@@ -89,7 +89,7 @@ TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
     ExportedSales sales(8);
     designs::subreports(sales);
     PageRequestContext view;
-    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {2000, 1000}, view, {}), S_OK) << errorChain();
+    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {2000, 1000}, view, {}), S_OK) << lastErrorChain();
     EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
     EXPECT_TRUE(failed(sales.request.drill(nullptr, {}, 1, {9000, 9000}, view, {})));
 }
@@ -129,7 +129,7 @@ TEST(ViewerRequest, LinksCaptionsToTheirSubreports) {
     PageTranslator translator;
     CString page;
     ASSERT_EQ(translator.load(), S_OK);
-    ASSERT_EQ(sales.request.writePageFile(nullptr, 1, page, {}), S_OK) << errorChain();
+    ASSERT_EQ(sales.request.writePageFile(nullptr, 1, page, {}), S_OK) << lastErrorChain();
     EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view"), S_OK);
     std::filesystem::remove(nativePath(page));
     const std::string html = sales.folder.read("page");
@@ -138,7 +138,7 @@ TEST(ViewerRequest, LinksCaptionsToTheirSubreports) {
     ASSERT_TRUE(std::regex_search(html, place, link)) << html;
     PageRequestContext view;
     ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {std::stoi(place[1]), std::stoi(place[2])}, view, {}), S_OK)
-        << errorChain();
+        << lastErrorChain();
     EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
 }
 
@@ -167,9 +167,9 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
     CString page, tree;
-    ASSERT_EQ(request.writePageFile(nullptr, 2, page, {}), S_OK) << errorChain();
+    ASSERT_EQ(request.writePageFile(nullptr, 2, page, {}), S_OK) << lastErrorChain();
     ASSERT_EQ(request.writeTotallerFile(nullptr, {}, 1, 1, Variant::missing(), tree, {}), S_OK)
-        << errorChain();
+        << lastErrorChain();
     EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view?r=1"), S_OK);
     EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, {}, true, u"/view"), S_OK);
     EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("page"))),
@@ -198,7 +198,7 @@ TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {
     RDFieldDefinition* const fields[] = {&sales.field(u"Orders.Region"), &sales.field(u"Orders.Id")};
     Variant rows;
     LONG count = 5;
-    ASSERT_EQ(request.getNextRows(39, count, rows, fields), S_OK) << errorChain();
+    ASSERT_EQ(request.getNextRows(39, count, rows, fields), S_OK) << lastErrorChain();
     EXPECT_EQ(count, 2);
     const SafeArrayAccess<VARIANT> cells(*rows.array);
     EXPECT_EQ(Variant(cells.elements()[0]).textView(), u"West");
@@ -212,11 +212,11 @@ TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {
 TEST_F(ViewerRequests, AHostsQueryReplacesTheSelection) {
     sales.select(u"{Orders.Id} <= 10");
     CString query;
-    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << errorChain();
+    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << lastErrorChain();
     std::string text = toUtf8(query);
     query = fromUtf8(text.replace(text.rfind("10"), 2, "25"));
-    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << errorChain();
-    ASSERT_EQ(request.refreshData({}, false), S_OK) << errorChain();
+    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << lastErrorChain();
+    ASSERT_EQ(request.refreshData({}, false), S_OK) << lastErrorChain();
     EXPECT_EQ(request.getRecordsSelected(), 25);
 }
 

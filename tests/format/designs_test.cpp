@@ -44,7 +44,7 @@ TEST_P(EveryDesign, LooksInAPdfFileAsOnABitmap) {
     constexpr LONG square = 10;
     const std::string file = sales.writePdf();
     EXPECT_EQ(faultsOfPdf(file), "");
-    std::istringstream read(askReader("pdftoppm -gray -r 100 -f 1 -l 1 -W 650 -H 530 " + file).text);
+    std::istringstream read(runShell("pdftoppm -gray -r 100 -f 1 -l 1 -W 650 -H 530 " + file));
     std::string kind;
     LONG width = 0, height = 0, white = 0;
     ASSERT_TRUE((read >> kind >> width >> height >> white).ignore());

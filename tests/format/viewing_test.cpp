@@ -17,7 +17,7 @@ protected:
         GlobalBlockPtr block;
         PageDataResult result;
         EXPECT_EQ(sales.job().writePageState({.options = &options}, block, result), errors::none)
-            << errorChain();
+            << lastErrorChain();
         return result;
     }
 

@@ -2,12 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <sstream>
 #include <thread>
 
 #include "foundation/automation/named_object.h"
 #include "foundation/files/current_directory.h"
 #include "platform/storage/whole_streams.h"
 #include "support/note_document.h"
+#include "support/shell.h"
 #include "support/shown_messages.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
@@ -25,16 +27,13 @@ constexpr DWORD newStream = stgm::create | stgm::readWrite | stgm::shareExclusiv
 // The element names that a program by others finds in a compound file.
 std::vector<std::string> elementNames(const std::string& path) {
     std::vector<std::string> names;
-    FILE* listing = ::popen(("gsf list '" + path + "'").c_str(), "r");
+    std::istringstream listing(runShell("gsf list '" + path + "'"));
     constexpr std::size_t nameColumn = 35;
-    char line[512];
-    while (listing && std::fgets(line, sizeof line, listing)) {
-        const std::string text(line);
+    for (std::string line; std::getline(listing, line);) {
         // The first lines name the file and its root.
-        if (text[0] != '/' && text.find("*root*") == std::string::npos)
-            names.push_back(text.substr(nameColumn));
+        if (line[0] != '/' && line.find("*root*") == std::string::npos)
+            names.push_back(line.substr(nameColumn));
     }
-    if (listing) ::pclose(listing);
     return names;
 }
 
@@ -70,12 +69,11 @@ TEST_F(Document, KeepsSubreportsDataAndSummaryInTheirElements) {
         ASSERT_TRUE(report->saveDocument(path, 0));
         EXPECT_FALSE(report->anyModified());
     }
-    EXPECT_THAT(
-        elementNames(folder.path("report")),
-        UnorderedElementsAre("Contents\n", "\x5SummaryInformation\n", "Binary Data 1l\n", "Subdocument 1\n",
-                             "Subdocument 1/Contents\n", "Subdocument 3\n", "Subdocument 3/Contents\n",
-                             "Subdocument 3/Binary Data 1l\n", "Subdocument 3/Subdocument 1\n",
-                             "Subdocument 3/Subdocument 1/Contents\n"));
+    EXPECT_THAT(elementNames(folder.path("report")),
+                UnorderedElementsAre("Contents", "\x5SummaryInformation", "Binary Data 1l", "Subdocument 1",
+                                     "Subdocument 1/Contents", "Subdocument 3", "Subdocument 3/Contents",
+                                     "Subdocument 3/Binary Data 1l", "Subdocument 3/Subdocument 1",
+                                     "Subdocument 3/Subdocument 1/Contents"));
 
     const CountedPtr<NoteDocument> report(new NoteDocument);
     ASSERT_EQ(report->openReport(path, AccessMode::edit, false), errors::none);

@@ -2,7 +2,7 @@
 #include <varnock.h>
 
 #include "support/altered_files.h"
-#include "support/outside_readers.h"
+#include "support/sql_databases.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -22,11 +22,9 @@ void attempt(Step&& step) {
 // The folder of the report, and the database that it names.
 const TempFolder& reportFolder() {
     static const TempFolder folder;
-    static const bool hasData = askReader("cat " PROJECT_SOURCES "/examples/sales.sql " PROJECT_SOURCES
-                                          "/tests/automation/gallery/gallery.sql | sqlite3 " +
-                                          folder.path("sales.db"))
-                                    .succeeded;
-    if (!hasData) std::abort();
+    static const std::string made = runSqlite(
+        folder.path("sales.db"), ".read " PROJECT_SOURCES "/examples/sales.sql\n.read " PROJECT_SOURCES
+                                 "/tests/automation/gallery/gallery.sql");
     return folder;
 }
 

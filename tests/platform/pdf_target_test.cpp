@@ -70,7 +70,7 @@ protected:
         const BitmapPtr own = whitePaper(1200, 1200);
         draw(*createBitmapContext(own, context_.get()));
         EXPECT_NE(inkBox(*own), RECT());
-        const std::string picture = askReader("pdftoppm -r 300 " + file_).text;
+        const std::string picture = runShell("pdftoppm -r 300 " + file_);
         const std::string head = "P6\n1200 1200\n255\n";
         if (!picture.starts_with(head)) return 255;
         std::vector<int> sums(120 * 120 * 3);
@@ -104,10 +104,10 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
     for (const auto& c : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(c.family), {100, 100}, c.text); });
         EXPECT_THAT(textOfPdf(file_), HasSubstr(c.found));
-        EXPECT_THAT(askReader("pdffonts " + file_).text, HasSubstr("yes yes yes"));
+        EXPECT_THAT(runShell("pdffonts " + file_), HasSubstr("yes yes yes"));
         EXPECT_LT(folder_.read("out.pdf").size(), 40'000U);
     }
-    EXPECT_THAT(askReader("pdfinfo " + file_).text, HasSubstr("Übersicht"));
+    EXPECT_THAT(runShell("pdfinfo " + file_), HasSubstr("Übersicht"));
 }
 
 TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
@@ -117,7 +117,7 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
         const std::string found = textOfPdf(file_, "");
         EXPECT_EQ(found.find_first_not_of("\n\f", found.find_first_of(" \n")), std::string::npos) << found;
-        const std::string file = askReader("qpdf --qdf " + file_ + " -").text;
+        const std::string file = runShell("qpdf --qdf " + file_ + " -");
         EXPECT_NE(file.find(mark), std::string::npos) << "for readers that know only texts of single glyphs";
     }
 }
@@ -125,7 +125,7 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
 TEST_F(PdfTargetTest, AFamilyThatIsThereInAnOlderFormatTooGetsItsUsableFiles) {
     FontCatalogue::useFolders({"/usr/share/fonts/X11/Type1", "/usr/share/fonts/opentype/urw-base35"});
     print(1, [&](DeviceContext& context) { write(context, fontOf(u"Nimbus Roman"), {100, 100}, u"Text"); });
-    EXPECT_THAT(askReader("pdffonts " + file_).text, HasSubstr("NimbusRoman-Regular"));
+    EXPECT_THAT(runShell("pdffonts " + file_), HasSubstr("NimbusRoman-Regular"));
     SetUpTestSuite();
 }
 

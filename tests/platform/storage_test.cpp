@@ -13,6 +13,7 @@
 #include "platform/storage/read_failures.h"
 #include "platform/storage/whole_streams.h"
 #include "support/compound_files.h"
+#include "support/shell.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -20,15 +21,6 @@ namespace {
 
 constexpr DWORD newFile = stgm::create | ownReadWrite;
 constexpr DWORD transacted = stgm::transacted | ownReadWrite;
-
-std::string commandOutput(const std::string& command) {
-    std::string output;
-    FILE* const pipe = ::popen(command.c_str(), "r");
-    char buffer[65536];
-    while (const std::size_t count = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, count);
-    EXPECT_EQ(::pclose(pipe), 0) << command;
-    return output;
-}
 
 std::string someBytes(std::size_t size, unsigned seed = 1) {
     std::minstd_rand numbers(seed);
@@ -73,20 +65,20 @@ TEST_F(Storage, IsReadAndWrittenByOtherPrograms) {
         }
     }
     const std::string file = folder.path("file.rpt");
-    EXPECT_EQ(commandOutput("gsf cat " + file + " Contents"), large);
-    EXPECT_EQ(commandOutput("gsf cat " + file + " 'Subdocument 1/\5Small'"), "some text");
-    EXPECT_EQ(commandOutput("gsf cat " + file + " empty"), "");
+    EXPECT_EQ(runShell("gsf cat " + file + " Contents"), large);
+    EXPECT_EQ(runShell("gsf cat " + file + " 'Subdocument 1/\5Small'"), "some text");
+    EXPECT_EQ(runShell("gsf cat " + file + " empty"), "");
     std::string names;
     std::string texts;
     for (int number = 0; number < 100; ++number) {
         names += " n" + std::to_string(number);
         texts += std::to_string(number);
     }
-    EXPECT_EQ(commandOutput("gsf cat " + file + names), texts);
+    EXPECT_EQ(runShell("gsf cat " + file + names), texts);
 
     folder.write("short", "short text");
     folder.write("long", large);
-    commandOutput("cd " + folder.path() + " && gsf createole file.rpt short long >/dev/null 2>&1");
+    runShell("cd " + folder.path() + " && gsf createole file.rpt short long");
     const auto root = open(ownRead);
     EXPECT_EQ(contentsOf(*root), (Contents{{"short", "short text"}, {"long", large}}));
 }

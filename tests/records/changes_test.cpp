@@ -120,7 +120,7 @@ TEST_P(Changes, KeptRecordsComeBackWhenASelectionGoes) {
                                     ", Note FROM Orders WHERE " + where + " ORDER BY " + order + ";")))
             << where;
         sales.saveWithData();
-        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     }
 }
 
@@ -157,7 +157,7 @@ TEST_P(Changes, KeptRecordsStayUntilOthersHaveTakenTheirPlace) {
             EXPECT_TRUE(fails());
             if (saves) {
                 sales.saveWithData();
-                ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+                ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
             }
             takeBack();
             EXPECT_TRUE(sameRows(everything(), rows));
@@ -275,14 +275,14 @@ TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
             sales.document->discardAllSavedData();
         } else {
             sales.saveWithData();
-            ASSERT_EQ(edit == 7 ? sales.reopen() : errors::none, errors::none) << errorChain();
+            ASSERT_EQ(edit == 7 ? sales.reopen() : errors::none, errors::none) << lastErrorChain();
         }
 
         // Some runs are left unfinished, and some edits follow each other without one.
         const int run = pick(4);
         history += "-pww"[run];
         if (run == 1) {
-            ASSERT_EQ(RecordCursor(sales.run()).seek({}), errors::none) << history << errorChain();
+            ASSERT_EQ(RecordCursor(sales.run()).seek({}), errors::none) << history << lastErrorChain();
         }
         if (run < 2) continue;
         const std::string key = "Id % " + std::to_string(modulus);
@@ -324,7 +324,7 @@ TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
         sales.document->discardAllSavedData();
         DSDataSourceBase& source = sales.run();
         const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { interrupt(source); });
-        EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+        EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
         // A report that is printed while it is read keeps what came before a cancel.
         if (source.getUseDataReadSoFar()) {
             EXPECT_EQ(source.getSavedRecordCount(), 1u);
@@ -346,7 +346,7 @@ TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
                                   QVFormulaSyntax::varnock);
     DSDataSourceBase& source = sales.run();
     const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
-    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
     EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sum}),
                          ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
@@ -357,7 +357,7 @@ TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {
     sales.show(u"Orders.Day");
     DSDataSourceBase& source = sales.run();
     const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
-    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
     sales.takeDatabaseAway();
     sales.report().deleteObject(*sales.details().objects().back(), false);
     EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}), rows));

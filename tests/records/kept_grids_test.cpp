@@ -34,7 +34,8 @@ protected:
         walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
             if (!lastOfGroups(1)(cursor)) return false;
             if (prepare) prepare(cursor);
-            EXPECT_EQ(cursor.getCrossTabGrid(crossTab(), all.emplace_back()), errors::none) << errorChain();
+            EXPECT_EQ(cursor.getCrossTabGrid(crossTab(), all.emplace_back()), errors::none)
+                << lastErrorChain();
             return false;
         });
         return all;
@@ -103,9 +104,9 @@ TEST_F(KeptGrids, AreSavedWithTheData) {
     sales.saveWithData();
     sales.takeDatabaseAway();
     // The second file gets grids that nobody has asked for since the first was opened.
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     sales.saveWithData("again.rpt");
-    ASSERT_EQ(sales.reopen("again.rpt"), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen("again.rpt"), errors::none) << lastErrorChain();
 
     const DWORD source = sales.runToEnd().handle();
     const auto stored =
@@ -114,7 +115,7 @@ TEST_F(KeptGrids, AreSavedWithTheData) {
     EXPECT_TRUE(loaded.at(0) == stored);
     EXPECT_EQ(grandTotals(loaded), expected);
 
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     setFormula(u"{Orders.Id} * 5");
     EXPECT_EQ(grandTotals(grids()), changed);
 }

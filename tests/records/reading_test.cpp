@@ -208,7 +208,7 @@ TEST_P(Reading, CrossTabsShowTheirGroup) {
         walk(sales.run(), {}, [&](RecordCursor& cursor) {
             CountedPtr<DSValueGrid> grid;
             if (!lastOfGroups(1)(cursor)) return false;
-            EXPECT_EQ(cursor.getCrossTabGrid(*crossTab, grid), errors::none) << errorChain();
+            EXPECT_EQ(cursor.getCrossTabGrid(*crossTab, grid), errors::none) << lastErrorChain();
             // The first row is that of the orders without a city.
             const void* total = grid ? grid->getValueSlot(0, 0, *crossTab->getSummaryField(0)) : nullptr;
             totals +=

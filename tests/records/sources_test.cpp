@@ -19,14 +19,14 @@ void giveText(DSReportParametersRef& run, const char16_t* text) {
 
 DSDataSourceBase& preparedSource(DSReportParametersRef& run) {
     DSDataSourceBase* source = nullptr;
-    if (run.prepareDataSource(source)) throw std::runtime_error(errorChain());
+    if (run.prepareDataSource(source)) throw std::runtime_error(lastErrorChain());
     return *source;
 }
 
 std::unique_ptr<DSReportParametersRef> drillInto(DSReportParametersRef& run,
                                                  std::initializer_list<LONG> path) {
     std::unique_ptr<DSReportParametersRef> made;
-    if (run.createDrillDown(GroupPath(path), made)) throw std::runtime_error(errorChain());
+    if (run.createDrillDown(GroupPath(path), made)) throw std::runtime_error(lastErrorChain());
     return made;
 }
 
@@ -160,7 +160,7 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
 
     sales.saveWithData();
     sales.takeDatabaseAway();
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_TRUE(sameRows(shown(*drillInto(sales.parameters(), {1, 2})), south));
 }
 
@@ -231,7 +231,7 @@ TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
 
     sales.saveWithData();
     sales.takeDatabaseAway();
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_EQ(counts(*sales.report().alerts().find(u"Large"), *sales.report().alerts().find(u"Rich")),
               expected);
 }
@@ -261,7 +261,7 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     EXPECT_TRUE(sameRows(everything(), rows));
     // Also after a save of what was never read, and after one of what was.
     for (const bool reads : {false, true, true}) {
-        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
         EXPECT_TRUE(sales.document->hasSavedData());
         if (reads) {
             EXPECT_TRUE(sameRows(everything(), rows));
@@ -274,7 +274,7 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     // An edit that no run has followed is no reason to lose the data.
     sales.select(u"{Orders.Region} <> {?Where} and {Orders.Id} > 100 and {Orders.Region} = 'East'");
     sales.saveWithData();
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
 
     // The open report keeps what its file no longer has.
@@ -417,9 +417,9 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
             DSDataSourceBase* source = nullptr;
             if (!cursor.endsGroups()) return false;
             EXPECT_EQ(findSubreportDataSource(object, run, cursor, true, source), errors::none)
-                << errorChain();
+                << lastErrorChain();
             EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
-                << errorChain();
+                << lastErrorChain();
             rows += walk(*source, {&sum}, lastOfGroups(0));
             return false;
         });
@@ -486,9 +486,9 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
             if (!cursor.endsGroups()) return false;
             EXPECT_EQ(findSubreportDataSource(placed, sales.parameters().parameters(), cursor, true, source),
                       errors::none)
-                << errorChain();
+                << lastErrorChain();
             EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
-                << errorChain();
+                << lastErrorChain();
             rows += walk(*source, {&subreport.total(0)}, lastOfGroups(0));
             return false;
         });
@@ -505,7 +505,7 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
     ASSERT_EQ(manager.prepareDataForParameters(view, ready, processed, true, false), errors::none);
     EXPECT_FALSE(ready);
     ASSERT_EQ(manager.prepareDataForParameters(view, ready, processed, true, true), errors::none)
-        << errorChain();
+        << lastErrorChain();
     EXPECT_TRUE(ready && processed);
     // Seven cities, and the orders without one.
     EXPECT_EQ(sales.run().linkedDataSources().size(), 8u);
@@ -513,7 +513,7 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
     sales.saveWithData();
     sales.takeDatabaseAway();
     EXPECT_TRUE(sameRows(totalsOfCities(), expected));
-    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_TRUE(sales.document->hasSavedData());
     EXPECT_TRUE(sameRows(totalsOfCities(), expected));
 }

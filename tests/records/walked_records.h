@@ -18,7 +18,7 @@ using ShownFields = std::vector<const RDFieldDefinition*>;
 inline std::string shownValue(RecordCursor& cursor, const RDFieldDefinition& field,
                               RecordPlace place = RecordPlace::current) {
     const void* value = nullptr;
-    if (cursor.getValue(place, field, value)) return "error " + errorChain();
+    if (cursor.getValue(place, field, value)) return "error " + lastErrorChain();
     if (!value) return {};
     if (isStringOrMemoValueType(field.recordValueType())) return toUtf8(textOfValue(value));
     char number[32];
@@ -54,7 +54,7 @@ inline std::string walk(DSDataSourceBase& source, const ShownFields& fields,
     for (; !error && !cursor.isAtEnd(); error = cursor.next(nullptr, skip)) {
         if (!shows || shows(cursor)) rows += shownRow(cursor, fields);
     }
-    return error ? rows + "error " + errorChain() : rows;
+    return error ? rows + "error " + lastErrorChain() : rows;
 }
 
 inline auto lastOfGroups(WORD level) {

@@ -7,20 +7,13 @@
 #include "database/queries/field_binding.h"
 #include "database/queries/query_builder.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/errors/error_chain.h"
 #include "platform/text/code_page.h"
 #include "rows/layout/record_image.h"
+#include "support/last_error.h"
 #include "support/sql_databases.h"
 #include "support/stored_report.h"
 
 namespace varnock {
-
-// The reason that a host is given.
-inline std::string lastErrorText() {
-    CString text;
-    getErrorMessageText(getCurrentError(), text).ignore();
-    return toUtf8(text);
-}
 
 inline ServerLogon postgresLogon(const char* password = PostgresCluster::password) {
     sharedPostgresCluster();

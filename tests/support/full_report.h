@@ -52,7 +52,7 @@ protected:
 
     host::Report fullReport() const {
         using namespace host;
-        askSqlite(database, "ALTER TABLE Customers ADD Logo BLOB; DELETE FROM Orders WHERE Id > 10004");
+        runSqlite(database, "ALTER TABLE Customers ADD Logo BLOB; DELETE FROM Orders WHERE Id > 10004");
         const auto made = newReport({"Customers", "Orders"});
         linkTables(made);
         made.AddGroup(0, columnOf(made, "Ordered", 2), qvGCAnnually, qvAscendingOrder);

@@ -5,6 +5,7 @@
 #include <varnock.h>
 
 #include "support/outside_readers.h"
+#include "support/sql_databases.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -29,15 +30,6 @@ HostFailure failureOf(Calls&& calls) {
     }
 }
 
-// SQLite's own answer: a line for each row, with "|" between the values.
-inline std::string askSqlite(const std::string& database, const std::string& sql) {
-    const TempFolder folder;
-    folder.write("query.sql", sql);
-    const ReaderAnswer answer = askReader("sqlite3 -bail " + database + " <" + folder.path("query.sql"));
-    EXPECT_TRUE(answer.succeeded) << answer.text;
-    return answer.text;
-}
-
 // The lines that have text, with "|" in place of each gap between columns.
 inline std::vector<std::string> rowsOfText(const std::string& text) {
     std::vector<std::string> rows(1);
@@ -57,7 +49,7 @@ inline std::vector<std::string> rowsOfText(const std::string& text) {
 
 class HostTest : public testing::Test {
 protected:
-    HostTest() { askSqlite(database, ".read " PROJECT_SOURCES "/examples/sales.sql"); }
+    HostTest() { runSqlite(database, ".read " PROJECT_SOURCES "/examples/sales.sql"); }
 
     host::Report newReport(std::initializer_list<const char*> tableNames) const {
         const auto made = application.NewReport().DisplayProgressDialog(false);
@@ -98,7 +90,7 @@ protected:
         return rowsOfText(textOfPdf(pdf));
     }
     std::vector<std::string> sqlRows(const std::string& sql) const {
-        return rowsOfText(askSqlite(database, sql));
+        return rowsOfText(runSqlite(database, sql));
     }
 
     TempFolder folder;

@@ -14,7 +14,7 @@ protected:
     using Rows = std::vector<std::string>;
 
     LedgerTest() {
-        askSqlite(database, R"(
+        runSqlite(database, R"(
             CREATE TABLE L (Id INTEGER, Region VARCHAR(8), City VARCHAR(8), Kind VARCHAR(8), Day DATE,
                             Amount DECIMAL(8,2), Weight INTEGER);
             WITH RECURSIVE n(i, r) AS (SELECT 1, 4711 UNION ALL

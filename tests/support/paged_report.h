@@ -155,14 +155,14 @@ public:
     // Goes on with that file of the folder.
     void reopen(const std::string& name) {
         job_.reset();
-        EXPECT_EQ(data_->reopen(name), errors::none) << errorChain();
+        EXPECT_EQ(data_->reopen(name), errors::none) << lastErrorChain();
         edited_ = data_->document.get();
     }
     ExportPageJobContext& job() { return job_ ? *job_ : startAnew(); }
 
     PagePtr page(DWORD number) {
         PagePtr made;
-        if (job().getPage(number, made)) throw std::runtime_error(errorChain());
+        if (job().getPage(number, made)) throw std::runtime_error(lastErrorChain());
         return made;
     }
     template <class Visit>
@@ -182,7 +182,7 @@ public:
         GlobalBlockPtr block;
         PageDataResult result;
         if (job().writePageState({.pageNumber = number}, block, result))
-            throw std::runtime_error(errorChain());
+            throw std::runtime_error(lastErrorChain());
         return {block->bytes().begin(), block->bytes().end()};
     }
 

@@ -14,7 +14,6 @@
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_manager.h"
-#include "foundation/errors/error_chain.h"
 #include "model/groups/sort_field.h"
 #include "model/objects/field_object.h"
 #include "model/objects/subreport_object.h"
@@ -28,22 +27,12 @@
 #include "records/source/data_source_base.h"
 #include "rows/parameters/prompting_value.h"
 #include "support/fonts.h"
+#include "support/last_error.h"
 #include "support/sql_databases.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
 namespace varnock {
-
-// The numbers of the last error and its causes, and its text.
-inline std::string errorChain() {
-    std::string chain;
-    for (const CZErrorInfo* error = getCurrentError().get(); error; error = error->cause().get()) {
-        chain += std::to_string(error->code().value()) + " " + narrow(error->detail()) + " < ";
-    }
-    CString text;
-    getErrorMessageText(getCurrentError(), text).ignore();
-    return chain + narrow(text);
-}
 
 // Changes one report, the main one or a subreport.
 class ReportEditor {
@@ -74,7 +63,7 @@ public:
         EXPECT_EQ(
             DBDatabaseDefinition::of(report())->addTableFromDescription(u"qvdb_sqlite.dll", logon, source),
             errors::none)
-            << errorChain();
+            << lastErrorChain();
     }
     // Beside what the section has.
     RDFieldDefinition& show(RDFieldDefinition& shown, RDSection& in) const {
@@ -176,7 +165,7 @@ public:
         if (!handle) handle.set(document->getSharedObjectPool().findParametersRef(*document, true, true));
         if (!handle) {
             std::unique_ptr<DSReportParametersRef> made;
-            EXPECT_EQ(DSReportParametersRef::create(*document, {}, made), errors::none) << errorChain();
+            EXPECT_EQ(DSReportParametersRef::create(*document, {}, made), errors::none) << lastErrorChain();
             handle.set(&document->internSharedObject(std::move(made)));
         }
         return *handle;
@@ -184,19 +173,19 @@ public:
     // Checked against the report, but not read yet.
     DSDataSourceBase& run() {
         DSDataSourceBase* source = nullptr;
-        if (parameters().prepareDataSource(source)) throw std::runtime_error(errorChain());
+        if (parameters().prepareDataSource(source)) throw std::runtime_error(lastErrorChain());
         return *source;
     }
 
     DSDataSourceBase& runToEnd() {
         DSDataSourceBase& source = run();
-        if (source.startBackgroundProcessing()) throw std::runtime_error(errorChain());
+        if (source.startBackgroundProcessing()) throw std::runtime_error(lastErrorChain());
         return source;
     }
 
     void saveWithData(const std::string& name = "sales.rpt") {
         document->setSaveDataWithReport(true);
-        EXPECT_TRUE(document->doSaveCopy(folder.text(name), true, 0)) << errorChain();
+        EXPECT_TRUE(document->doSaveCopy(folder.text(name), true, 0)) << lastErrorChain();
     }
     // Goes on with that file in the place of the present document.
     ErrorNumber reopen(const std::string& name = "sales.rpt") {

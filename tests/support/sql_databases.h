@@ -5,23 +5,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
-#include <stdexcept>
 
+#include "support/shell.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
-
-// What the command prints.
-inline std::string runShell(const std::string& command) {
-    std::FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    if (!pipe) throw std::runtime_error("can't start: " + command);
-    std::string output;
-    char part[4096];
-    while (const std::size_t size = std::fread(part, 1, sizeof part, pipe)) output.append(part, size);
-    if (pclose(pipe) != 0) throw std::runtime_error(command + " failed: " + output);
-    return output;
-}
 
 // Makes the file where it is missing. Answers the rows, each on a line, with "|" between their values.
 inline std::string runSqlite(const std::string& path, const std::string& statements) {

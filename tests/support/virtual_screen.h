@@ -7,7 +7,8 @@
 #include <thread>
 
 #include "platform/ui/dialog_view.h"
-#include "support/sql_databases.h"
+#include "support/shell.h"
+#include "support/temp_folder.h"
 
 namespace varnock {
 
@@ -57,10 +58,11 @@ public:
 
     // Until it takes keys.
     static void waitFor(const std::string& caption) {
-        waitUntil(caption + " is shown", [&] { return succeeds(search(caption) + " windowfocus --sync"); });
+        waitUntil(caption + " is shown",
+                  [&] { return tryShell(search(caption) + " windowfocus --sync").succeeded; });
     }
     static void waitUntilGone(const std::string& caption) {
-        waitUntil(caption + " is gone", [&] { return !succeeds(search(caption)); });
+        waitUntil(caption + " is gone", [&] { return !tryShell(search(caption)).succeeded; });
     }
 
     // That of this process, and waits until the library has noticed.
@@ -90,9 +92,6 @@ private:
     // xdotool also fails when any window vanishes while it searches.
     static std::string search(const std::string& caption) {
         return "timeout 20 xdotool search --onlyvisible --name '^" + caption + "$'";
-    }
-    static bool succeeds(const std::string& command) {
-        return runShell(command + " >/dev/null 2>&1; echo $?") == "0\n";
     }
 
     TempFolder folder_;

@@ -65,7 +65,7 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
 }
 
 TEST_F(JobDialogs, CancelExportingEndsALongExport) {
-    askSqlite(database,
+    runSqlite(database,
               "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) "
               "INSERT INTO Orders SELECT 20000 + i, 1, '2024-01-01', 'Tea', i, 1 FROM n");
     report.DisplayProgressDialog(true);
@@ -146,7 +146,7 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     constexpr DWORD reportFields = 17820, databaseFields = 17821, mappedFields = 17823, partners = 17824;
     constexpr DWORD matchType = 17825, map = 17826, unmap = 17827;
     const std::vector<std::string> before = printedRows(report);
-    askSqlite(database, "ALTER TABLE Orders RENAME COLUMN Quantity TO Pieces");
+    runSqlite(database, "ALTER TABLE Orders RENAME COLUMN Quantity TO Pieces");
     report.FieldMappingType(qvPromptFieldMapping);
     const auto verify = [&] { report.Database().Verify(); };
 

@@ -30,7 +30,7 @@ TEST_P(GallerySample, ShowsWhatSqlSaysAsPdfAndHtmlAndAgainFromItsFile) {
     const std::string text = textOfPdf(base + ".pdf");
     EXPECT_EQ(std::ranges::count(text, '\f'), sample.pages);
     const std::vector<std::string> printed = rowsOfText(withoutDirectionMarks(text));
-    const std::string html = askReader("xmllint --html --xpath 'string(//body)' " + base + ".html").text;
+    const std::string html = runShell("xmllint --html --xpath 'string(//body)' " + base + ".html");
     const std::vector<std::string> expected = sqlRows(sample.rows);
     ASSERT_FALSE(expected.empty());
     auto place = printed.begin();
@@ -78,7 +78,7 @@ for row in xlrd.open_workbook(path).sheet_by_index(0).get_rows():
     for (const auto& [format, script] : readers) {
         exportTo(report, folder.path("out"), format);
         folder.write("reader.py", "path = '" + folder.path("out") + "'\n" + script);
-        const std::string text = askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+        const std::string text = runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py"));
         for (const std::string& row : expected) {
             // Formats of records have no pages to count.
             if (row.starts_with("Page ")) continue;

@@ -112,7 +112,7 @@ TEST_F(Mishaps, TheKeptFilesOfTheFuzzersHavePages) {
 }
 
 TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
-    askSqlite(database,
+    runSqlite(database,
               "WITH RECURSIVE Numbers(N) AS (SELECT 1 UNION ALL SELECT N + 1 FROM Numbers WHERE N < 4000) "
               "INSERT INTO Orders SELECT N, 1, '2025-01-01', hex(randomblob(7)), N, 1 FROM Numbers");
     const auto report = newReport({"Orders"});

@@ -44,9 +44,9 @@ protected:
 TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
     exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
     EXPECT_EQ(
-        askReader("tr -d '\"\r' <" + folder.path("out")).text,
+        runShell("tr -d '\"\r' <" + folder.path("out")),
         "Orders\nHarbour Lane 5\nPortsmouth,Invoice\nOur terms,30 days\nNumber,Product,Quantity,Price\n" +
-            askSqlite(database,
+            runSqlite(database,
                       ".separator ,\nSELECT Id, Product, Quantity, Price FROM Orders "
                       "WHERE Id < 10004") +
             "Thank you,Page 1\n");
@@ -72,7 +72,7 @@ while at < len(data):
 )");
     const auto read = [&] {
         exportTo(report, folder.path("out"), host::qvEFTExcel97);
-        return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+        return runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py"));
     };
     EXPECT_EQ(read(),
               "004080|004080|004080|004080|Orders\n"
@@ -110,7 +110,7 @@ protected:
         exportTo(report, folder.path("out"), host::qvEFTExcel97);
         folder.write("reader.py", "import xlrd\nbook = xlrd.open_workbook('" + folder.path("out") +
                                       "', formatting_info=True)\nsheet = book.sheet_by_index(0)\n" + script);
-        return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+        return runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py"));
     }
 
     host::Report report = newReport({"Orders"});

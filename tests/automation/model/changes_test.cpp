@@ -155,7 +155,7 @@ TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
 
 // Field objects and the fields within texts alike.
 TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
-    askSqlite(database, "DELETE FROM L WHERE Id > 1");
+    runSqlite(database, "DELETE FROM L WHERE Id > 1");
     const auto formula = addFormula(report, "Day", "'text'");
     const auto shown = put("D", "{@Day}");
     put("D", "{L.Amount}").CurrencySymbol("EUR ").CurrencySymbolType(qvCSTFloatingSymbol);

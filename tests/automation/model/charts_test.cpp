@@ -34,7 +34,7 @@ protected:
     // As many dots as show a marker or a gridline.
     std::string printedPicture(Report what) const {
         exportTo(what, pdf);
-        return askReader("pdftoppm -r 40 -l 1 " + pdf + " | cksum").text;
+        return runShell("pdftoppm -r 40 -l 1 " + pdf + " | cksum");
     }
 
     Report report = newReport({"Customers"});

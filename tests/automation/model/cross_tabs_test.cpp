@@ -130,7 +130,7 @@ TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
 }
 
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
-    askSqlite(database, "UPDATE Orders SET Price = Price * 3000");
+    runSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
     report.RecordSelectionFormula("{Orders.Product} > 'W'");
     addCrossTab("RH", {"{Orders.Product}"}, {"{Orders.Ordered}"}, "{Orders.Price}")
@@ -143,7 +143,7 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
         "FROM Orders WHERE Product > 'W';";
     expectFigures("SELECT '2024 2025 Total'; SELECT Product, " + sums + "SELECT 'Total', " + sums);
 
-    askSqlite(database, "UPDATE Orders SET Price = Price * 30000");
+    runSqlite(database, "UPDATE Orders SET Price = Price * 30000");
     exportTo(report.DiscardSavedData(), pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
 

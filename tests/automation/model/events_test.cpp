@@ -18,7 +18,7 @@ protected:
         {
             const auto listener = sectionOf(report, section).format([&] { handler(); });
             runs.push_back(printedRows(report));
-            fonts = askReader("pdffonts " + pdf).text;
+            fonts = runShell("pdffonts " + pdf);
         }
         runs.push_back(printedRows(report));
         return runs;

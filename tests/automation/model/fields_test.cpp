@@ -192,7 +192,7 @@ TEST_F(HostFields, ImportedSubreportsAreNamedAfterTheirFileAndReadAgain) {
 TEST_F(HostFields, TheHostMapsAColumnThatWasRenamed) {
     showPlainly(report, "D", {"{Orders.Quantity}"});
     const auto expected = sqlRows("SELECT Quantity FROM Orders");
-    askSqlite(database, "ALTER TABLE Orders RENAME Quantity TO Pieces");
+    runSqlite(database, "ALTER TABLE Orders RENAME Quantity TO Pieces");
     report.FieldMappingType(qvEventFieldMapping);
     const auto listener = report.FieldMapping([&](Value& ofReport, const Value& ofDatabase, bool&) {
         const auto names = ofDatabase.as<std::vector<FieldMappingData>>();

@@ -10,7 +10,7 @@ using testing::HasSubstr;
 class GoneColumn : public LedgerTest {
 protected:
     GoneColumn() {
-        askSqlite(database,
+        runSqlite(database,
                   "CREATE TABLE u (z INTEGER, Name TEXT); INSERT INTO u VALUES (1, 'one'), (2, 'two'), "
                   "(3, 'three'); CREATE TABLE t (z INTEGER, n INTEGER, other INTEGER); INSERT INTO t "
                   "VALUES (1, 10, 7), (1, 20, 7), (2, 30, 8), (3, 40, 8), (3, 50, 9), (3, 60, 9)");
@@ -46,11 +46,11 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
         use();
         const auto before = printedRows(report);
         const std::string rename = std::string("ALTER TABLE ") + table + " RENAME ";
-        askSqlite(database, rename + column + " TO gone");
+        runSqlite(database, rename + column + " TO gone");
         report.DiscardSavedData();
         EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
                     HasSubstr(std::string(table) + '.' + column));
-        askSqlite(database, rename + "gone TO " + column);
+        runSqlite(database, rename + "gone TO " + column);
         report.DiscardSavedData();
         EXPECT_EQ(printedRows(report), before) << column;
     }
@@ -62,26 +62,26 @@ TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
     show(inner, "GF1", {"{Orders.Product}"});
     const auto before = printedRows(report);
     // The main report only shows n.
-    askSqlite(database, "ALTER TABLE Orders RENAME Product TO gone; ALTER TABLE t RENAME n TO gone");
+    runSqlite(database, "ALTER TABLE Orders RENAME Product TO gone; ALTER TABLE t RENAME n TO gone");
     report.DiscardSavedData();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("Orders.Product"));
-    askSqlite(database, "ALTER TABLE Orders RENAME gone TO Product; ALTER TABLE t RENAME gone TO n");
+    runSqlite(database, "ALTER TABLE Orders RENAME gone TO Product; ALTER TABLE t RENAME gone TO n");
     EXPECT_EQ(printedRows(report), before);
 }
 
 TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
-    askSqlite(database, "ALTER TABLE t RENAME z TO was; ALTER TABLE t ADD z TEXT");
+    runSqlite(database, "ALTER TABLE t RENAME z TO was; ALTER TABLE t ADD z TEXT");
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.z has another type now"));
 }
 
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
-    askSqlite(database, "ALTER TABLE t RENAME n TO gone");
+    runSqlite(database, "ALTER TABLE t RENAME n TO gone");
     EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
 }
 
 TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
     addSubreport(report, "RF", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
-    askSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
     report.Database().Verify();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
                 HasSubstr("The parameter {?Pm-t.other} has no value"));

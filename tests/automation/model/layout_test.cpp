@@ -376,14 +376,14 @@ TEST_F(HostLayout, APictureIsScaledAndCropped) {
 }
 
 TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
-    askSqlite(database,
+    runSqlite(database,
               "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'0102' WHERE Id = 2");
     report = newReport({"Customers"});
     const auto details = sectionOf(report, "D");
     const auto add = [&] { return details.AddBlobFieldObject("{Customers.Logo}", 0, 0); };
     EXPECT_EQ(add().Width(), 1440);
 
-    askSqlite(database, "UPDATE Customers SET Logo = readfile('" + picture + "') WHERE Id = 4");
+    runSqlite(database, "UPDATE Customers SET Logo = readfile('" + picture + "') WHERE Id = 4");
     const auto logo = add();
     EXPECT_EQ(logo.Width(), 30);
     EXPECT_EQ(logo.Height(), 15);
@@ -399,10 +399,10 @@ TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
     {
         const auto listener = header.format([&] { element.Font().Bold(true); });
         exportTo(report, pdf);
-        EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
+        EXPECT_THAT(runShell("pdffonts " + pdf), HasSubstr("Bold"));
     }
     exportTo(reopened(report), pdf);
-    EXPECT_THAT(askReader("pdffonts " + pdf).text, Not(HasSubstr("Bold")));
+    EXPECT_THAT(runShell("pdffonts " + pdf), Not(HasSubstr("Bold")));
 }
 
 TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
@@ -426,18 +426,18 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     id.ThousandsSeparators(false).DecimalPlaces(0);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id, iif(Quantity > 55, 'many', Quantity || '.00|as "
                                            "designed') FROM Orders ORDER BY Product, Id"));
-    EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
+    EXPECT_THAT(runShell("pdffonts " + pdf), HasSubstr("Bold"));
     EXPECT_GE(starts, 7);
     exportTo(report, folder.path("values"), qvEFTCommaSeparatedValues);
-    EXPECT_EQ(askReader("tr -d '\"\r' <" + folder.path("values")).text,
-              askSqlite(database,
+    EXPECT_EQ(runShell("tr -d '\"\r' <" + folder.path("values")),
+              runSqlite(database,
                         "SELECT Id || iif(Quantity > 55, ',,many', ',' || Quantity || ',as designed') "
                         "FROM Orders ORDER BY Product, Id"));
     EXPECT_EQ(failureOf([&] { kept.IsEndOfGroup(); }).result, E_ACCESSDENIED);
 
     listener.reset();
     EXPECT_THAT(printedRows(report), Not(Contains(HasSubstr("many"))));
-    EXPECT_THAT(askReader("pdffonts " + pdf).text, Not(HasSubstr("Bold")));
+    EXPECT_THAT(runShell("pdffonts " + pdf), Not(HasSubstr("Bold")));
 }
 
 TEST_F(HostLayout, AConditionFromTheEventOfASubreportCountsForTheNextRecord) {
@@ -485,8 +485,7 @@ TEST_F(HostLayout, AFrameAsWideAsThePageHasItsRightLine) {
     sectionOf(report, "RH").AddSubreportObject("Inner", 0, 0).Width(12240 - 2 * 1440);
     exportTo(report, pdf);
     // A few dots of the margin beside it.
-    EXPECT_THAT(askReader("pdftoppm -gray -r 300 -l 1 -x 2252 -W 20 -y 350 -H 1 " + pdf).text,
-                Contains('\0'));
+    EXPECT_THAT(runShell("pdftoppm -gray -r 300 -l 1 -x 2252 -W 20 -y 350 -H 1 " + pdf), Contains('\0'));
 }
 
 }  // namespace

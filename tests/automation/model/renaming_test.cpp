@@ -14,7 +14,7 @@ protected:
     }
     // The host says which columns have another name now.
     void renameColumn(const std::string& table, const std::string& from, const std::string& to) {
-        askSqlite(database, "ALTER TABLE " + table + " RENAME \"" + from + "\" TO \"" + to + '"');
+        runSqlite(database, "ALTER TABLE " + table + " RENAME \"" + from + "\" TO \"" + to + '"');
         report.FieldMappingType(qvEventFieldMapping);
         const auto listener = report.FieldMapping([&](Value& ofReport, const Value& ofDatabase, bool&) {
             const auto names = ofDatabase.as<std::vector<FieldMappingData>>();
@@ -30,7 +30,7 @@ protected:
 };
 
 TEST_F(RenamedParts, AColumnLeavesThoseOfOtherTablesAlone) {
-    askSqlite(database, "ALTER TABLE Orders RENAME Product TO Name");
+    runSqlite(database, "ALTER TABLE Orders RENAME Product TO Name");
     report = newReport({"Customers", "Orders"});
     linkTables(report);
     addFormula(report, "Both", "{Customers.Name} + '/' + { ORDERS.name } + '/' + {Customers.Region}");

@@ -157,7 +157,7 @@ TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
 }
 
 TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
-    askSqlite(database, "UPDATE L SET City = NULL WHERE Region = 'West'");
+    runSqlite(database, "UPDATE L SET City = NULL WHERE Region = 'West'");
     groupBy({"Region"});
     for (const QVSummaryType type : {qvSTCount, qvSTDistinctCount}) summarize(1, "{L.City}", type);
     expectFigures("SELECT Region, count(City), count(DISTINCT City) FROM L GROUP BY 1");
@@ -186,7 +186,7 @@ TEST_F(HostTotals, HiddenConditionsGoOnWhenTheServerGroups) {
 }
 
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
-    askSqlite(
+    runSqlite(
         database,
         "ALTER TABLE L ADD Boss INTEGER; UPDATE L SET Boss = nullif(Id / 3, 0); DELETE FROM L WHERE Id > 40");
     report = newReport({"L"});
@@ -214,7 +214,7 @@ TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
 }
 
 TEST_F(HostTotals, TheRecordThatWasReadFirstNamesTheParentOfItsGroup) {
-    askSqlite(database,
+    runSqlite(database,
               "ALTER TABLE L ADD Boss VARCHAR(8); UPDATE L SET Boss = 'Dton' WHERE City = 'Bton' AND Id > "
               "(SELECT min(Id) FROM L WHERE City = 'Bton')");
     report = newReport({"L"});

@@ -99,7 +99,7 @@ TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
 }
 
 TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
-    askSqlite(database,
+    runSqlite(database,
               "INSERT INTO Orders SELECT Id + 1000, CustomerId, Ordered, Product, 90, Price FROM Orders");
     report.RunningTotalFields()
         .Add("Large")
@@ -175,7 +175,7 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(report), expected);
     const auto saved = reopened(report);
-    askSqlite(database, "DROP TABLE Orders; DROP TABLE Customers");
+    runSqlite(database, "DROP TABLE Orders; DROP TABLE Customers");
     EXPECT_EQ(printedRows(saved), expected);
 }
 
@@ -195,7 +195,7 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     sectionOf(orders, "RF").DeleteObject(1);
     showPlainly(orders, "RF", {"Maximum({Orders.Id})"});
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
-    askSqlite(database, "UPDATE Orders SET Id = Id + 500");
+    runSqlite(database, "UPDATE Orders SET Id = Id + 500");
     report.DiscardSavedData();
     last.SetCurrentValue(2);
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
@@ -229,12 +229,12 @@ TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
                 showPlainly(report, "D", {"{Orders.Quantity}"});
             }
             // The least of all integers has no absolute value.
-            askSqlite(database,
+            runSqlite(database,
                       std::string("ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * "
                                   "FROM Kept WHERE abs(-9223372036854775807 - (Id = ") +
                           failing + "))");
             EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("overflow"));
-            askSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+            runSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
             EXPECT_EQ(printedRows(report),
                       sqlRows(inSubreport ? "SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"
                                           : "SELECT Quantity FROM Orders"));

@@ -6,7 +6,7 @@ namespace {
 using namespace host;
 
 TEST_F(ModelTest, GroupsHaveTheSameNamesOnPagesInRecordExportsAndForFormatEvents) {
-    askSqlite(database,
+    runSqlite(database,
               "CREATE TABLE Shifts (Start DATETIME, Day DATE, Break TIME, Pay DECIMAL(8,2), Night BOOLEAN);"
               "INSERT INTO Shifts VALUES ('2024-01-08 06:30:00', '2024-01-08', '10:15:00', 1204.5, 0),"
               "('2024-02-29 22:00:00', '2024-02-29', '23:45:00', -12, 1)");
@@ -60,14 +60,13 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
             files += " " + folder.path(std::to_string(format));
             exportTo(report, folder.path(std::to_string(format)), format);
         }
-        const std::string read =
-            askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + files).text;
+        const std::string read = runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + files);
         EXPECT_EQ(rowsOfText(read), names);
     }
 }
 
 TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
-    askSqlite(database,
+    runSqlite(database,
               "CREATE TABLE T (N DECIMAL(8,2), Day DATE); INSERT INTO T VALUES (1000.5, '2024-03-01')");
     const struct {
         const char* column;

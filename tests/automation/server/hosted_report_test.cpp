@@ -37,7 +37,7 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
     report.RecordSelectionFormula("{Orders.Quantity} > 30");
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("Quantity > 30")));
 
-    askSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7");
+    runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7");
     EXPECT_FALSE(report.DiscardSavedData().HasSavedData());
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("Quantity > 30")));
     EXPECT_EQ(failureOf([&] { report.Save(folder.path("none/a.rpt")); }).text,
@@ -155,7 +155,7 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
 TEST_F(ReportForHosts, KeepsOnePaperSettingWhenAnotherIsSet) {
     const auto pageSize = [&] {
         exportTo(report, pdf);
-        return askReader("pdfinfo " + pdf + " | grep 'Page size'").text;
+        return runShell("pdfinfo " + pdf + " | grep 'Page size'");
     };
     report.SetUserPaperSize(2540, 1270);
     EXPECT_THAT(pageSize(), HasSubstr("360 x 720"));
@@ -383,7 +383,7 @@ TEST_F(ReportForHosts, IsKeptInAContainersStorage) {
 TEST_F(ReportForHosts, MovesAndRenamesItsTables) {
     const std::string other = folder.path("other.db");
     std::filesystem::copy_file(database, other);
-    askSqlite(database, "DELETE FROM Orders WHERE Id > 10050");
+    runSqlite(database, "DELETE FROM Orders WHERE Id > 10050");
     exportTo(report, pdf);
     const auto table = tablesOf(report).Item(1);
     table.Location(other).Name("Sales");

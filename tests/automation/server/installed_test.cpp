@@ -16,21 +16,16 @@ using testing::Not;
 
 class InstalledLibrary : public HostTest {
 protected:
-    static void run(const std::string& command) {
-        const ReaderAnswer answer = askReader(command);
-        ASSERT_TRUE(answer.succeeded) << command << '\n' << answer.text;
-    }
-
     void install() const {
-        run("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
+        runShell("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
         std::filesystem::rename(folder.path("first"), prefix);
     }
 
     // As the program "host".
     void compile(const std::string& source) const {
-        run("export PKG_CONFIG_PATH=" + prefix +
-            "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
-            " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
+        runShell("export PKG_CONFIG_PATH=" + prefix +
+                 "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
+                 " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
     }
 
     void writeHostOfReadme(const std::string& name, const std::string& language = "cpp") const {
@@ -39,7 +34,7 @@ protected:
     }
     void runHostOfReadme(const std::string& program) const {
         std::filesystem::remove(folder.path("orders.pdf"));
-        run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
+        runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
         EXPECT_THAT(
             rowsOfText(textOfPdf(folder.path("orders.pdf"))),
             testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
@@ -96,10 +91,9 @@ protected:
 };
 
 TEST_F(HostTest, PythonHostsGetWhatTheyExpect) {
-    const ReaderAnswer answer = askReader("env -i PYTHONPATH=" PROJECT_BUILD "/bin " PYTHON_HOST
-                                          " " PROJECT_SOURCES "/tests/automation/server/python_host.py " +
-                                          database + " 2>&1");
-    EXPECT_TRUE(answer.succeeded) << answer.text;
+    runShell("env -i PYTHONPATH=" PROJECT_BUILD "/bin " PYTHON_HOST " " PROJECT_SOURCES
+             "/tests/automation/server/python_host.py " +
+             database);
 }
 
 TEST_F(InstalledLibrary, IsFoundByCMake) {
@@ -111,8 +105,9 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
         find_package(Varnock 9 REQUIRED)
         add_executable(host host.cpp)
         target_link_libraries(host PRIVATE Varnock::varnock))");
-    run("cd " + folder.path() + " && export CXX='" HOST_COMPILER "' && cmake -B built -DCMAKE_PREFIX_PATH=" +
-        prefix + " && cmake --build built");
+    runShell("cd " + folder.path() +
+             " && export CXX='" HOST_COMPILER "' && cmake -B built -DCMAKE_PREFIX_PATH=" + prefix +
+             " && cmake --build built");
     runHostOfReadme("built/host");
 }
 
@@ -120,9 +115,9 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
     writeHostOfReadme("host.cpp");
     for (const std::string compiler : {"g++", "clang++-19"}) {
-        if (!askReader("command -v " + compiler).succeeded) GTEST_SKIP() << compiler << " isn't installed";
-        run(compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " + folder.path("host.cpp") +
-            " $(PKG_CONFIG_PATH=" + prefix + "/lib/pkgconfig pkg-config --cflags varnock)");
+        if (!tryShell("command -v " + compiler).succeeded) GTEST_SKIP() << compiler << " isn't installed";
+        runShell(compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " + folder.path("host.cpp") +
+                 " $(PKG_CONFIG_PATH=" + prefix + "/lib/pkgconfig pkg-config --cflags varnock)");
     }
 }
 
@@ -135,8 +130,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     runHostOfReadme(python + "first.py");
 
     compile(PROJECT_SOURCES "/examples/sales_report.cpp");
-    run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
-    if (HasFatalFailure()) return;
+    runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
 
     const std::string text = textOfPdf(folder.path("sales.pdf"));
     EXPECT_THAT(figuresOf(folder.path("sales.pdf")),
@@ -150,9 +144,9 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
 
     const std::string exportReport =
         python + PROJECT_SOURCES "/examples/export_report.py " + folder.path("sales.rpt") + " " + pdf;
-    run(exportReport + " Year=2024");
+    runShell(exportReport + " Year=2024");
     EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
-    EXPECT_THAT(askReader(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
+    EXPECT_THAT(tryShell(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
 
     // The same report on a server.
     const PostgresCluster& server = sharedPostgresCluster();
@@ -166,11 +160,11 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                server.dataSource + " " + folder.path();
     };
     std::filesystem::remove(folder.path("sales.pdf"));
-    const ReaderAnswer refused = askReader(onServer("wrong;one"));
+    const ShellAnswer refused = tryShell(onServer("wrong;one"));
     EXPECT_FALSE(refused.succeeded);
     EXPECT_THAT(refused.text,
                 testing::AllOf(HasSubstr("password authentication failed"), Not(HasSubstr("wrong;one"))));
-    run(onServer(server.password));
+    runShell(onServer(server.password));
     EXPECT_EQ(textOfPdf(folder.path("sales.pdf")), text);
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text);
 }
@@ -178,7 +172,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
     install();
     compile(PROJECT_SOURCES "/examples/letter.cpp");
-    run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + pdf);
+    runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
     const std::string letters = textOfPdf(pdf);
     EXPECT_THAT(rowsOfText(letters.substr(0, letters.find('\f'))),
@@ -200,7 +194,7 @@ TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
                           "(SELECT sum(Cents) AS Sum FROM Sales GROUP BY Name)"),
                 testing::ElementsAre(countOf(letters, "\f") + "|" + countOf(letters, "largest customers")));
 
-    run(python + PROJECT_SOURCES "/examples/invoices.py " + database + " " + pdf);
+    runShell(python + PROJECT_SOURCES "/examples/invoices.py " + database + " " + pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
     const std::string invoices = textOfPdf(pdf);
     const std::string lines = "SELECT Day, Product, Quantity, printf('%.2f', Price), " + money("Cents") +

@@ -10,10 +10,8 @@ namespace {
 class OlapReport : public HostTest {
 protected:
     OlapReport() {
-        askSqlite(database, ".read " PROJECT_SOURCES "/examples/sales_cube.sql");
-        const ReaderAnswer made =
-            askReader(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
-        EXPECT_TRUE(made.succeeded) << made.text;
+        runSqlite(database, ".read " PROJECT_SOURCES "/examples/sales_cube.sql");
+        runShell(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
     }
     host::Report open(const std::string& name) const {
         return application.OpenReport(folder.path(name)).DisplayProgressDialog(false);
@@ -44,7 +42,7 @@ TEST_F(OlapReport, ShowsTheSumsOfTheDatabaseAlsoWithoutIt) {
 
 TEST_F(OlapReport, HasEveryHeaderAndLabelInSeparatedValues) {
     exportTo(open("cube.rpt"), folder.path("out"), host::qvEFTCommaSeparatedValues);
-    EXPECT_THAT(askReader("tr -d '\"\r' <" + folder.path("out")).text,
+    EXPECT_THAT(runShell("tr -d '\"\r' <" + folder.path("out")),
                 testing::HasSubstr("Measures = Amount\n,,,,All,All,All\n,,,,,2024,2025\n"
                                    "Americas,,All,,99566.95,48797.2,50769.75\n"
                                    "Americas,,All,Arabica beans, 5 kg,29490.5,16308.5,13182\n"));

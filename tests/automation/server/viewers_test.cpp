@@ -125,7 +125,7 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
         if (!isReopened) report = application.OpenReport(file, qvOpenReportByTempCopy);
     }
 
-    askSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7; UPDATE Customers SET Name = 'Zoë'");
+    runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7; UPDATE Customers SET Name = 'Zoë'");
     const CountedPtr<Sink> sink(new Sink);
     throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
     EXPECT_EQ(toUtf8(sink->lastText), "");
@@ -160,7 +160,7 @@ TEST_F(Viewers, AreLoggedWhenTheAdministratorWantsIt) {
     registry::setFile({});
     { const CallLogEntry entry(u"IPage::RenderEPF", *HostedReport::create(nullptr), log); }
     const std::string file = nativePath(log.path());
-    EXPECT_THAT(askReader("cat " + file + " && rm " + file).text,
+    EXPECT_THAT(runShell("cat " + file + " && rm " + file),
                 testing::MatchesRegex("Thread\tStart\tTime\tPrintJob\tFunction\tReport\tDesc\tErrCode\n"
                                       "0x[0-9a-f]+\t..:..:..\t\t[0-9]+\tIPage::RenderEPF\t\t\t0\n"
                                       "0x[0-9a-f]+\t..:..:..\t[0-9]+\t[0-9]+\tIPage::RenderEPF\t\t\t0\n"));

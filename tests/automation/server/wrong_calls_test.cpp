@@ -37,9 +37,9 @@ TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
     const TempFolder folder;
     folder.write("host.cpp", source + "}\n");
     const std::string said =
-        askReader(HOST_COMPILER " -std=c++20 -fsyntax-only -fmax-errors=0 -I" PROJECT_SOURCES
-                                "/include -I" PROJECT_SOURCES "/src -I" PROJECT_BUILD "/interfaces/src " +
-                  folder.path("host.cpp"))
+        tryShell(HOST_COMPILER " -std=c++20 -fsyntax-only -fmax-errors=0 -I" PROJECT_SOURCES
+                               "/include -I" PROJECT_SOURCES "/src -I" PROJECT_BUILD "/interfaces/src " +
+                 folder.path("host.cpp"))
             .text;
     for (const auto& one : cases) {
         const std::string place = "host.cpp:" + std::to_string(4 + (&one - cases)) + ":";
