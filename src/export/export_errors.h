@@ -30,7 +30,6 @@ inline constexpr ErrorNumber searchedTextNotFound{31409};
 inline constexpr ErrorNumber nothingToDrillInto{31415};
 inline constexpr ErrorNumber invalidExportOptions{31416};
 inline constexpr ErrorNumber searchedRecordNotFound{31428};
-inline constexpr ErrorNumber searchNeedsOtherRecords{31443};
 inline constexpr ErrorNumber printJobFailed{31569};
 inline constexpr ErrorNumber firstPageBeyondEnd{31571};
 

@@ -3,6 +3,7 @@
 
 #include "export/exported_sales.h"
 #include "export/request/page_translator.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "platform/com/safe_array.h"
 #include "totals/tree/totaller.h"
 
@@ -67,6 +68,46 @@ TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
     EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
     sales.query("DROP TABLE Orders");
     EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
+}
+
+// Whatever a search has read, the report has the records that it had before.
+TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
+    const auto search = [&](TextView formula) {
+        LONG page = 1, object = 0;
+        return succeeded(request.searchWithFormula(nullptr, {}, formula, page, object, {})) ? page : 0;
+    };
+    const auto shown = [&] { return wordsOf(sales.textAs(ExportFormatType::commaSeparatedValues)); };
+    const auto all = shown();
+    sales.select(u"{Orders.Id} > 10");
+    const auto some = shown();
+    EXPECT_NE(some, all);
+    RDSQLExpressionFieldDefinition* key = nullptr;
+    ASSERT_EQ(sales.fields().getOrCreateSQLExpressionField(u"Key", key), errors::none);
+    sales.report().setSQLExpressionText(*key, u"\"Orders\".\"Id\" + 0");
+    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << errorChain();
+    EXPECT_EQ(search(u"{%Key} = 39"), 2) << errorChain();
+    EXPECT_EQ(shown(), some);
+    sales.select({});
+    EXPECT_EQ(shown(), all);
+
+    // A search among other records would answer for pages that the report doesn't have.
+    sales.query("UPDATE Orders SET Id = 50 WHERE Id = 5");
+    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 0);
+    EXPECT_THAT(errorChain(), HasSubstr("cannot use Orders.Note"));
+    EXPECT_EQ(shown(), all);
+    EXPECT_EQ(search(u"{Orders.Id} = 5"), 4) << errorChain();
+
+    // Distinct records differ by each column, and another table joins in more.
+    sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
+    sales.addTable(sales.folder.text("sales.db"), u"Parts");
+    for (const auto& [isDistinct, text] :
+         {std::pair{true, u"\"Orders\".\"Amount\" + 0"}, std::pair{false, u"\"Parts\".\"Name\""}}) {
+        sales.report().databaseSettings.enableSelectDistinctRecords = isDistinct;
+        sales.report().setSQLExpressionText(*key, text);
+        EXPECT_EQ(search(u"not IsNull({%Key})"), 0);
+        EXPECT_THAT(errorChain(), HasSubstr("cannot use %Key"));
+        EXPECT_EQ(shown(), all);
+    }
 }
 
 std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {

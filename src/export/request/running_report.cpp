@@ -5,11 +5,13 @@
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "format/jobs/paged_document.h"
 #include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source.h"
+#include "records/source/source_errors.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
@@ -18,24 +20,39 @@ namespace {
 
 std::atomic<ExportDialogs*> installedDialogs{nullptr};
 
-// Refuses columns that the records lack. Those that can be read without a change to which records there are
-// may be missing still while `mayRead` is set: another table may join in more records, and distinct records
+// The tables that the database needs for the field's values.
+std::vector<CString> tablesOf(const RDFieldDefinition* field) {
+    std::vector<CString> tables;
+    if (const auto* column = objectCast<RDDatabaseFieldDefinition>(field)) tables = {column->tableName()};
+    if (const auto* expression = objectCast<RDSQLExpressionFieldDefinition>(field)) {
+        for (const RDFieldDefinition* used : expression->usedFields()) {
+            const auto* column = objectCast<RDDatabaseFieldDefinition>(used);
+            if (column) tables.push_back(column->tableName());
+        }
+    }
+    return tables;
+}
+
+// Refuses columns and SQL expressions that the records lack. While `mayRead` is set, those may be missing
+// still that can be read with the same records: another table may join in more of them, and distinct records
 // differ by each column.
 ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDataSourceBase& source,
                                  const RDReportDefinition& report, bool mayRead) {
     const RecordLayout& layout = source.recordHolder().layout();
+    std::vector<CString> readTables;
+    for (const FieldPlace& place : layout.places(RecordArea::database))
+        std::ranges::move(tablesOf(place.field.get()), std::back_inserter(readTables));
     FieldCollector used;
     condition.collectFields(used);
     for (const RDFieldDefinition* field : used.fields()) {
-        const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
-        if (!column || layout.find(*column)) continue;
-        const bool isTableRead =
-            std::ranges::any_of(layout.places(RecordArea::database), [&](const FieldPlace& place) {
-                const auto* read = objectCast<RDDatabaseFieldDefinition>(place.field.get());
-                return read && read->tableName() == column->tableName();
-            });
-        if (!mayRead || !isTableRead || report.databaseSettings.enableSelectDistinctRecords)
-            return setError(errors::searchNeedsOtherRecords, errors::none, column->getName());
+        const bool isRead =
+            field->getKind() == FieldKind::database || field->getKind() == FieldKind::sqlExpression;
+        if (!isRead || layout.find(*field)) continue;
+        const bool needsOtherTable = std::ranges::any_of(tablesOf(field), [&](const CString& table) {
+            return std::ranges::find(readTables, table) == readTables.end();
+        });
+        if (!mayRead || needsOtherTable || report.databaseSettings.enableSelectDistinctRecords)
+            return setError(sourceErrors::searchNeedsOtherRecords, errors::none, field->getName());
     }
     return errors::none;
 }
@@ -138,6 +155,7 @@ ErrorNumber RunningReport::searchView(const PageRequestContext* view, bool promp
         document.markDataSourcesChanged();
         return condition.compile();
     };
+    document.dataSourceManager().beginSearch();
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = setCondition(formula)) return failed;
         if (ErrorNumber failed = checkColumnsOfSearch(condition, source(), report, true)) return failed;
@@ -146,7 +164,8 @@ ErrorNumber RunningReport::searchView(const PageRequestContext* view, bool promp
         return search(condition);
     });
     const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
-    setCondition({}).ignore();
+    guarded([&] { return setCondition({}); }).ignore();
+    document.dataSourceManager().endSearch();
     return error ? setCurrentError(reason) : errors::none;
 }
 

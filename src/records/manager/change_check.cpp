@@ -127,6 +127,7 @@ std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& 
 }
 
 void DataSourceManager::takeRecordsBack() {
+    if (isSearching_) return;
     for (const DWORD handle : std::exchange(setAside_, {})) {
         const auto node = nodes_.find(handle);
         if (node == nodes_.end() || !node->second.source->recordHolder().hasFormerRun()) continue;
@@ -149,6 +150,7 @@ void DataSourceManager::takeRecordsBack() {
 }
 
 void DataSourceManager::takeAllRecordsBack() {
+    if (isSearching_) return;
     takeRecordsBack();
     for (const auto& dataSet : dataSets_) {
         const std::vector<DSDataSource*> sources = readingSourcesOf(*dataSet);
@@ -159,6 +161,11 @@ void DataSourceManager::takeAllRecordsBack() {
         dataSet->bringBack(*analysis);
         for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
     }
+}
+
+void DataSourceManager::endSearch() {
+    isSearching_ = false;
+    takeAllRecordsBack();
 }
 
 void DataSourceManager::beginRefresh() {

@@ -91,6 +91,11 @@ public:
     void noteRecordsAside(const DSDataSourceBase& source);
     // Brings back the records of other parameter values too, which the failed run has left for later.
     void takeAllRecordsBack();
+    // Around a search, for which the report uses further columns for a while. What is read for these goes at
+    // its end, and the records that it was to replace are there again.
+    void beginSearch() noexcept { isSearching_ = true; }
+    void endSearch();
+    bool isSearching() const noexcept { return isSearching_; }
     // Whatever is run from now on reads the database again. `undoRefresh`: as before, with the records that
     // were there.
     void beginRefresh();
@@ -290,6 +295,7 @@ private:
     std::vector<SpecialValue> specialValues_;
     bool serverGroupingRefused_ = false;
     bool isQueryShown_ = false;
+    bool isSearching_ = false;
     DWORD rowsOrigin_ = 0;
     DWORD formerRowsOrigin_ = 0;
     DWORD lastRowsOrigin_ = 0;

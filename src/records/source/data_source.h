@@ -272,6 +272,7 @@ private:
     void forgetData();
     void forgetRecords();
     void setRecordsAside();
+    ErrorNumber compareWithFormerRun();
     void invalidateSavedRecords();
     void invalidateFormulas();
     void invalidateFilter();

@@ -332,7 +332,11 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     if (ErrorNumber error = leaveOutRejectedRecords()) return error;
     rejected_ = {};
     forgetEarlierRecords();
-    former_.reset();
+    if (!getDataSourceManager().isSearching()) {
+        former_.reset();
+    } else if (ErrorNumber error = former_ ? compareWithFormerRun() : errors::none) {
+        return error;
+    }
     analysis_->markRecordsRead();
     if (ErrorNumber error = keepFinalVariables()) return error;
     valid_ = {.savedRecords = true, .formulas = true};

@@ -5,8 +5,19 @@
 #include "foundation/logs/diagnostics_log.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "records/source/source_errors.h"
 
 namespace varnock {
+
+namespace {
+
+bool isSameValue(ValueType type, const void* before, const void* now) noexcept {
+    if (!before || !now) return before == now;
+    const DWORD size = sizeOfValue(type, now);
+    return sizeOfValue(type, before) == size && std::memcmp(before, now, size) == 0;
+}
+
+}  // namespace
 
 void DSDataSource::setRecordsAside() {
     const bool hasRecords = valid_.savedRecords || previousRecords_;
@@ -30,6 +41,47 @@ void DSDataSource::setRecordsAside() {
                                                     .dataTime = dataTime_});
     getDataSourceManager().noteRecordsAside(*this);
     forgetRecords();
+}
+
+// A search answers for the pages that the report has, so it must see the same records in the same order.
+ErrorNumber DSDataSource::compareWithFormerRun() {
+    DSDataView& former = *former_->view;
+    const RecordLayoutPtr formerLayout = former_->layout;
+    const auto refuse = [&] {
+        const auto places = layout_->places(RecordArea::database);
+        const auto added = std::ranges::find_if(places, [&](const FieldPlace& place) {
+            return place.field && !formerLayout->find(*place.field.get());
+        });
+        return setError(sourceErrors::searchNeedsOtherRecords, errors::none,
+                        added == places.end() ? CString() : added->field->getName());
+    };
+    if (former.getRecordCount() != view_->getRecordCount()) return refuse();
+
+    std::vector<std::pair<const FieldPlace*, const FieldPlace*>> compared;
+    for (const FieldPlace& place : formerLayout->places(RecordArea::database)) {
+        // What the report has ceased to use isn't read again.
+        const FieldPlace* now = place.field ? layout_->find(*place.field.get()) : nullptr;
+        if (!now || !now->isInImage() || isBlobType(place.type)) continue;
+        if (now->type != place.type) return refuse();
+        compared.emplace_back(&place, now);
+    }
+    const RecordParts parts{.formula = false, .memos = true};
+    DSRecordValueBuffer formerRecord(formerLayout);
+    DSRecordValueBuffer record(layout_);
+    for (DWORD position = 0; position < view_->getRecordCount(); ++position) {
+        formerRecord.forgetRecord();
+        record.forgetRecord();
+        if (ErrorNumber error = former.readRecord(position, formerRecord, parts)) return error;
+        if (ErrorNumber error = view_->readRecord(position, record, parts)) return error;
+        for (const auto& [formerPlace, place] : compared) {
+            const void* before = nullptr;
+            const void* now = nullptr;
+            if (ErrorNumber error = formerRecord.getValue(*formerPlace, before)) return error;
+            if (ErrorNumber error = record.getValue(*place, now)) return error;
+            if (!isSameValue(place->type, before, now)) return refuse();
+        }
+    }
+    return errors::none;
 }
 
 bool DSDataSource::hasRecordsOfItsOwn() const noexcept {
