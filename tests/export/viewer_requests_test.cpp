@@ -84,8 +84,8 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     RDSQLExpressionFieldDefinition* key = nullptr;
     ASSERT_EQ(sales.fields().getOrCreateSQLExpressionField(u"Key", key), errors::none);
     sales.report().setSQLExpressionText(*key, u"\"Orders\".\"Id\" + 0");
-    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << errorChain();
-    EXPECT_EQ(search(u"{%Key} = 39"), 2) << errorChain();
+    EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << lastErrorChain();
+    EXPECT_EQ(search(u"{%Key} = 39"), 2) << lastErrorChain();
     EXPECT_EQ(shown(), some);
     sales.select({});
     EXPECT_EQ(shown(), all);
@@ -93,9 +93,9 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     // A search among other records would answer for pages that the report doesn't have.
     sales.query("UPDATE Orders SET Id = 50 WHERE Id = 5");
     EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 0);
-    EXPECT_THAT(errorChain(), HasSubstr("cannot use Orders.Note"));
+    EXPECT_THAT(lastErrorChain(), HasSubstr("cannot use Orders.Note"));
     EXPECT_EQ(shown(), all);
-    EXPECT_EQ(search(u"{Orders.Id} = 5"), 4) << errorChain();
+    EXPECT_EQ(search(u"{Orders.Id} = 5"), 4) << lastErrorChain();
 
     // Distinct records differ by each column, and another table joins in more.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
@@ -105,7 +105,7 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
         sales.report().databaseSettings.enableSelectDistinctRecords = isDistinct;
         sales.report().setSQLExpressionText(*key, text);
         EXPECT_EQ(search(u"not IsNull({%Key})"), 0);
-        EXPECT_THAT(errorChain(), HasSubstr("cannot use %Key"));
+        EXPECT_THAT(lastErrorChain(), HasSubstr("cannot use %Key"));
         EXPECT_EQ(shown(), all);
     }
 }
