@@ -72,6 +72,24 @@ TEST(PushDown, TheDatabaseSortsOnlyWhereALimitTakesTheFirstRecords) {
     }
 }
 
+TEST(PushDown, TheDatabaseSelectsForSpecifiedGroupsThatAskOnlyAboutTheirField) {
+    const std::pair<const char16_t*, DWORD> cases[] = {
+        {u"{@Area} = 'West'", 50}, {u"{@Area} = 'West' or {Orders.Region} = 'North'", 200}};
+    for (const auto& [condition, expected] : cases) {
+        SalesReport sales(200, 0);
+        sales.report().addGroup(sales.addFormula(u"Area", u"{Orders.Region}"));
+        RDGroupAreaPair& areas = *sales.report().getGroupAreaPair(0);
+        RDGroupOptions options = areas.groupOptions();
+        RDValueRangeList groups;
+        groups.ranges = {{u"A", condition}};
+        groups.othersMode = OthersMode::discard;
+        options.setSortDirection(QVSortDirection::specifiedOrder);
+        options.setSpecifiedGroups(&groups);
+        areas.setGroupOptions(options);
+        EXPECT_EQ(sales.runToEnd().getRecordCount(), expected) << narrow(condition);
+    }
+}
+
 TEST(PushDown, FormulasSeeTheSelectedRecordsWhoeverSelects) {
     const std::string selected = "FROM Orders WHERE Amount > 0";
     // One that counts needs all records.

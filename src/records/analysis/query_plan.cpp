@@ -4,7 +4,6 @@
 #include "database/definition/database_definition.h"
 #include "database/queries/query_builder.h"
 #include "database/queries/query_callback.h"
-#include "fields/definitions/field_collector.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
@@ -154,13 +153,12 @@ public:
 private:
     // A null in another field makes a specified group pass the record on to the next one, but ends a
     // selection.
-    static bool asksOnlyAbout(const RDFieldDefinition* groupField, RDFormulaFieldDefinition& filter) {
-        FieldCollector asked;
-        filter.collectFields(asked);
-        return std::ranges::all_of(asked.fields(), [&](const RDFieldDefinition* field) {
-            return field == &filter || field == groupField ||
-                   objectCast<RDPromptingVarFieldDefinition>(field);
-        });
+    static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {
+        for (std::size_t index = 0; index < filter.getUsedFieldCount(); ++index) {
+            const RDFieldDefinition* field = filter.getUsedField(index);
+            if (field != groupField && !objectCast<RDPromptingVarFieldDefinition>(field)) return false;
+        }
+        return true;
     }
 
     void add(const RDFormulaFieldDefinition* formula) {
