@@ -1,6 +1,7 @@
 // Holds the report against what was seen of it, and brings that up to date.
 #include <algorithm>
 
+#include "database/definition/database_definition.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/running_total_field.h"
 #include "foundation/dates/day_numbers.h"
@@ -374,6 +375,20 @@ bool takeAlerts(AnalysisState& state) {
     return isChanged;
 }
 
+namespace {
+
+// SQL that is sent as somebody wrote it names the tables itself.
+bool hasOwnSql(const RDReportDefinition& report) {
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    if (!database) return false;
+    const SQLQueryChangeRecord& clauses = database->hostClauses;
+    return clauses.from.changed || clauses.where.changed || clauses.orderBy.changed ||
+           std::ranges::any_of(report.getFieldManager()->getFields(FieldKind::sqlExpression),
+                               [](const RDFieldDefinition* field) { return field->useCount() > 0; });
+}
+
+}  // namespace
+
 bool takeTableNames(AnalysisState& state) {
     const auto tidy = [](std::vector<CString>& names) {
         for (CString& name : names) name.trim();
@@ -387,7 +402,9 @@ bool takeTableNames(AnalysisState& state) {
     }
     tidy(names);
     tidy(state.seen.tableNames);
-    return std::exchange(state.seen.tableNames, names) != names;
+    const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
+    // A table's new name changes nothing about its rows.
+    return hasOwnSql(state.report()) ? former != names : former.size() != names.size();
 }
 
 }  // namespace varnock

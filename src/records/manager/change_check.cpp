@@ -6,10 +6,10 @@
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
-#include "foundation/text/number_text.h"
 #include "model/report/report_change.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
+#include "platform/text/code_page.h"
 #include "records/document/data_document.h"
 #include "records/document/report_view.h"
 #include "records/manager/data_set.h"
@@ -190,11 +190,23 @@ CString DataSourceManager::describePlaces() const {
         for (const CString& part : {place.location, place.subLocation, place.connectText})
             places += part + u'\n';
     }
+    const auto numberText = [](auto value) {
+        return fromUtf8(std::to_string(static_cast<LONG>(value))) + u'\n';
+    };
+    std::vector<CString> links;
     for (const QELink& link : database->links.all()) {
-        CString kind;
-        formatLong(kind, static_cast<LONG>(link.comparison) * 1024 + static_cast<LONG>(link.joinType));
-        places += link.from.fullName() + u'\n' + link.to.fullName() + u'\n' + kind + u'\n';
+        // By their places, since tables may get other names meanwhile.
+        CString text = numberText(link.comparison) + numberText(link.joinType);
+        for (const QEColumn* end : {&link.from, &link.to})
+            text += numberText(database->findTableIndex(end->table)) + end->field.name + u'\n';
+        links.push_back(std::move(text));
     }
+    // Only outer joins give other rows in another order.
+    if (std::ranges::all_of(database->links.all(),
+                            [](const QELink& link) { return link.joinType == QEJoinType::inner; })) {
+        std::ranges::sort(links);
+    }
+    for (const CString& link : links) places += link;
     return places;
 }
 

@@ -52,13 +52,15 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
 }
 
 TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
-    tablesOf(report).Add(database, "Customers");
-    const auto link = [&] {
-        report.Database().Links().Add(tablesOf(report).Item(1), tablesOf(report).Item(2),
-                                      "{Orders.CustomerId}", "{Customers.Id}", qvJTEqual, qvLTLookupParallel,
-                                      false, 0);
+    const auto link = [&](int table) {
+        report.Database().Links().Add(tablesOf(report).Item(1), tablesOf(report).Item(table),
+                                      "{Orders.CustomerId}", columnOf(report, "Id", table), qvJTEqual,
+                                      qvLTLookupParallel, false, 0);
     };
-    link();
+    for (const int table : {2, 3}) {
+        tablesOf(report).Add(database, "Customers");
+        link(table);
+    }
     show(report, "GF1", {"{Customers.Name}"});
     const std::vector<std::string> rows = printedRows(report);
     const std::string file = folder.path("orders.rpt");
@@ -68,7 +70,7 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
     const std::pair<std::function<void()>, std::function<void()>> changes[] = {
         {[&] { tablesOf(report).Item(1).Location(folder.path("none.db")); },
          [&] { tablesOf(report).Item(1).Location(database); }},
-        {[&] { report.Database().Links().Delete(1); }, link},
+        {[&] { report.Database().Links().Delete(1); }, [&] { link(2); }},
     };
     for (const auto& [change, takeBack] : changes) {
         report = application.OpenReport(file, qvOpenReportByTempCopy);
@@ -78,7 +80,10 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
         const std::string moved = folder.path("moved.rpt");
         report.Save(moved);
         EXPECT_FALSE(application.OpenReport(moved).HasSavedData());
+        tablesOf(report).Item(2).Name("Buyers");
         takeBack();
+        EXPECT_EQ(printedRows(report), rows);
+        tablesOf(report).Item(1).Name("Sold");
         EXPECT_EQ(printedRows(report), rows);
     }
     // Whoever gives a table the place that it has wants it read.
