@@ -351,6 +351,43 @@ TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
                          ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
 
+TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
+    SalesReport sales(500, 1);
+    sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
+    sales.report().setGroupingOnServer(true, true);
+    // The groups have no total of their own for this one.
+    const auto largest = [&]() -> RDFieldDefinition& {
+        return sales.total(0, u"Orders.Id", QVSummaryType::maximum);
+    };
+    const auto most = [&]() -> RDFieldDefinition& {
+        return sales.total(1, u"Orders.City", QVSummaryType::maximum);
+    };
+    sales.show(largest(), sales.footer(0));
+    sales.show(most(), sales.footer(1));
+    const auto grandTotals = [&] {
+        return walk(sales.runToEnd(), {&sales.field(u"Orders.Region"), &sales.total(0), &largest()});
+    };
+    const auto groupTotals = [&] { return walk(sales.runToEnd(), {&sales.total(1), &most()}); };
+    const std::string grand = grandTotals();
+    const std::string groups = groupTotals();
+    ASSERT_EQ(sales.runToEnd().getRecordCount(), 4u);
+    sales.takeDatabaseAway();
+    for (const bool saves : {false, true}) {
+        for (const auto total : {&most(), &sales.total(1)})
+            sales.report().deleteObject(*sales.report().findFieldObject(*total), false);
+        EXPECT_EQ(grandTotals(), grand);
+        if (saves) {
+            sales.saveWithData();
+            ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+            EXPECT_EQ(grandTotals(), grand);
+        }
+        sales.show(sales.total(1), sales.footer(1));
+        sales.show(most(), sales.footer(1));
+        EXPECT_EQ(groupTotals(), groups);
+        EXPECT_EQ(grandTotals(), grand);
+    }
+}
+
 TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {
     SalesReport sales(300, 0);
     const std::string rows = walk(sales.runToEnd(), {&sales.field(u"Orders.Id")});

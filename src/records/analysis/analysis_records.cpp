@@ -108,15 +108,24 @@ private:
             });
     }
 
-    // Those that the context has added belong to no report, and are added again after loading.
+    // Those that the context has added belong to no report, and are added again after loading. Once summaries
+    // have gone, the file also tells where the values are that no summary of the report shows.
     void summaries() {
         if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
-        std::vector<AnalysisSummaryFieldItem> own;
-        std::ranges::copy_if(seen_.summaryItems, std::back_inserter(own),
-                             [&](const AnalysisSummaryFieldItem& item) {
-                                 return !item.field || item.field->owner() == report_.getFieldManager();
-                             });
-        list(stateTags::summaries, own);
+        std::vector<AnalysisSummaryFieldItem> read;
+        std::ranges::copy_if(seen_.summaryItems, std::back_inserter(read),
+                             &AnalysisSummaryFieldItem::comesFromDatabase);
+        const bool areInOrder = std::ranges::is_sorted(read, {}, &AnalysisSummaryFieldItem::valueOffset);
+        const bool isAsRead = areInOrder && seen_.spareSummaryItems.empty();
+        std::vector<AnalysisSummaryFieldItem> stored;
+        for (AnalysisSummaryFieldItem item : seen_.summaryItems) {
+            const bool isAdded = item.field && item.field->owner() != report_.getFieldManager();
+            if (isAdded && (isAsRead || !item.comesFromDatabase)) continue;
+            if (isAdded) item.field.set(nullptr);
+            stored.push_back(item);
+        }
+        stored.insert(stored.end(), seen_.spareSummaryItems.begin(), seen_.spareSummaryItems.end());
+        list(stateTags::summaries, stored);
     }
 
     // What files hold of the selections isn't used: `takeStoredLayout` takes them from the report.
@@ -162,11 +171,11 @@ ErrorNumber addLevelSummaryItems(AnalysisState& state) {
     }
     if (ErrorNumber error = state.context->rebuildLevelSummaries())
         return setError(loadedSummariesFailed, error);
-    const std::size_t firstAdded = items.size();
-    for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
-        if (summary->owner() != state.report().getFieldManager()) items.emplace_back(summary);
-    }
-    layOutAddedSummaries(state, firstAdded);
+    const auto spare = std::ranges::stable_partition(
+        items, [](const AnalysisSummaryFieldItem& item) { return item.field || !item.comesFromDatabase; });
+    state.seen.spareSummaryItems.assign(spare.begin(), spare.end());
+    items.erase(spare.begin(), spare.end());
+    layOutAddedSummaries(state);
     return errors::none;
 }
 

@@ -39,6 +39,10 @@ struct SeenReport {
     FormulaItems formulaItems[3];
     std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
     std::vector<AnalysisSummaryFieldItem> summaryItems;
+    // What the server has totalled for each of its groups and no summary shows any more. They have no field.
+    std::vector<AnalysisSummaryFieldItem> spareSummaryItems;
+    // What the server has totalled stays with the report for as long as records hold the totals.
+    std::vector<FieldReference> totalledFields;
     std::vector<AnalysisRunningTotalFieldItem> runningTotalItems;
     AnalysisGroupItems groupItems;
     std::vector<AnalysisCrossTabItem> crossTabItems;
@@ -130,8 +134,13 @@ void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& c
 
 // --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
-// After loading: the summaries that the context has added get the last slots of the database image.
-void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded);
+// Lists the context's summaries in `seen`. False when the records lack values that the database computes for
+// one of them.
+bool takeSummaries(AnalysisState& state);
+// After loading, the same for those that the context has added. They have the last slots of the database
+// image, unless the file tells other ones.
+void layOutAddedSummaries(AnalysisState& state);
+void holdTotalledFields(SeenReport& seen);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // Gives slots to the formulas of that time, in the order of their items.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);

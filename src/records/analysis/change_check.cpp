@@ -163,12 +163,16 @@ private:
             changes_.set(DataChange::summaryFields);
         }
         if (!changes_.has(DataChange::summaryFields)) return errors::none;
-        if (!context_.includesDetails()) changes_.set(DataChange::databaseFields);
-        seen_.summaryItems.clear();
         state_.totallerInfo.reset();
         if (ErrorNumber error = context_.rebuildLevelSummaries()) return error;
-        for (RDSummaryFieldDefinition* summary : context_.collectSummaries(true))
-            seen_.summaryItems.emplace_back(summary);
+        const bool areThere = takeSummaries(state_);
+        const auto isOutdated = [&](const RDSummaryFieldDefinition* summary) {
+            return dependsOnChanges(summary, changed_) || (textOrderChanged_ && summarizesTexts(*summary));
+        };
+        if (!context_.includesDetails() &&
+            (!areThere || std::ranges::any_of(context_.collectSummaries(true), isOutdated))) {
+            changes_.set(DataChange::databaseFields);
+        }
         return errors::none;
     }
 

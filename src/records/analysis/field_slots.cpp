@@ -52,6 +52,18 @@ bool isReadFromDatabase(const AnalysisState& state, const AnalysisSummaryFieldIt
            levelOfSummary(item) == state.context->lastLevel();
 }
 
+bool takeSparePlace(SeenReport& seen, AnalysisSummaryFieldItem& item) {
+    const auto spare =
+        std::ranges::find_if(seen.spareSummaryItems,
+                             [&](const AnalysisSummaryFieldItem& other) { return other.hasValuesOf(item); });
+    if (spare == seen.spareSummaryItems.end()) return false;
+    item.layoutIndex = spare->layoutIndex;
+    item.valueOffset = spare->valueOffset;
+    item.comesFromDatabase = true;
+    seen.spareSummaryItems.erase(spare);
+    return true;
+}
+
 ValuePlace groupOrdinalPlace() {
     return {.type = ValueType::int32u, .area = RecordArea::formula, .length = sizeof(DWORD)};
 }
@@ -71,6 +83,7 @@ public:
         for (const auto& item : seen_.summaryItems) {
             if (item.comesFromDatabase) add(item, RecordArea::database);
         }
+        for (const auto& item : seen_.spareSummaryItems) addSpare(item);
         for (const auto& item : seen_.specialItems) add(item, RecordArea::constantDatabase);
         for (const auto& item : seen_.formulasAt(EvaluationTime::beforeReading))
             add(item, RecordArea::constantFormula);
@@ -89,6 +102,18 @@ private:
         place.offset = item.valueOffset;
         if (seen_.hasNarrowTexts && place.type == ValueType::string)
             place.length = slotLengthOf(place.type, place.valueLength / 2);
+    }
+
+    // Long texts stay with the records only where the layout has a place for them.
+    void addSpare(const AnalysisSummaryFieldItem& item) {
+        if (item.shape().type == ValueType::none) return;
+        FieldPlace& place = contents_.places.emplace_back();
+        place.type = item.shape().type;
+        place.presenceBit = item.layoutIndex;
+        place.offset = item.valueOffset;
+        place.valueLength = item.shape().length;
+        const bool isNarrow = seen_.hasNarrowTexts && place.type == ValueType::string;
+        place.length = slotLengthOf(place.type, isNarrow ? place.valueLength / 2 : place.valueLength);
     }
 
     void addPrintTime(RDFieldDefinition* field) {
@@ -166,29 +191,72 @@ void layOutDatabaseFields(AnalysisState& state) {
     sizes.sqlExpressions = static_cast<WORD>(seen.sqlExpressionItems.size());
 
     for (AnalysisDatabaseFieldItem& item : seen.sqlExpressionItems) recurring.push_back(&item);
+    seen.spareSummaryItems.clear();
     for (AnalysisSummaryFieldItem& item : seen.summaryItems) {
         item.comesFromDatabase = isReadFromDatabase(state, item);
         if (item.comesFromDatabase) recurring.push_back(&item);
     }
+    holdTotalledFields(seen);
     sizes.constantDatabaseLength = std::max<DWORD>(assignSlots(constant), 1);
     sizes.databaseLength = assignSlots(recurring) + sequenceNumberLength;
 }
 
-void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded) {
+void holdTotalledFields(SeenReport& seen) {
+    seen.totalledFields.clear();
+    for (const auto* items : {&seen.summaryItems, &seen.spareSummaryItems}) {
+        for (const AnalysisSummaryFieldItem& item : *items) {
+            if (!item.comesFromDatabase) continue;
+            for (const FieldReference* field :
+                 {&item.computes.summarizedField, &item.computes.secondaryField})
+                seen.totalledFields.emplace_back(field->get(), FieldClaim::hold);
+        }
+    }
+}
+
+bool takeSummaries(AnalysisState& state) {
+    SeenReport& seen = state.seen;
+    for (AnalysisSummaryFieldItem& item : std::exchange(seen.summaryItems, {})) {
+        if (!item.comesFromDatabase) continue;
+        item.field.set(nullptr);
+        seen.spareSummaryItems.push_back(item);
+    }
+    bool hasAll = true;
+    for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
+        AnalysisSummaryFieldItem& item = seen.summaryItems.emplace_back(summary);
+        if (isReadFromDatabase(state, item) && !takeSparePlace(seen, item)) hasAll = false;
+    }
+    return hasAll;
+}
+
+void layOutAddedSummaries(AnalysisState& state) {
     SeenReport& seen = state.seen;
     const RecordLayoutPtr stored = makeLayout(state);
     WORD bit = 0;
-    for (const FieldPlace& place : stored->places(RecordArea::database))
+    DWORD storedEnd = 0;
+    for (const FieldPlace& place : stored->places(RecordArea::database)) {
         bit = std::max<WORD>(bit, place.presenceBit + 1);
+        storedEnd = std::max(storedEnd, place.offset + place.length);
+    }
+    std::vector<AnalysisSummaryFieldItem> added;
+    for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
+        if (summary->owner() == state.report().getFieldManager()) continue;
+        AnalysisSummaryFieldItem item(summary);
+        takeSparePlace(seen, item) ? seen.summaryItems.push_back(item) : added.push_back(item);
+    }
     DWORD end = stored->databaseLength() - sequenceNumberLength;
-    for (std::size_t index = seen.summaryItems.size(); index-- > firstAdded;) {
-        AnalysisSummaryFieldItem& item = seen.summaryItems[index];
+    for (std::size_t index = added.size(); index-- > 0;) {
+        AnalysisSummaryFieldItem& item = added[index];
         const DWORD length = slotLengthOfItem(item);
         end -= std::min(end, length + length % 2);
         item.comesFromDatabase = true;
         item.valueOffset = end;
-        item.layoutIndex = static_cast<WORD>(bit + index - firstAdded);
+        item.layoutIndex = static_cast<WORD>(bit + index);
     }
+    // The report may have got summaries after its records were read: the next check finds these. The places
+    // of older files, whose texts are narrow, are known only later.
+    if (end >= storedEnd || !stored->isSound())
+        seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
+    holdTotalledFields(seen);
 }
 
 // All of them are made now: one that the report came to show later would have no value in the saved

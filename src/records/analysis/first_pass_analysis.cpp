@@ -136,6 +136,11 @@ bool FirstPassAnalysisObject::selectionUsesOnlyReadFields() const {
     });
 }
 
+void FirstPassAnalysisObject::forgetUnreadSummaries() noexcept {
+    for (AnalysisSummaryFieldItem& item : state_->seen.spareSummaryItems)
+        item.computes.summarizedField.set(nullptr);
+}
+
 void FirstPassAnalysisObject::markRecordsRead() noexcept {
     state_->seen.mode = SeenReport::recordsAreRead;
 }

@@ -85,6 +85,9 @@ public:
     bool checkOlapColumnDimensions();
     // False for grouped records that a changed selection can't be applied to.
     bool selectionUsesOnlyReadFields() const;
+    // A source reads grouped records: these lack the totals that no summary shows, also where those of others
+    // have them.
+    void forgetUnreadSummaries() noexcept;
     // After a pass has read and sorted all records. It matters only for analyses of older files, whose texts
     // were ordered by other rules.
     void markRecordsRead() noexcept;

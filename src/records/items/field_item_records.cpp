@@ -168,6 +168,11 @@ void AnalysisSummaryFieldItem::fields(RecordFields& record, const RDReportDefini
         inner.packed15(computes.hierarchicalType);
         inner.int16(computes.percentageOfLevel);
         inner.int16(computes.isPercentage);
+        const RDFieldDefinition* summarized = inner.loading() ? computes.summarizedField.get() : nullptr;
+        if (!field && summarized) {
+            setShape(summaryResult(computes.operation, {summarized->valueType(), summarized->valueLength()},
+                                   computes.isPercentage));
+        }
         if (!hasCrossTab || !inner.more()) return;
         inner.int8(crossTabId);
         if (RDGridObject* grid = report.grids().findCrossTab(crossTabId)) crossTab = &grid->reportGrid();

@@ -138,6 +138,15 @@ bool AnalysisSummaryFieldItem::isChanged(const RDSummaryFieldDefinition& summary
            computes.isChanged(summary, changed);
 }
 
+bool AnalysisSummaryFieldItem::hasValuesOf(const AnalysisSummaryFieldItem& other) const {
+    return computes.summarizedField &&
+           computes.summarizedField.get() == other.computes.summarizedField.get() &&
+           computes.secondaryField.get() == other.computes.secondaryField.get() &&
+           computes.operation == other.computes.operation &&
+           computes.operationParameter == other.computes.operationParameter &&
+           shape().type == other.shape().type && shape().length == other.shape().length;
+}
+
 AnalysisRunningTotalFieldItem::Condition::Condition(const RDRunningTotalCondition* condition) {
     if (!condition) return;
     kind = condition->kind();

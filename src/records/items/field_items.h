@@ -40,11 +40,14 @@ struct AnalysisFieldItem {
     bool comesFromDatabase = false;
 
     bool isInUse() const noexcept;
+    // That of the field when it was last seen.
+    ValueShape shape() const noexcept { return {type_, length_}; }
     // Its values don't fit their slot any more.
     bool hasOtherShape() const;
 
 protected:
     void takeShape();
+    void setShape(ValueShape shape) noexcept { type_ = shape.type, length_ = shape.length; }
     void placeFields(RecordFields& record, const RDReportDefinition& report);
     void archivedPlaceFields(ArchiveFields& archive);
 
@@ -131,6 +134,8 @@ struct AnalysisSummaryFieldItem : AnalysisFieldItem {
     SummaryOperationItem computes;
 
     bool isChanged(const RDSummaryFieldDefinition& summary, const ChangedFields& changed) const;
+    // Whether the database computes the same for both. Percentages are made of that here.
+    bool hasValuesOf(const AnalysisSummaryFieldItem& other) const;
     void fields(RecordFields& record, const RDReportDefinition& report);
     void archiveFields(ArchiveFields& archive, const RDReportDefinition& report);
 

@@ -224,6 +224,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
         if (!error) error = reader->readConstants(constants_, hasConstants);
         if (!error && hasConstants) error = evaluateConstantFormulas();
         if (error) return setError(sourceErrors::beginningToRead, error);
+        analysis_->forgetUnreadSummaries();
     }
     const bool inOrder = totallerTakesSortedInput_ || analysis_->sortKeys().empty();
     savedRecords_ = new SRSavedRecords(*context_, layout_,
