@@ -386,6 +386,12 @@ TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
         EXPECT_EQ(groupTotals(), groups);
         EXPECT_EQ(grandTotals(), grand);
     }
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = regions.groupOptions();
+    options.setSortDirection(QVSortDirection::descending);
+    regions.setGroupOptions(options);
+    sales.report().setModified();
+    EXPECT_EQ(walk(sales.runToEnd(), {&sales.field(u"Orders.Region")}), "West\nSouth\nNorth\nEast\n");
 }
 
 TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {

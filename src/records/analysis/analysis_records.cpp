@@ -125,6 +125,14 @@ private:
             stored.push_back(item);
         }
         stored.insert(stored.end(), seen_.spareSummaryItems.begin(), seen_.spareSummaryItems.end());
+        // The file has only the present text of an SQL expression that was totalled.
+        for (AnalysisSummaryFieldItem& item : stored) {
+            const AnalysisDatabaseFieldItem* totalled =
+                item.computes.summarizedField
+                    ? findItem(seen_.totalledItems, *item.computes.summarizedField.get())
+                    : nullptr;
+            if (totalled && totalled->isChanged()) item.computes.summarizedField.set(nullptr);
+        }
         list(stateTags::summaries, stored);
     }
 

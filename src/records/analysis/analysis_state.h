@@ -41,8 +41,8 @@ struct SeenReport {
     std::vector<AnalysisSummaryFieldItem> summaryItems;
     // What the server has totalled for each of its groups and no summary shows any more. They have no field.
     std::vector<AnalysisSummaryFieldItem> spareSummaryItems;
-    // What the server has totalled stays with the report for as long as records hold the totals.
-    std::vector<FieldReference> totalledFields;
+    // What the server has totalled. Records have no places for these themselves.
+    std::vector<AnalysisDatabaseFieldItem> totalledItems;
     std::vector<AnalysisRunningTotalFieldItem> runningTotalItems;
     AnalysisGroupItems groupItems;
     std::vector<AnalysisCrossTabItem> crossTabItems;
@@ -140,7 +140,7 @@ bool takeSummaries(AnalysisState& state);
 // After loading, the same for those that the context has added. They have the last slots of the database
 // image, unless the file tells other ones.
 void layOutAddedSummaries(AnalysisState& state);
-void holdTotalledFields(SeenReport& seen);
+void takeTotalledFields(SeenReport& seen);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // Gives slots to the formulas of that time, in the order of their items.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);

@@ -108,6 +108,9 @@ private:
                 if (item.isChanged()) note(*item.field.get());
             }
         }
+        for (const AnalysisDatabaseFieldItem& item : seen_.totalledItems) {
+            if (item.isInUse() && item.isChanged()) changes_.set(DataChange::databaseFields);
+        }
     }
 
     void checkRowsOrigin() {
@@ -192,18 +195,21 @@ private:
 
     void checkGrouping() {
         const auto& groups = context_.groups();
-        if (groups.size() != seen_.groupItems.size()) changes_.set(DataChange::grouping);
+        bool hasOtherGroups = groups.size() != seen_.groupItems.size();
+        if (hasOtherGroups) changes_.set(DataChange::grouping);
         for (std::size_t index = 0; index < std::min(groups.size(), seen_.groupItems.size()); ++index) {
             const RDGroupOptions& options = groups[index]->groupOptions();
             const AnalysisGroupItem& item = seen_.groupItems[index];
             if (item.hasOtherDefinition(options, changed_) ||
                 (textOrderChanged_ && isTextField(options.conditionField()))) {
                 changes_.set(DataChange::grouping);
+                hasOtherGroups |= textOrderChanged_ || !item.isOnlyReversed(options, changed_);
             }
             if (item.hasOtherLimit(options)) changes_.set(DataChange::topN);
             if (item.hasOtherNames(options, changed_)) changes_.set(DataChange::groupNameFormula);
         }
         if (changes_.has(DataChange::grouping)) checkDiscardedRecords();
+        if (hasOtherGroups && !context_.includesDetails()) changes_.set(DataChange::databaseFields);
         // Renewed even without a change: a group may have been replaced by one like it.
         AnalysisGroupItems items;
         for (const RDGroupAreaPair* group : groups) items.emplace_back(group->groupOptions());
@@ -213,7 +219,6 @@ private:
     // A specified order may drop the records outside its groups.
     void checkDiscardedRecords() {
         changes_.set(DataChange::sorting);
-        if (!context_.includesDetails()) changes_.set(DataChange::databaseFields);
         const auto& groups = context_.groups();
         const bool needsDroppedRecords =
             std::ranges::any_of(seen_.groupItems, [&](const AnalysisGroupItem& item) {

@@ -196,19 +196,19 @@ void layOutDatabaseFields(AnalysisState& state) {
         item.comesFromDatabase = isReadFromDatabase(state, item);
         if (item.comesFromDatabase) recurring.push_back(&item);
     }
-    holdTotalledFields(seen);
+    takeTotalledFields(seen);
     sizes.constantDatabaseLength = std::max<DWORD>(assignSlots(constant), 1);
     sizes.databaseLength = assignSlots(recurring) + sequenceNumberLength;
 }
 
-void holdTotalledFields(SeenReport& seen) {
-    seen.totalledFields.clear();
+void takeTotalledFields(SeenReport& seen) {
+    seen.totalledItems.clear();
     for (const auto* items : {&seen.summaryItems, &seen.spareSummaryItems}) {
         for (const AnalysisSummaryFieldItem& item : *items) {
             if (!item.comesFromDatabase) continue;
             for (const FieldReference* field :
                  {&item.computes.summarizedField, &item.computes.secondaryField})
-                seen.totalledFields.emplace_back(field->get(), FieldClaim::hold);
+                seen.totalledItems.emplace_back(field->get());
         }
     }
 }
@@ -256,7 +256,7 @@ void layOutAddedSummaries(AnalysisState& state) {
     // of older files, whose texts are narrow, are known only later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
-    holdTotalledFields(seen);
+    takeTotalledFields(seen);
 }
 
 // All of them are made now: one that the report came to show later would have no value in the saved

@@ -58,10 +58,21 @@ RDAreaPair* areaPairAt(const RDReportDefinition& report, WORD index) {
 // --- Groups
 
 bool AnalysisGroupItem::hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const {
+    return now.sortDirection() != options_.sortDirection() || hasOtherRecords(now, changed);
+}
+
+bool AnalysisGroupItem::isOnlyReversed(const RDGroupOptions& now, const ChangedFields& changed) const {
+    const auto isSorted = [](const RDGroupOptions& of) {
+        return of.sortDirection() == QVSortDirection::ascending ||
+               of.sortDirection() == QVSortDirection::descending;
+    };
+    return isSorted(now) && isSorted(options_) && !hasOtherRecords(now, changed);
+}
+
+bool AnalysisGroupItem::hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const {
     const auto settingsOf = [](const RDGroupOptions& of) {
-        return std::tuple(of.conditionField(), of.sortDirection(), of.condition(),
-                          of.enableHierarchicalGroupSorting, of.parentIdField(), of.instanceIdField(),
-                          of.specifiedOthersName());
+        return std::tuple(of.conditionField(), of.condition(), of.enableHierarchicalGroupSorting,
+                          of.parentIdField(), of.instanceIdField(), of.specifiedOthersName());
     };
     if (settingsOf(now) != settingsOf(options_) || !haveSameSpecifiedGroups(now, options_)) return true;
     const RDFieldDefinition* sources[] = {now.conditionField(), now.parentIdField(), now.instanceIdField(),

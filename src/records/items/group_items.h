@@ -20,6 +20,8 @@ public:
 
     // Records fall into other groups, or these come in another order.
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
+    // The same groups, from the last to the first.
+    bool isOnlyReversed(const RDGroupOptions& now, const ChangedFields& changed) const;
     // The group as it is `now` (none once deleted) may have records that its specified order had dropped.
     bool wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const;
     // Totals choose or order the groups in another way.
@@ -32,6 +34,8 @@ public:
     void archiveFields(ArchiveFields& archive, RDReportDefinition& report);
 
 private:
+    bool hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const;
+
     RDGroupOptions options_;
 };
 

@@ -103,6 +103,18 @@ TEST_F(ReportForHosts, HasTheServersGroupsAgainWhenASelectionGoesThatNeedsTheirR
     EXPECT_EQ(printedRows(report), rows);
 }
 
+TEST_F(ReportForHosts, HasTheServerTotalAnExpressionAgainWhenThatHasChanged) {
+    report.Areas().Item("D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    const auto expression = report.SQLExpressionFields().Add("Units", "Quantity * 2");
+    show(report, "RF", {"Maximum({%Units})"});
+    for (const char* text : {"Quantity * 2", "Quantity * 3"}) {
+        expression.Text(text);
+        const std::string most = "SELECT printf('%.2f', max(" + std::string(text) + ")) FROM Orders";
+        EXPECT_THAT(printedRows(report), IsSupersetOf(sqlRows(most)));
+    }
+}
+
 TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
     const std::string pipe = folder.path("pipe");
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
