@@ -294,6 +294,12 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     EXPECT_THAT(document->rows({u"t.n"}, replaceFile), HasSubstr("replaced or closed meanwhile. Run the"));
     EXPECT_EQ(document->rows({u"t.n"}), "1\n");
 
+    // SQLite itself can't tell a copy that was made in the same steps.
+    runSqlite(folder.path("new.db"), "CREATE TABLE t (n INT); INSERT INTO t VALUES (2);");
+    std::filesystem::copy_file(folder.path("new.db"), folder.path("data.db"),
+                               std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(document->rows({u"t.n"}), "2\n");
+
     // A link that is still open is no reason to read a file that has gone.
     std::filesystem::remove(folder.path("data.db"));
     EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("was not found"));

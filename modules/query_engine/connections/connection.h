@@ -35,7 +35,11 @@ public:
 
     HRESULT open() override;
     void close() override { share_.reset(); }
-    bool isOpen() const override { return settings().kind == DriverKind::hostRows || openLink(); }
+    bool isOpen() const override {
+        if (settings().kind == DriverKind::hostRows) return true;
+        const LinkPtr link = openLink();
+        return link && link->isCurrent();
+    }
     bool holdsLogon() const override {
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }

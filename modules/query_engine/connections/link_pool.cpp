@@ -48,7 +48,7 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, QEMatchMode mode) {
                 candidates.push_back({open->settings, open->link});
         }
     }
-    for (Candidate& one : candidates) one.isAlive = one.link->isAlive();
+    for (Candidate& one : candidates) one.isAlive = one.link->isAlive() && one.link->isCurrent();
     std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& one) {
         return std::pair(one.isAlive, one.settings.user == settings.user);
     });

@@ -48,6 +48,8 @@ public:
     // False once the server is lost, or the file has gone or was replaced; and always in a forked child,
     // since the session is its parent's.
     bool isAlive() const { return !process_.isInherited() && isThere(); }
+    // False when the next run needs another link to see what the database has now.
+    virtual bool isCurrent() const { return true; }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
     // Procedures too. An empty schema is the one that the user works in.

@@ -28,8 +28,6 @@ public:
     virtual TextView probe() const { return {}; }
     // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.
     virtual bool holdsAllRows() const { return false; }
-    // Whether several statements can run on one connection, also on several threads.
-    virtual bool sharesConnections() const { return false; }
     // Whether the rest of a long value can be read out of a block of rows. Many drivers claim it that can't.
     virtual bool readsAgain() const { return false; }
     // Whether it knows integers of 64 bits.

@@ -111,8 +111,6 @@ class OdbcLink final : public Link {
 public:
     explicit OdbcLink(const Settings& settings);
 
-    bool sharesConnection() const noexcept { return driver().sharesConnections(); }
-
     std::shared_ptr<const Dialect> dialect() override;
     bool isThere() const override { return connection_.session().isAlive(); }
     std::vector<CatalogueEntry> listTables() override;
@@ -454,9 +452,8 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
 }  // namespace
 
 LinkPtr openOdbcLink(const Settings& settings) {
-    const auto link = makeForThisProcess<OdbcLink>(settings);
-    if (link->sharesConnection()) return link;
-    return linkWithSpares(link, [settings] { return makeForThisProcess<OdbcLink>(settings); });
+    const auto make = [settings] { return makeForThisProcess<OdbcLink>(settings); };
+    return linkWithSpares(make(), make);
 }
 
 }  // namespace varnock::engine

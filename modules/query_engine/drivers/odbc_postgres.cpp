@@ -26,7 +26,6 @@ public:
     // the connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
     bool holdsAllRows() const override { return true; }
-    bool sharesConnections() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
     // For moments after the year 9999.

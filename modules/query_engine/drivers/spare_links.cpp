@@ -74,8 +74,8 @@ private:
     LinkPtr takeIdle() const {
         const std::lock_guard hold(lock_);
         if (idle_.empty()) {
-            // Room for all links: destructors give them back, and must not fail.
-            idle_.reserve(static_cast<std::size_t>(lent_));
+            // Destructors give links back, and must not fail for want of room.
+            idle_.reserve(mostIdle);
             return nullptr;
         }
         LinkPtr link = std::move(idle_.back());
@@ -84,7 +84,7 @@ private:
     }
     void giveBack(LinkPtr link) const noexcept {
         const std::lock_guard hold(lock_);
-        idle_.push_back(std::move(link));
+        if (idle_.size() < mostIdle) idle_.push_back(std::move(link));
         --lent_;
     }
 
@@ -98,6 +98,9 @@ private:
             return false;
         }
     }
+
+    // Servers take a limited number of connections: what a busy moment needed beyond these is logged off.
+    static constexpr std::size_t mostIdle = 8;
 
     const LinkMaker make_;
     mutable std::mutex lock_;

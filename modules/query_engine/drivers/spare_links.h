@@ -10,7 +10,8 @@ namespace varnock::engine {
 // Makes another link with the same logon.
 using LinkMaker = std::function<LinkPtr()>;
 
-// For drivers that may take just one statement at a time on a connection, or one thread. `first` is open.
+// Many drivers take just one statement at a time on a connection, or one thread, and a statement that fails
+// may end all others of its connection. `first` is open.
 LinkPtr linkWithSpares(LinkPtr first, LinkMaker make);
 
 }  // namespace varnock::engine

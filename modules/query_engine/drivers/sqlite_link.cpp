@@ -1,9 +1,12 @@
 #include "query_engine/drivers/sqlite_link.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include "database/engine/sql_tokens.h"
 #include "platform/files/native_path.h"
@@ -90,6 +93,29 @@ std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
     return std::pair(status.st_dev, status.st_ino);
 }
 
+// SQLite keeps the pages that it has read until a writer counts its change in the file. Where another
+// database is copied over the file, that count may be the same, but the time of the file's last change isn't.
+std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
+    struct stat status {};
+    stat(path.c_str(), &status);
+    return {status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+}
+
+// Whether nobody has the database open for writing to a log beside it, and this program may not do so either.
+bool cannotHaveLog(const std::string& path) {
+    const std::string folder = std::filesystem::path(path).parent_path();
+    return ::access((path + "-wal").c_str(), F_OK) != 0 &&
+           ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0;
+}
+
+// The name by which SQLite opens a file that nobody writes to.
+std::string nameOfUnwritten(const std::string& path) {
+    std::string name = "file:";
+    for (const char c : path)
+        name += c == '%' ? "%25" : c == '?' ? "%3f" : c == '#' ? "%23" : std::string(1, c);
+    return name + "?immutable=1";
+}
+
 // The machine failed to read a file, which says nothing of what the file is.
 struct UnreadFile : Failure {};
 
@@ -100,6 +126,10 @@ public:
 
     std::shared_ptr<const Dialect> dialect() override { return sqliteDialect(); }
     bool isThere() const override { return path_.empty() || fileIdentity(path_) == identity_; }
+    bool isCurrent() const override {
+        return path_.empty() ||
+               (lastChangeOf(path_) == lastChange_ && (!isUnwritten_ || cannotHaveLog(path_)));
+    }
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
     }
@@ -126,6 +156,9 @@ private:
 
     const std::string path_;
     const std::optional<std::pair<dev_t, ino_t>> identity_;
+    const std::pair<std::time_t, long> lastChange_;
+    // Opened as a file that nobody writes to.
+    bool isUnwritten_ = false;
     // Taken once a row, where SQLite's own would be taken for each value.
     std::mutex lock_;
     SqliteDatabase database_;
@@ -201,19 +234,30 @@ private:
     std::unique_ptr<Rows> rows_;
 };
 
-SqliteLink::SqliteLink(std::string path) : path_(std::move(path)), identity_(fileIdentity(path_)) {
+SqliteLink::SqliteLink(std::string path)
+    : path_(std::move(path)), identity_(fileIdentity(path_)), lastChange_(lastChangeOf(path_)) {
     const auto named = [&] { return u"The database file " + inQuotes(textFromNative(path_)); };
     if (!path_.empty() && !identity_) {
         fail(named() + u" was not found. Put the file there, or set the table's location to where it is.",
              engine_result::cannotOpen);
     }
-    sqlite3* opened = nullptr;
-    const int access = path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY;
-    const int result = sqlite3_open_v2(path_.c_str(), &opened, access | SQLITE_OPEN_NOMUTEX, nullptr);
-    database_.reset(opened);
-    try {
+    const auto openAs = [&](const std::string& name, int access) {
+        sqlite3* opened = nullptr;
+        const int result = sqlite3_open_v2(name.c_str(), &opened, access | SQLITE_OPEN_NOMUTEX, nullptr);
+        database_.reset(opened);
         check(result);
         configure();
+    };
+    try {
+        try {
+            openAs(path_, path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
+        } catch (const Failure&) {
+            // A database with a log needs the log's files, even for reading, unless it is opened so.
+            const int code = sqlite3_errcode(database_.get());
+            if ((code != SQLITE_READONLY && code != SQLITE_CANTOPEN) || !cannotHaveLog(path_)) throw;
+            isUnwritten_ = true;
+            openAs(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+        }
     } catch (const Failure& failure) {
         if (const char* cause = failureOfMachine())
             throw UnreadFile{{engine_result::cannotOpen,
