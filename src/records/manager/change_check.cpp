@@ -21,6 +21,20 @@
 
 namespace varnock {
 
+namespace {
+
+// Inner joins give the same rows in any order, and so do left ones to tables that have no other links.
+bool canJoinAtAnyTime(const QELink& link, const std::vector<QELink>& links) {
+    if (link.joinType == QEJoinType::inner) return true;
+    if (link.joinType == QEJoinType::rightOuter || link.joinType == QEJoinType::fullOuter) return false;
+    return std::ranges::all_of(links, [&](const QELink& other) {
+        if (other.from.table != link.to.table && other.to.table != link.to.table) return true;
+        return other.from.table == link.from.table && other.joinType == link.joinType;
+    });
+}
+
+}  // namespace
+
 ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& source,
                                                          const ChangeCheck& check) {
     if (!source) return errors::none;
@@ -201,9 +215,9 @@ CString DataSourceManager::describePlaces() const {
             text += numberText(database->findTableIndex(end->table)) + end->field.name + u'\n';
         links.push_back(std::move(text));
     }
-    // Only outer joins give other rows in another order.
-    if (std::ranges::all_of(database->links.all(),
-                            [](const QELink& link) { return link.joinType == QEJoinType::inner; })) {
+    if (std::ranges::all_of(database->links.all(), [&](const QELink& link) {
+            return canJoinAtAnyTime(link, database->links.all());
+        })) {
         std::ranges::sort(links);
     }
     for (const CString& link : links) places += link;
