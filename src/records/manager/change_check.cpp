@@ -183,7 +183,9 @@ void DataSourceManager::endSearch() {
 }
 
 void DataSourceManager::beginRefresh() {
+    const bool hadCurrentRows = hasCurrentRows();
     formerRowsOrigin_ = std::exchange(rowsOrigin_, ++lastRowsOrigin_);
+    if (hadCurrentRows) notePlaceOfRecords(describePlaces());
     isVerified_ = serverGroupingRefused_ = changed_ = false;
     resetDataSetStates();
 }
@@ -231,9 +233,13 @@ bool DataSourceManager::hasCurrentRows() const {
 
 void DataSourceManager::beginTableChange() {
     formerPlaces_ = describePlaces();
-    if (!hasCurrentRows()) return;
+    if (hasCurrentRows()) notePlaceOfRecords(formerPlaces_);
+}
+
+void DataSourceManager::notePlaceOfRecords(const CString& places) {
     originOfRecords_ = rowsOrigin_;
-    placesOfRecords_ = formerPlaces_;
+    placesOfRecords_ = places;
+    haveTablesMoved_ = false;
 }
 
 void DataSourceManager::endTableChange() {

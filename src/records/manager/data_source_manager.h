@@ -256,6 +256,7 @@ private:
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const ChangeCheck& check);
     CString describePlaces() const;
+    void notePlaceOfRecords(const CString& places);
     std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);

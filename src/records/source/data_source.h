@@ -259,12 +259,15 @@ private:
     // --- report_changes.cpp
     ErrorNumber applyChanges(DiagnosticsEvent& event);
     void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout, bool keptVariables,
-                       DiagnosticsEvent& event);
+                       bool selectionChanged, DiagnosticsEvent& event);
     void moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
-    bool selectsByUnreadFields(const ReportChangeSet& changes) const;
+    // Other records than those that the view has selected, by the `plan` that is to be taken.
+    bool maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const;
     bool recordsFitLayout() const;
+    // That of the analysis, and the plan for it.
     void takeLayout();
+    void takeLayout(RecordPlan plan);
     void decideTwoPasses();
     bool needsArrivalOrder() const;
     void forgetEarlierRecords();

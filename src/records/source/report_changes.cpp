@@ -61,9 +61,15 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
         loadSavedData().ignore();
     }
     abandonSeparatePass();
+    RecordPlan plan(*context_, *analysis_->layout(), parameters());
+    const bool selectionChanged = maySelectOthers(changes, plan);
+    // Grouped records lack the fields by which the database has selected them.
+    const bool selectsByUnreadFields = valid_.savedRecords && !root_ &&
+                                       (selectionChanged || !valid_.filter) &&
+                                       !analysis_->selectionUsesOnlyReadFields();
     const bool readsAnew = changes.has(databaseFields, constantDatabaseFields, linking) ||
                            (changes.has(grouping) && changes.has(groupingRequiresRefresh)) ||
-                           !recordsFitLayout() || selectsByUnreadFields(changes);
+                           !recordsFitLayout() || selectsByUnreadFields;
     if (isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN)) {
         event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();
@@ -78,13 +84,11 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 
     const RecordLayoutPtr formerLayout = layout_;
     const bool keptVariables = plan_.keepsVariables;
-    takeLayout();
+    takeLayout(std::move(plan));
     if (!recordsUnicode_) {
         if (ErrorNumber error = widenRecords(oldestRecords.get())) return error;
     }
-    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, event);
-    if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
-        setRecordsAside();
+    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, selectionChanged, event);
     if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
     if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
 
@@ -111,13 +115,13 @@ bool DSDataSource::willRecordsComeSorted() const {
            analysis_->decideSortPushDown();
 }
 
-// Grouped records lack the fields by which the database has selected them.
-bool DSDataSource::selectsByUnreadFields(const ReportChangeSet& changes) const {
+bool DSDataSource::maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const {
     using enum DataChange;
-    if (root_ || !valid_.savedRecords || analysis_->selectionUsesOnlyReadFields()) return false;
-    return selectionPending_ || !valid_.filter || changes.has(recordSelection, viewTimeSelection) ||
-           (plan_.recordSelection.dependsOnFormulas() &&
-            (formulasDirty_ || changes.has(constantFormulas, recurringFormulas)));
+    const bool formulasChanged = formulasDirty_ || changes.has(constantFormulas, recurringFormulas) ||
+                                 layout_->formulaLength() != analysis_->layout()->formulaLength();
+    return selectionPending_ || changes.has(recordSelection, viewTimeSelection) ||
+           (changes.has(grouping) && changes.has(groupingRequiresRefilter)) ||
+           (formulasChanged && (plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty()));
 }
 
 bool DSDataSource::recordsFitLayout() const {
@@ -127,8 +131,12 @@ bool DSDataSource::recordsFitLayout() const {
 }
 
 void DSDataSource::takeLayout() {
+    takeLayout(RecordPlan(*context_, *analysis_->layout(), parameters()));
+}
+
+void DSDataSource::takeLayout(RecordPlan plan) {
     layout_ = analysis_->layout();
-    plan_ = RecordPlan(*context_, *layout_, parameters());
+    plan_ = std::move(plan);
     planIsStale_ = false;
     for (DSRecordValueCache* record : {currentRecord_.get(), totalledRecord_.get()}) {
         record->releaseRecord();
@@ -138,17 +146,11 @@ void DSDataSource::takeLayout() {
 
 // The records stay, but what doesn't fit the changes counts as invalid.
 void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
-                                 bool keptVariables, DiagnosticsEvent& event) {
+                                 bool keptVariables, bool selectionChanged, DiagnosticsEvent& event) {
     using enum DataChange;
     const bool formulasChanged = formulasDirty_ || changes.has(recurringFormulas) ||
                                  formerLayout.formulaLength() != layout_->formulaLength() ||
                                  (changes.has(constantFormulas) && layout_->formulaLength() > 0);
-    const bool selectionMayDiffer =
-        (formulasChanged || changes.has(constantFormulas)) &&
-        (plan_.recordSelection.dependsOnFormulas() || !plan_.discardingOrders.empty());
-    const bool selectionChanged = selectionPending_ || selectionMayDiffer ||
-                                  changes.has(recordSelection, viewTimeSelection) ||
-                                  (changes.has(grouping) && changes.has(groupingRequiresRefilter));
     // Formulas run only for selected records, and may carry values from one of these to the next.
     if (!view_->hasRecordFilter() && !view_->lostRecordFilter()) valid_.formulasOfRejected = true;
     const bool hasOtherValues = layout_->formulaLength() > 0 && (keptVariables || !valid_.formulasOfRejected);

@@ -142,6 +142,25 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     EXPECT_EQ(printedRows(report), selected);
 }
 
+TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
+    const std::string place = folder.path("customers.db");
+    const std::string file = folder.path("kept.rpt");
+    const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    printedRows(report);
+    std::filesystem::copy_file(database, place);
+    tablesOf(subreport).Item(1).SetTableLocation(place, "Customers", "");
+    const std::vector<std::string> before = printedRows(report);
+
+    std::filesystem::remove(place);
+    const CountedPtr<Sink> sink(new Sink);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
+    EXPECT_EQ(toUtf8(sink->lastText), "");
+    report.Save(file);
+    EXPECT_EQ(printedRows(application.OpenReport(file, qvOpenReportByTempCopy)), before);
+}
+
 TEST(ViewTexts, NameGroupsAndSubreports) {
     const PageRequestContext view = parseView(u"2-1", u"x:Sub1:1-2:3:100-200");
     EXPECT_THAT(view.groupPath, ElementsAre(2, 1));
