@@ -244,6 +244,30 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     EXPECT_EQ(again->rows({u"orders.who", u"lines.a"}), "Al|2.5\n");
 }
 
+TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
+    run("CREATE TABLE t (n INTEGER);");
+    HostObject::Rows rows{{{u"n", VT_I4}}, {}};
+    for (const TextView property : {property_name::dataFile, property_name::serverName}) {
+        const auto addLostTable = [&](DatabaseReport& report, TextView place) {
+            EXPECT_EQ(report.addFileTable(folder.text("data.db"), u"t"), errors::none);
+            QEObjectRef connection = report.database().getTable(0)->getConnection();
+            connection.setDllName(u"qvdb_lost.dll");
+            connection.setProperty(property_name::dataFile, {});
+            connection.setProperty(property, place);
+        };
+        const CountedPtr<DatabaseReport> report = DatabaseReport::create();
+        addLostTable(*report, u"here");
+        auto& same = static_cast<DatabaseReport&>(*report->createSubdocument());
+        auto& other = static_cast<DatabaseReport&>(*report->createSubdocument());
+        addLostTable(same, u"here");
+        addLostTable(other, u"there");
+        ASSERT_EQ(report->database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))),
+                  errors::none);
+        EXPECT_TRUE(same.database().getTable(0)->table()->holdsHostRows());
+        EXPECT_FALSE(other.database().getTable(0)->table()->holdsHostRows());
+    }
+}
+
 TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
     run("CREATE TABLE t (day DATE, clock TIME);");
     add(u"t");

@@ -76,6 +76,15 @@ Settings plainSettings(DriverKind kind, CString source) {
     return settings;
 }
 
+// Without its driver, a database is still told apart from others.
+Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, const CString& file) {
+    Settings settings = odbcSettings(properties);
+    settings.kind = DriverKind::missing;
+    settings.others.push_back({u"source", std::exchange(settings.source, CString(what))});
+    settings.others.push_back({u"file", file});
+    return settings;
+}
+
 CString besideReport(CString path, const CString& reportFolder) {
     const bool isComplete = path.empty() || path[0] == u'/' || path[0] == u'\\';
     return isComplete ? path : reportFolder + path;
@@ -116,7 +125,7 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     if (isSameEngineName(driverName, queryFileDriver) && !innerDriver.empty()) driverName = innerDriver;
     if (isSameEngineName(driverName, hostRowsDriver)) return plainSettings(DriverKind::hostRows, {});
     if (properties.find(property_name::connectionHandle))
-        return plainSettings(DriverKind::missing, property_name::connectionHandle);
+        return settingsWithoutDriver(properties, property_name::connectionHandle, {});
 
     const bool isSqlite = isSameEngineName(driverName, u"qvdb_sqlite.dll");
     CString file = isSqlite || isAmongNames(fileDrivers, driverName)
@@ -125,7 +134,7 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     file = besideReport(file, reportFolder);
     if (isSqlite || (driverName.empty() && !file.empty()) || isSqliteFile(file))
         return plainSettings(DriverKind::sqlite, file);
-    if (!isAmongNames(odbcDrivers, driverName)) return plainSettings(DriverKind::missing, driverName);
+    if (!isAmongNames(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);
     Settings settings = odbcSettings(properties);
     const std::optional<CString> sqliteFile = sqliteFileNamedByReport(settings, reportFolder);
     return sqliteFile ? plainSettings(DriverKind::sqlite, *sqliteFile) : settings;
