@@ -9,7 +9,8 @@
 namespace varnock {
 
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field) {
-    if (isMemoType(field.valueType())) return type == host::qvSTCount;
+    if (isMemoType(field.valueType()) || isBlobOrGraphicType(field.valueType()))
+        return type == host::qvSTCount;
     return isNumericType(field.valueType()) ||
            (type != host::qvSTDPercentage && !needsNumbers(static_cast<QVSummaryType>(type)));
 }

@@ -46,6 +46,8 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
             isPercentage ? u"A percentage is made of another summary, such as a sum."
                          : u"This summary needs numbers, and the field has none. A formula can convert a "
                            u"text with ToNumber.");
+    require(settings.operation == QVSummaryType::count || !isBlobOrGraphicType(field->valueType()),
+            refusal::invalidValueType, u"Blobs can only be counted.");
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());
     require(isPercentage == (part != nullptr));
     settings.field = part ? part->getSummarizedField() : field.get();

@@ -390,6 +390,22 @@ TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
     EXPECT_EQ(objectOf<BlobFieldObject>(reopened(report), "D", 2).XScaling(), 1);
 }
 
+TEST_F(HostLayout, BlobsAreOnlyCounted) {
+    runSqlite(database,
+              "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'01' WHERE Id < 3");
+    report = newReport({"Customers"});
+    const auto footer = sectionOf(report, "RF");
+    for (const QVSummaryType type : {qvSTSum, qvSTMaximum, qvSTDistinctCount, qvSTDMode}) {
+        EXPECT_EQ(failureOf([&] { footer.AddSummaryFieldObject("{Customers.Logo}", type, 0, 0); }).result,
+                  resultOfError(type == qvSTSum ? 30506 : 30468));
+    }
+    const auto count = footer.AddSummaryFieldObject("{Customers.Logo}", qvSTCount, 0, 0);
+    EXPECT_TRUE(failed(failureOf([&] {
+                           count.Field().as<SummaryFieldDefinition>().SummaryType(qvSTDistinctCount);
+                       }).result));
+    EXPECT_THAT(printedRows(report), ::testing::Contains("2"));
+}
+
 TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
     const auto header = sectionOf(report, "GH1");
     const auto text = header.AddTextObject("All about ", 0, 0);
