@@ -1,5 +1,6 @@
 // How modules are found and called, and what is left when they fail.
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include "export/exported_sales.h"
 #include "export/options/module_choice.h"
@@ -8,6 +9,7 @@
 #include "rows/progress/status_sinks.h"
 #include "support/export_probe.h"
 #include "support/file_size_limit.h"
+#include "support/without_descriptors.h"
 
 namespace varnock {
 namespace {
@@ -74,6 +76,24 @@ TEST(DiskExport, LeavesAnOlderFileWholeWhenTheDiskIsFull) {
     EXPECT_THAT(lastErrorChain(), HasSubstr("missing/out"));
 }
 
+// No memory beyond what the process has taken so far.
+class WithoutMoreMemory {
+public:
+    WithoutMoreMemory() {
+        std::size_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        ::getrlimit(RLIMIT_AS, &former_);
+        const rlimit present{pages * ::sysconf(_SC_PAGESIZE), former_.rlim_max};
+        ::setrlimit(RLIMIT_AS, &present);
+    }
+    ~WithoutMoreMemory() { ::setrlimit(RLIMIT_AS, &former_); }
+    WithoutMoreMemory(const WithoutMoreMemory&) = delete;
+    WithoutMoreMemory& operator=(const WithoutMoreMemory&) = delete;
+
+private:
+    rlimit former_;
+};
+
 // The probe stands in for the modules of a format and a destination that we don't have.
 class ProbedExport : public ::testing::Test {
 protected:
@@ -120,6 +140,23 @@ TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
     ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.deliveredPath, sales.folder.path("out"));
     EXPECT_EQ(sales.folder.read("out"), "1 1 0 1 0 1.");
+}
+
+TEST_F(ProbedExport, WhatCannotBeLoadedForAMomentIsNotSaidToBeMissing) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
+    {
+        const WithoutDescriptors moment;
+        EXPECT_TRUE(failed(exportToProbe()));
+    }
+    EXPECT_THAT(lastErrorChain(), HasSubstr("Too many open files."));
+    // A file that the process has loaded before would take no more memory.
+    std::filesystem::copy_file(probePath, modules.path("x7fdif2.so"));
+    {
+        const WithoutMoreMemory moment;
+        EXPECT_TRUE(failed(exportToProbe()));
+    }
+    EXPECT_THAT(lastErrorChain(), HasSubstr("Memory full."));
+    EXPECT_EQ(exportToProbe(), S_OK) << lastErrorChain();
 }
 
 TEST_F(ProbedExport, AFailureOrACancelKeepsTheOlderFileAndEndsTheModuleOnce) {

@@ -270,7 +270,7 @@ SqliteLink::SqliteLink(std::string path)
 
 const char* SqliteLink::failureOfMachine() const {
     const int cause = sqlite3_system_errno(database_.get());
-    const bool isMachines = cause == EMFILE || cause == ENFILE || cause == EIO;
+    const bool isMachines = cause == EMFILE || cause == ENFILE || cause == ENOMEM || cause == EIO;
     return isMachines && sqlite3_errcode(database_.get()) != SQLITE_NOTADB ? std::strerror(cause) : nullptr;
 }
 

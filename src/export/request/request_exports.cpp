@@ -41,8 +41,6 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
 
 // Says what is missing; else a format that no module makes would look like a broken installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
-    const CZErrorInfoPtr failure = getCurrentError();
-    if (failure && failure->hasCode(errors::tooManyOpenFiles)) return failure->getMessage();
     CString text;
     loadMessageText(errors::exportModuleMissing.value(), text);
     ExportModuleLists installed;
@@ -138,7 +136,11 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
             u"The export has no format or no destination: set both FormatType and DestinationType.");
     }
     BoundModules modules;
+    clearCurrentError();
     if (!bindModules(choice, modules)) {
+        // A module that can't be looked at for a moment isn't missing.
+        if (const CZErrorInfoPtr failure = getCurrentError(); failure && failure->isOfMachine())
+            return fail(caller, failure->code());
         setStatus(PrintingProgress::failed);
         return raiseAutomationError(caller, errors::exportModuleMissing,
                                     describeMissingModule(choice, modules));

@@ -90,6 +90,12 @@ ErrorNumber CZErrorInfo::rootCode() const noexcept {
     return record->code_;
 }
 
+bool CZErrorInfo::isOfMachine() const noexcept {
+    const CZErrorInfo* record = this;
+    while (record && !isFailureOfMachine(record->code_)) record = record->cause_.get();
+    return record;
+}
+
 CString CZErrorInfo::getMessage() const {
     const CZErrorInfo* record = this;
     while (record->cause_) record = record->cause_.get();

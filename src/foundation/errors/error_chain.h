@@ -36,6 +36,8 @@ class CZErrorInfo : public CZObject {
     bool hasCode(ErrorNumber code) const noexcept;
     bool chainContains(const CZErrorInfo* other) const noexcept;
     ErrorNumber rootCode() const noexcept;
+    // `isFailureOfMachine` holds for a record of the chain.
+    bool isOfMachine() const noexcept;
 
     // The message of the innermost record, of this record alone, and of the innermost record that has one.
     // Kinds of errors with texts of their own override formatMessage.

@@ -5,6 +5,8 @@
 #include <filesystem>
 
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
+#include "foundation/files/disk_file.h"
 #include "foundation/files/path_text.h"
 #include "foundation/text/text_compare.h"
 #include "platform/files/native_path.h"
@@ -16,6 +18,13 @@ namespace varnock {
 namespace {
 
 constexpr TextView systemFolders = u"/usr/local/lib/varnock;/usr/lib/varnock";
+
+// What can't be looked at for a moment would seem to be missing. Other errors say that it is.
+ErrorNumber failureOfMachine(const std::error_code& error) {
+    if (error == std::errc::not_enough_memory) return errors::memoryFull;
+    const ErrorNumber code = fileExceptionCauseToCode(CFileException::causeFromErrno(error.value()));
+    return isFailureOfMachine(code) ? code : errors::none;
+}
 
 }  // namespace
 
@@ -54,12 +63,12 @@ ErrorNumber CZFileFinder::listFolder(const CString& folder) {
     for (std::filesystem::directory_iterator entry(nativePath(folder), error), end; !error && entry != end;
          entry.increment(error)) {
         const CString name = textFromNative(entry->path().filename().native());
+        if (!matchWildcard(name, pattern_, false)) continue;
         std::error_code unreadable;
-        if (matchWildcard(name, pattern_, false) && entry->is_regular_file(unreadable))
-            names_.push_back(name);
+        if (entry->is_regular_file(unreadable)) names_.push_back(name);
+        if (const ErrorNumber failure = failureOfMachine(unreadable)) return setError(failure);
     }
-    if (error == std::errc::too_many_files_open || error == std::errc::too_many_files_open_in_system)
-        return setError(errors::tooManyOpenFiles);
+    if (const ErrorNumber failure = failureOfMachine(error)) return setError(failure);
     std::ranges::sort(names_, std::greater<>());
     return errors::none;
 }

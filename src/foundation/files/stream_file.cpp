@@ -51,7 +51,7 @@ ErrorNumber CZOleStreamFile::duplicate(std::unique_ptr<CZFileBase>& out, DWORD) 
 
 ErrorNumber storageErrorToCode(HRESULT result) {
     if (result == STG_E_UNIMPLEMENTEDFUNCTION) return errors::notImplemented;
-    if (result == STG_E_INSUFFICIENTMEMORY) return errors::memoryFull;
+    if (result == STG_E_INSUFFICIENTMEMORY || result == E_OUTOFMEMORY) return errors::memoryFull;
     const CFileException::Cause cause = CFileException::causeFromResult(result);
     return cause == CFileException::Cause::none ? errors::none : fileExceptionCauseToCode(cause);
 }

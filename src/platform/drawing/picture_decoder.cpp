@@ -348,7 +348,7 @@ DecodedPicture decodePicture(std::span<const BYTE> bytes) {
 DecodedPicture decodePictureFile(TextView path) {
     using Cause = CFileException::Cause;
     CFile file;
-    switch (file.open(path, CFile::modeRead | CFile::shareDenyNone)) {
+    switch (const Cause cause = file.open(path, CFile::modeRead | CFile::shareDenyNone)) {
         case Cause::none:
             break;
         case Cause::badPath:
@@ -356,7 +356,8 @@ DecodedPicture decodePictureFile(TextView path) {
         case Cause::fileNotFound:
             return failed(PictureFailure::fileNotFound);
         case Cause::tooManyOpenFiles:
-            throw CFileException(Cause::tooManyOpenFiles);
+        case Cause::hardwareError:
+            throw CFileException(cause);
         default:
             return failed(PictureFailure::accessDenied);
     }

@@ -32,6 +32,12 @@ int openFlags(DWORD mode) {
     return flags;
 }
 
+// File exceptions have no cause for memory that ran out.
+CFileException::Cause causeOfFailure(int error, TextView path) {
+    if (error == ENOMEM) throw CMemoryException();
+    return CFileException::causeFromErrno(error, path);
+}
+
 }  // namespace
 
 VARNOCK_CLASS_RECORD(CFile, CObject)
@@ -47,14 +53,14 @@ int CFile::checkedDescriptor() const {
 
 void CFile::fail() const {
     const int error = errno;
-    throw CFileException(CFileException::causeFromErrno(error, path_), error, path_);
+    throw CFileException(causeOfFailure(error, path_), error, path_);
 }
 
 CFileException::Cause CFile::open(TextView path, DWORD mode) {
     ShareMode share = ShareMode::fromOpenMode(mode);
     share.writes |= (mode & modeCreate) != 0;
     const OpenedFile opened = openShared(nativePath(path), openFlags(mode), share);
-    if (opened.error != 0) return CFileException::causeFromErrno(opened.error, path);
+    if (opened.error != 0) return causeOfFailure(opened.error, path);
     return takeOver(opened.descriptor, path);
 }
 
@@ -62,7 +68,7 @@ CFileException::Cause CFile::adopt(int descriptor, TextView path, DWORD mode) {
     const int error = holdShareMode(descriptor, ShareMode::fromOpenMode(mode));
     if (error == 0) return takeOver(descriptor, path);
     ::close(descriptor);
-    return CFileException::causeFromErrno(error, path);
+    return causeOfFailure(error, path);
 }
 
 CFileException::Cause CFile::takeOver(int descriptor, TextView path) {

@@ -4,9 +4,15 @@ namespace varnock {
 
 namespace {
 
-void check(HRESULT result) {
+// File exceptions have no cause for memory that ran out.
+CFileException::Cause causeOfResult(HRESULT result) {
     if (result == STG_E_INSUFFICIENTMEMORY || result == E_OUTOFMEMORY) throw CMemoryException();
-    if (failed(result)) throw CFileException(CFileException::causeFromResult(result), result);
+    return failed(result) ? CFileException::causeFromResult(result) : CFileException::Cause::none;
+}
+
+void check(HRESULT result) {
+    const CFileException::Cause cause = causeOfResult(result);
+    if (cause != CFileException::Cause::none) throw CFileException(cause, result);
 }
 
 std::uint32_t narrowed(std::uint64_t position) {
@@ -27,12 +33,12 @@ IStream& COleStreamFile::checkedStream() const {
 
 CFileException::Cause COleStreamFile::openStream(IStorage& storage, TextView name, DWORD mode) {
     const HRESULT result = storage.OpenStream(name, mode, stream_.out());
-    return failed(result) ? CFileException::causeFromResult(result) : CFileException::Cause::none;
+    return causeOfResult(result);
 }
 
 CFileException::Cause COleStreamFile::createStream(IStorage& storage, TextView name, DWORD mode) {
     const HRESULT result = storage.CreateStream(name, mode, stream_.out());
-    return failed(result) ? CFileException::causeFromResult(result) : CFileException::Cause::none;
+    return causeOfResult(result);
 }
 
 std::uint32_t COleStreamFile::read(void* buffer, std::uint32_t count) {

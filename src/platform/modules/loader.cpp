@@ -1,6 +1,7 @@
 #include "platform/modules/loader.h"
 
 #include <dlfcn.h>
+#include <sys/statvfs.h>
 
 #include <cerrno>
 #include <cstring>
@@ -35,6 +36,16 @@ CString ownFolder() {
     return error ? CString() : textFromNative(file.parent_path().native() + '/');
 }
 
+// The system's loader names no cause when it can't map a file. Where files may be run, that is memory.
+bool tellsOfShortMemory(std::string_view reason, const std::string& path) {
+    if (reason == "out of memory" || reason.find(std::strerror(ENOMEM)) != std::string_view::npos)
+        return true;
+    struct statvfs place;
+    return (reason.find("failed to map segment") != std::string_view::npos ||
+            reason.find("cannot map zero-fill pages") != std::string_view::npos) &&
+           !(::statvfs(path.c_str(), &place) == 0 && (place.f_flag & ST_NOEXEC));
+}
+
 }  // namespace
 
 CString moduleFilePath(TextView path) {
@@ -58,8 +69,7 @@ LoadedModule::LoadedModule(TextView path) {
         if (reason.find(std::strerror(shortage)) != std::string_view::npos)
             throw CFileException(CFileException::Cause::tooManyOpenFiles, shortage, path);
     }
-    if (reason == "out of memory" || reason.find(std::strerror(ENOMEM)) != std::string_view::npos)
-        throw std::bad_alloc();
+    if (tellsOfShortMemory(reason, native)) throw std::bad_alloc();
 }
 
 void LoadedModule::free() noexcept {
