@@ -101,10 +101,12 @@ std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
     return {status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
 }
 
-// Whether nobody has the database open for writing to a log beside it, and this program may not do so either.
-bool cannotHaveLog(const std::string& path) {
+// Whether no writer has left anything beside the database or has it open with a log, and this program may not
+// write there either.
+bool isUnwritten(const std::string& path) {
+    const auto isThere = [&](const char* ending) { return ::access((path + ending).c_str(), F_OK) == 0; };
     const std::string folder = std::filesystem::path(path).parent_path();
-    return ::access((path + "-wal").c_str(), F_OK) != 0 &&
+    return !isThere("-wal") && !isThere("-journal") &&
            ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0;
 }
 
@@ -128,7 +130,7 @@ public:
     bool isThere() const override { return path_.empty() || fileIdentity(path_) == identity_; }
     bool isCurrent() const override {
         return path_.empty() ||
-               (lastChangeOf(path_) == lastChange_ && (!isUnwritten_ || cannotHaveLog(path_)));
+               (lastChangeOf(path_) == lastChange_ && (!isOpenAsUnwritten_ || isUnwritten(path_)));
     }
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
@@ -157,8 +159,8 @@ private:
     const std::string path_;
     const std::optional<std::pair<dev_t, ino_t>> identity_;
     const std::pair<std::time_t, long> lastChange_;
-    // Opened as a file that nobody writes to.
-    bool isUnwritten_ = false;
+    // Opened by `nameOfUnwritten`.
+    bool isOpenAsUnwritten_ = false;
     // Taken once a row, where SQLite's own would be taken for each value.
     std::mutex lock_;
     SqliteDatabase database_;
@@ -254,17 +256,22 @@ SqliteLink::SqliteLink(std::string path)
         } catch (const Failure&) {
             // A database with a log needs the log's files, even for reading, unless it is opened so.
             const int code = sqlite3_errcode(database_.get());
-            if ((code != SQLITE_READONLY && code != SQLITE_CANTOPEN) || !cannotHaveLog(path_)) throw;
-            isUnwritten_ = true;
+            if ((code != SQLITE_READONLY && code != SQLITE_CANTOPEN) || !isUnwritten(path_)) throw;
+            isOpenAsUnwritten_ = true;
             openAs(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
         }
     } catch (const Failure& failure) {
         if (const char* cause = failureOfMachine())
             throw UnreadFile{{engine_result::cannotOpen,
                               named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
-        fail(named() + u" can't be read (" + failure.reason +
-                 u"). Check that it is a SQLite database and that this program may read it.",
-             engine_result::cannotOpen);
+        // Neither a writer's lock nor what a writer has left behind makes another kind of file of it.
+        const int code = sqlite3_errcode(database_.get());
+        const Failure reason{engine_result::cannotOpen,
+                             named() + u" can't be read (" + failure.reason +
+                                 u"). Check that it is a SQLite database and that this program may read it."};
+        if (code == SQLITE_BUSY || code == SQLITE_READONLY || code == SQLITE_CORRUPT)
+            throw UnreadFile{reason};
+        throw reason;
     }
 }
 

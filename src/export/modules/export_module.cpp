@@ -21,8 +21,8 @@ void ExportModule::run(Work work) {
     DllRequest request;
     request.operation = DllRequest::firstOwn;
     request.arguments = &work;
-    // When the call fails, `invoke` answers the result that it has set beforehand.
-    call(request).ignore();
+    // When the call fails, `invoke` answers the result that it has set beforehand. Destructors call, too.
+    guarded([&] { return call(request); }).ignore();
 }
 
 bool ExportModule::execute(DllRequest& request) {

@@ -76,7 +76,12 @@ std::unique_ptr<CZOleStreamFile> CZDoc::openBinaryData(DWORD number, DWORD mode,
 }
 
 bool CZDoc::destroyBinaryData(DWORD number, TextView prefix) {
-    return rootStorage() && succeeded(rootStorage()->DestroyElement(streamName(prefix, number)));
+    // Destructors call it, too, and may do so because memory is short.
+    try {
+        return rootStorage() && succeeded(rootStorage()->DestroyElement(streamName(prefix, number)));
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
 }
 
 }  // namespace varnock

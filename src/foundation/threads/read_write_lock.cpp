@@ -15,15 +15,16 @@ bool CZReadWriteLock::wait(std::unique_lock<std::mutex>& hold, TimeLimit limit,
 bool CZReadWriteLock::lockShared(TimeLimit limit) {
     std::unique_lock hold(guard_);
     const DWORD thread = currentThreadId();
-    if (holders_.contains(thread) || !wait(hold, limit, &CZReadWriteLock::isFreeForReader)) return false;
-    holders_.emplace(thread, Hold::shared);
+    if (holderOf(thread) != holders_.end()) return false;
+    if (!wait(hold, limit, &CZReadWriteLock::isFreeForReader)) return false;
+    holders_.push_back({thread, Hold::shared});
     return true;
 }
 
 bool CZReadWriteLock::lockExclusive(TimeLimit limit) {
     std::unique_lock hold(guard_);
     const DWORD thread = currentThreadId();
-    if (holders_.contains(thread)) return false;
+    if (holderOf(thread) != holders_.end()) return false;
     ++waitingWriters_;
     const bool isOurs = wait(hold, limit, &CZReadWriteLock::isFreeForWriter);
     --waitingWriters_;
@@ -32,14 +33,16 @@ bool CZReadWriteLock::lockExclusive(TimeLimit limit) {
         changed_.notify_all();
         return false;
     }
-    holders_.emplace(thread, Hold::exclusive);
+    holders_.push_back({thread, Hold::exclusive});
     written_ = true;
     return true;
 }
 
 bool CZReadWriteLock::release() {
     const std::lock_guard hold(guard_);
-    if (holders_.erase(currentThreadId()) == 0) return false;
+    const auto own = holderOf(currentThreadId());
+    if (own == holders_.end()) return false;
+    holders_.erase(own);
     written_ = false;
     changed_.notify_all();
     return true;
@@ -47,8 +50,8 @@ bool CZReadWriteLock::release() {
 
 CZReadWriteLock::Hold CZReadWriteLock::currentHold() const {
     const std::lock_guard hold(guard_);
-    const auto found = holders_.find(currentThreadId());
-    return found == holders_.end() ? Hold::none : found->second;
+    const auto found = holderOf(currentThreadId());
+    return found == holders_.end() ? Hold::none : found->hold;
 }
 
 CZConditionalRWLock::CZConditionalRWLock(CZReadWriteLock& lock, CZReadWriteLock::Hold kind)

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <unordered_map>
 #include <vector>
 
 #include "platform/threads/sync.h"
@@ -16,6 +15,9 @@ class CZReadWriteLock {
 public:
     enum class Hold { none = 0, shared = 1, exclusive = 2 };
 
+    // Destructors lock while memory is short, too, so there is room for the usual number of threads.
+    CZReadWriteLock() { holders_.reserve(16); }
+
     bool lockShared(TimeLimit limit = {});
     bool lockExclusive(TimeLimit limit = {});
     // False when the calling thread holds nothing.
@@ -23,13 +25,19 @@ public:
     Hold currentHold() const;
 
 private:
+    struct Holder {
+        DWORD thread;
+        Hold hold;
+    };
+
+    auto holderOf(DWORD thread) const { return std::ranges::find(holders_, thread, &Holder::thread); }
     bool wait(std::unique_lock<std::mutex>& hold, TimeLimit limit, bool (CZReadWriteLock::*isFree)() const);
     bool isFreeForReader() const { return !written_ && waitingWriters_ == 0; }
     bool isFreeForWriter() const { return holders_.empty(); }
 
     mutable std::mutex guard_;
     std::condition_variable changed_;
-    std::unordered_map<DWORD, Hold> holders_;
+    std::vector<Holder> holders_;
     int waitingWriters_ = 0;
     bool written_ = false;
 };

@@ -332,14 +332,13 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     view_->buildBlocks();
     if (ErrorNumber error = leaveOutRejectedRecords()) return error;
     rejected_ = {};
-    forgetEarlierRecords();
-    if (!getDataSourceManager().isSearching()) {
-        former_.reset();
-    } else if (ErrorNumber error = former_ ? compareWithFormerRun() : errors::none) {
-        return error;
-    }
-    analysis_->markRecordsRead();
+    // The former records go only when nothing can fail any more.
+    const bool isSearching = getDataSourceManager().isSearching();
+    if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
+    forgetEarlierRecords();
+    if (!isSearching) former_.reset();
+    analysis_->markRecordsRead();
     valid_ = {.savedRecords = true, .formulas = true};
     return finishTotals(sink);
 }
