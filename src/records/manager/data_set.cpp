@@ -58,7 +58,11 @@ bool DSDataSet::compareRecordSelection() {
 ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
     DiagnosticsEvent event(u"DataSet checking for datasource changes");
     keepFormerAnalysis();
-    if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) return error;
+    if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) {
+        // It has taken note of changes that its records will never hear of.
+        if (former_) bringBack(*former_);
+        return error;
+    }
     changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
     // Records that are read anew for other columns have lost their narrow layout already.
     if (analysis_->hasNarrowTexts()) {
