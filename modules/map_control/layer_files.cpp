@@ -1,5 +1,6 @@
 #include "layer_files.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -8,7 +9,10 @@
 #include "geojson.h"
 #include "platform/files/native_path.h"
 #include "platform/modules/loader.h"
+#include "platform/objects/exceptions.h"
 #include "platform/settings/registry.h"
+#include "platform/storage/disk_bytes.h"
+#include "platform/storage/read_failures.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::map {
@@ -17,6 +21,12 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::uintmax_t largestLayerFile = 128 << 20;
+
+// For a moment in which no file can be read, a map would be without its regions.
+void throwFailureOfMachine(int systemError) {
+    const HRESULT result = systemError == EIO ? STG_E_READFAULT : storageResultFromErrno(systemError);
+    if (isFailureOfMachine(result)) throw COleException(result);
+}
 
 CString withoutExtension(const CString& fileName) {
     const LONG dot = fileName.findLast(u'.');
@@ -39,6 +49,7 @@ std::vector<LayerFile> listLayerFiles() {
             const CString name = withoutExtension(fileName);
             byName.try_emplace(comparableName(name), LayerFile{name, fileName, entry->path().string()});
         }
+        throwFailureOfMachine(error.value());
     }
     std::vector<LayerFile> files;
     for (auto& [name, file] : byName) files.push_back(std::move(file));
@@ -76,6 +87,7 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
     Known& known = cache.files[file.path];
     if (known.content && known.changed == changed && known.size == size) return known.content;
     std::ifstream stream(file.path, std::ios::binary);
+    if (!stream.is_open()) throwFailureOfMachine(errno);
     auto content = std::make_shared<const LayerContent>(readGeoJson(stream));
     // What can't be read now may be there the next time.
     if (stream.is_open() && !stream.bad()) known = {changed, size, content};

@@ -4,6 +4,7 @@
 #include "binding.h"
 #include "platform/com/automates.h"
 #include "platform/drawing/device_context.h"
+#include "platform/objects/exceptions.h"
 
 namespace varnock::map {
 
@@ -26,6 +27,8 @@ HRESULT perform(auto action) noexcept {
         return S_OK;
     } catch (const Refusal& refusal) {
         return refusal.code;
+    } catch (const COleException& failure) {
+        return failure.status;
     } catch (const std::bad_alloc&) {
         return E_OUTOFMEMORY;
     } catch (...) {

@@ -16,6 +16,7 @@
 #include "records/instances/instance_manager.h"
 #include "support/memory_stream.h"
 #include "support/outside_readers.h"
+#include "support/without_descriptors.h"
 
 namespace varnock::maps {
 namespace {
@@ -442,6 +443,21 @@ TEST_F(Maps, WithoutALayerForItsNamesAMapIsAGreyFrameOnAWholePage) {
     folder.write("squares.geojson", layerOf(featureOf("North", "Polygon", "[[1,1],[1,1],[1,1]]")));
     forgetPictures();
     EXPECT_THAT(printed(), HasSubstr("The rest"));
+}
+
+TEST_F(Maps, WithoutDescriptorsThePageFailsAndTheNextAttemptIsRight) {
+    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
+    addRanges();
+    const std::vector<COLORREF> sound = colours();
+    // The one is for the map's thread, so that its layers can't be read.
+    for (const rlim_t spare : {0, 1}) {
+        forgetPictures();
+        {
+            const WithoutDescriptors moment(spare);
+            EXPECT_THROW(sales.page(1), std::runtime_error);
+        }
+        EXPECT_EQ(colours(), sound);
+    }
 }
 
 TEST_F(Maps, ALayersPathInAReportLeadsOnlyIntoTheMapFolders) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace varnock {
 
@@ -14,9 +15,12 @@ public:
     static constexpr bool misleadsSanitizers = false;
 #endif
 
-    WithoutDescriptors() {
+    // It may still have so many more at once.
+    explicit WithoutDescriptors(rlim_t spare = 0) {
         ::getrlimit(RLIMIT_NOFILE, &former_);
-        const rlimit none{0, former_.rlim_max};
+        const int next = ::dup(0);
+        ::close(next);
+        const rlimit none{spare == 0 ? 0 : next + spare, former_.rlim_max};
         ::setrlimit(RLIMIT_NOFILE, &none);
     }
     ~WithoutDescriptors() {

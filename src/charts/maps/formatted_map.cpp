@@ -5,6 +5,8 @@
 #include "charts/maps/map_instance.h"
 #include "charts/maps/map_object.h"
 #include "format/objects/object_factory.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
@@ -30,11 +32,14 @@ RDMapObject& PFFormattedMapObject::mapObject() const noexcept {
     return static_cast<RDMapObject&>(reportObject());
 }
 
-void PFFormattedMapObject::runJob(const Job& job) const {
+ErrorNumber PFFormattedMapObject::runJob(const Job& job) const {
     auto* instance = static_cast<DSMapInstance*>(objectInstance());
     DSMapJobDispatcher* worker = instance ? mapObject().getMapWorker() : nullptr;
-    if (worker && worker->run([&](DSMapControl& control) { return job(control, *instance); }))
-        canDraw_ = false;
+    if (!worker) return errors::none;
+    const ErrorNumber error = worker->run([&](DSMapControl& control) { return job(control, *instance); });
+    if (isFailureOfMachine(error) || error == errors::resourcesExhausted) return error;
+    if (error) canDraw_ = false;
+    return errors::none;
 }
 
 // The instance may have dropped its pictures, to make room, since the page was formatted.
@@ -44,23 +49,21 @@ ErrorNumber PFFormattedMapObject::provideImage(DSMapControl& control, DSMapInsta
     if (instance.hasImage() && instance.cachedSize != size) instance.releaseCache();
     if (instance.hasImage()) return errors::none;
     if (ErrorNumber error = control.setMapInstance(&instance, false)) return error;
-    control.createImage(size);
-    return errors::none;
+    return control.createImage(size);
 }
 
 ErrorNumber PFFormattedMapObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = PFFormattedAnalysisObject::format(arguments)) return error;
-    runJob(
+    return runJob(
         [this](DSMapControl& control, DSMapInstance& instance) { return provideImage(control, instance); });
-    return errors::none;
 }
 
 void PFFormattedMapObject::drawAnalysis(CZDrawContext& context, const RECT& rect) const {
-    runJob([&](DSMapControl& control, DSMapInstance& instance) {
+    orThrow(runJob([&](DSMapControl& control, DSMapInstance& instance) {
         const ErrorNumber error = provideImage(control, instance);
         if (!error) control.draw(context, rect, &instance);
         return error;
-    });
+    }));
 }
 
 void PFFormattedMapObject::recordFormatUse(FormatRegistry& registry) const {
@@ -83,7 +86,7 @@ std::optional<CString> PFFormattedMapObject::searchAt(POINT point, Search search
         const ErrorNumber error = control.setMapInstance(&instance, false);
         if (!error) found = (control.*search)(point, rect);
         return error;
-    });
+    }).ignore();
     return found;
 }
 

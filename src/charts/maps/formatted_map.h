@@ -28,8 +28,9 @@ private:
     using Search = std::optional<CString> (DSMapControl::*)(POINT point, const RECT& rect) const;
 
     RDMapObject& mapObject() const noexcept;
-    // Does nothing without an instance or a control. The map isn't drawn any more once a job has failed.
-    void runJob(const Job& job) const;
+    // Does nothing without an instance or a control. The map isn't drawn any more once a job has failed,
+    // unless only the machine has: that is the error.
+    ErrorNumber runJob(const Job& job) const;
     ErrorNumber provideImage(DSMapControl& control, DSMapInstance& instance) const;
     std::optional<CString> searchAt(POINT point, Search search) const;
 

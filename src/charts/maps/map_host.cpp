@@ -144,7 +144,10 @@ ErrorNumber DSMapControl::setMapInstance(DSMapInstance* instance, bool keepView)
     if (!isLoaded) current_ = instance ? instance->observe() : std::weak_ptr<DSMapInstance>();
     if (!instance) return errors::none;
     if (!isLoaded) {
-        if (ErrorNumber error = guardedMapCall([&] { loadLayers(keepView); })) return error;
+        if (ErrorNumber error = guardedMapCall([&] { loadLayers(keepView); })) {
+            current_.reset();
+            return error;
+        }
     }
     const bool needsBuild = !keepView && (!isLoaded || !instance->hasImage()) && instance->hasValueGrid();
     return guardedMapCall([&] {

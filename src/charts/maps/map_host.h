@@ -37,7 +37,7 @@ public:
 
     // --- Pictures (map_pictures.cpp).
     // Makes those that the instance lacks, or has only in a smaller size.
-    void createImage(SIZE size);
+    ErrorNumber createImage(SIZE size);
     enum class Pictures { both, map, legend };
     // Plays the pictures of `instance`, or else of the current one; without a map, the placeholder.
     void draw(CZDrawContext& context, const RECT& rect, const DSMapInstance* instance,

@@ -5,6 +5,7 @@
 
 #include "charts/maps/map_control_protocol.h"
 #include "foundation/errors/error_chain.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock {
 
@@ -43,8 +44,10 @@ public:
 
     template <class... Parameters, class... Arguments>
     void call(HRESULT (Interface::*member)(Parameters...), const Arguments&... arguments) const {
-        if (!object_ || failed((object_.get()->*member)(Passed<Parameters>(arguments).value...)))
-            throw MapCallFailure{};
+        const HRESULT result =
+            object_ ? (object_.get()->*member)(Passed<Parameters>(arguments).value...) : E_POINTER;
+        if (isFailureOfMachine(result)) throw COleException(result);
+        if (failed(result)) throw MapCallFailure{};
     }
 
     // For members whose last parameter is their result.

@@ -72,8 +72,8 @@ void DSMapControl::makePlaceholder() {
     });
 }
 
-void DSMapControl::createImage(SIZE size) {
-    guardedMapCall([&] {
+ErrorNumber DSMapControl::createImage(SIZE size) {
+    return guardedMapCall([&] {
         DSMapInstance& map = instance();
         if (!map.hasValueGrid() || !theme_) return;
         useJapaneseFonts();
@@ -81,7 +81,7 @@ void DSMapControl::createImage(SIZE size) {
         if (!map.mapPicture || !fits) createMapImage(size);
         if (!map.legendPicture || !fits) createLegendImage(size);
         if (!fits) map.cachedSize = size;
-    }).ignore();
+    });
 }
 
 void DSMapControl::createMapImage(SIZE size) {
