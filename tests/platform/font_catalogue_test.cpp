@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "platform/drawing/device_context.h"
 #include "support/changed_variable.h"
+#include "support/ink.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 #include "support/without_descriptors.h"
@@ -45,6 +47,7 @@ TEST_F(FontCatalogueTest, AFontThatCouldNotBeReadIsTriedAgain) {
     FontCatalogue::useFolders({folder.path()});
     LOGFONTW font;
     font.setFaceName(u"DejaVu Sans");
+    EXPECT_TRUE(FontCatalogue::has(u"DejaVu Sans"));
     {
         const WithoutDescriptors moment;
         EXPECT_EQ(FontCatalogue::match(font).face, nullptr);
@@ -52,6 +55,38 @@ TEST_F(FontCatalogueTest, AFontThatCouldNotBeReadIsTriedAgain) {
     }
     EXPECT_NE(FontCatalogue::match(font).face, nullptr);
     EXPECT_NE(FontCatalogue::fallbackFor(U'ж'), 0);
+}
+
+TEST_F(FontCatalogueTest, AFontThatHasGoneIsReplaced) {
+    const TempFolder folder;
+    for (const char* file : {"DejaVuSans.ttf", "DejaVuSerif.ttf"})
+        std::filesystem::copy("/usr/share/fonts/truetype/dejavu/" + std::string(file), folder.path());
+    FontCatalogue::useFolders({folder.path()});
+    EXPECT_TRUE(FontCatalogue::has(u"DejaVu Serif"));
+    std::filesystem::remove(folder.path("DejaVuSerif.ttf"));
+    LOGFONTW font;
+    font.setFaceName(u"DejaVu Serif");
+    const FontMatch match = FontCatalogue::match(font);
+    EXPECT_NE(match.face, nullptr);
+    EXPECT_EQ(match.family, u"DejaVu Sans");
+}
+
+TEST_F(FontCatalogueTest, AFontOutlivesItsFile) {
+    const TempFolder folder;
+    std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());
+    FontCatalogue::useFolders({folder.path()});
+    LOGFONTW font;
+    font.lfHeight = -50;
+    const auto inkOf = [&](TextView text) {
+        const BitmapPtr paper = whitePaper(100, 100);
+        const DeviceContextPtr context = createBitmapContext(paper);
+        context->select(DeviceFont::create(font));
+        context->textOut({0, 0}, 0, nullptr, text);
+        return inkBox(*paper);
+    };
+    EXPECT_NE(inkOf(u"A"), RECT{});
+    folder.write("DejaVuSans.ttf", {});
+    EXPECT_NE(inkOf(u"ж"), RECT{});
 }
 
 TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {

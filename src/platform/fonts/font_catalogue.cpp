@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <new>
 #include <set>
@@ -54,6 +55,11 @@ std::string textIn(FcPattern* font, const char* property) {
     FcChar8* text = nullptr;
     FcPatternGetString(font, property, 0, &text);
     return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// Fontconfig's cache also lists files that have gone, or that only some users may read.
+bool isReadable(const std::string& path) {
+    return ::faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
 }
 
 bool isVariable(FcPattern* font) {
@@ -139,7 +145,8 @@ public:
             // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
             const std::string kind = textIn(font, FC_FONTFORMAT);
             if (!isVariable(font) && !isWebFont(font) &&
-                (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE))))) {
+                (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE)))) &&
+                isReadable(textIn(font, FC_FILE))) {
                 add(font);
             }
         }
@@ -202,11 +209,11 @@ public:
 
     // Takes upright faces of normal weight, the well-known families first, then one called "Sans": that is
     // plain, while the first by name may be medieval or made for headings.
-    const Entry* findCharacter(char32_t character) const {
+    Choice findCharacter(char32_t character) const {
         const LOGFONTW plain;
         for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
-            const Entry* entry = best(family, plain).entry;
-            if (entry && entry->characters.has(character)) return entry;
+            const Choice choice = best(family, plain);
+            if (choice && choice.entry->characters.has(character)) return choice;
         }
         const Entry* upright = nullptr;
         const Entry* any = nullptr;
@@ -214,10 +221,10 @@ public:
             if (!entry.characters.has(character)) continue;
             if (!any) any = &entry;
             if (entry.italic || entry.weight != normalWeight || entry.width != 100) continue;
-            if (inSmallLetters(entry.names.front()).find(u"sans") >= 0) return &entry;
+            if (inSmallLetters(entry.names.front()).find(u"sans") >= 0) return {&entry, {}};
             if (!upright) upright = &entry;
         }
-        return upright ? upright : any;
+        return {upright ? upright : any, {}};
     }
 
 private:
@@ -270,7 +277,7 @@ private:
 // Asked right after Fontconfig's search, this tells whether that could open all fonts.
 bool canOpenFiles() {
     std::array<int, 4> files;  // more than it needs at once
-    for (int& file : files) file = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+    for (int& file : files) file = ::open("/", O_PATH | O_CLOEXEC);
     const bool areAllOpen = std::ranges::find(files, -1) == files.end();
     for (const int file : files) {
         if (file != -1) ::close(file);
@@ -278,9 +285,22 @@ bool canOpenFiles() {
     return areAllOpen;
 }
 
+FcConfig* configurationOf(const std::vector<std::string>& folders) {
+    // An object of our own: the host may use the library's shared one.
+    if (folders.empty()) return FcInitLoadConfigAndFonts();
+    FcConfig* config = FcConfigCreate();
+    // The system's cache saves reading every font file.
+    const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
+    FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(cache), FcTrue);
+    for (const std::string& folder : folders)
+        FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+    return config;
+}
+
 struct Catalogue {
     using Clock = std::chrono::steady_clock;
     std::shared_mutex lock;
+    std::vector<std::string> folders;  // none: all that the system names
     std::shared_ptr<const Installed> installed;
     Clock::time_point nextLook = Clock::time_point::max();
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
@@ -295,8 +315,7 @@ struct Catalogue {
         }
         const std::lock_guard guard(lock);
         if (isKnown()) return installed;
-        // An object of our own: the host may use the library's shared one.
-        FcConfig* const config = FcInitLoadConfigAndFonts();
+        FcConfig* const config = configurationOf(folders);
         if (!config) throw std::bad_alloc();
         auto found = std::make_shared<const Installed>(config);
         constexpr std::chrono::milliseconds soon{100}, later{1000};
@@ -316,6 +335,32 @@ struct Catalogue {
         nextLook = Clock::now() + (installed->empty() ? soon : later);
         return installed;
     }
+
+    struct Opened {
+        std::shared_ptr<const Installed> fonts;
+        Choice choice;
+        const FontFace* face = nullptr;
+    };
+    using Choose = std::function<Choice(const Installed&)>;
+
+    Opened open(const Choose& choose) {
+        Opened opened = openNow(choose);
+        if (opened.face || !opened.choice || isReadable(opened.choice.entry->path)) return opened;
+        // The file has gone since the search, as with an update of its package.
+        {
+            const std::lock_guard guard(lock);
+            if (installed == opened.fonts) nextLook = Clock::time_point::min();
+        }
+        return openNow(choose);
+    }
+
+private:
+    Opened openNow(const Choose& choose) {
+        Opened opened{fonts(), {}};
+        opened.choice = choose(*opened.fonts);
+        if (const Entry* entry = opened.choice.entry) opened.face = FontFace::open(entry->path, entry->index);
+        return opened;
+    }
 };
 
 Catalogue& catalogue() {
@@ -326,30 +371,21 @@ Catalogue& catalogue() {
 }  // namespace
 
 void FontCatalogue::useFolders(const std::vector<std::string>& folders) {
-    std::shared_ptr<const Installed> chosen;
-    if (!folders.empty()) {
-        FcConfig* config = FcConfigCreate();
-        // The system's cache saves reading every font file.
-        const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
-        FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(cache), FcTrue);
-        for (const std::string& folder : folders) {
-            FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
-        }
-        chosen = std::make_shared<Installed>(config);
-    }
-    const std::lock_guard guard(catalogue().lock);
-    catalogue().installed = std::move(chosen);
-    catalogue().nextLook = Catalogue::Clock::time_point::max();
-    catalogue().fallbackNumbers.clear();
+    Catalogue& all = catalogue();
+    const std::lock_guard guard(all.lock);
+    all.folders = folders;
+    all.installed.reset();
+    all.fallbackNumbers.clear();
 }
 
 FontMatch FontCatalogue::match(const LOGFONTW& font) {
-    const std::shared_ptr<const Installed> fonts = catalogue().fonts();
-    const auto [entry, family] = fonts->find(font);
+    const auto [fonts, choice, face] =
+        catalogue().open([&](const Installed& list) { return list.find(font); });
     FontMatch match;
-    match.face = entry ? FontFace::open(entry->path, entry->index) : nullptr;
-    if (!match.face) return match;
-    match.family = family;
+    match.face = face;
+    if (!face) return match;
+    match.family = choice.family;
+    const Entry* const entry = choice.entry;
     const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
     match.embolden = weight >= 600 && entry->weight < 600;
     match.weight = match.embolden ? boldWeight : entry->weight;
@@ -372,9 +408,8 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
         const auto known = all.fallbackNumbers.find(character);
         if (known != all.fallbackNumbers.end()) return known->second;
     }
-    const std::shared_ptr<const Installed> fonts = all.fonts();
-    const Entry* entry = fonts->findCharacter(character);
-    const FontFace* face = entry ? FontFace::open(entry->path, entry->index) : nullptr;
+    const auto [fonts, choice, face] =
+        all.open([&](const Installed& list) { return list.findCharacter(character); });
     const std::lock_guard guard(all.lock);
     // The first free number, or the face's own; 0 stands for none.
     unsigned number = face ? 1 : 0;
@@ -384,7 +419,7 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
     if (number) all.fallbacks[number] = face;
     const auto result = static_cast<BYTE>(number);
     // A font that couldn't be read now, or a list of fonts that isn't kept, says nothing about the next time.
-    if (fonts == all.installed && (face || !entry)) all.fallbackNumbers.emplace(character, result);
+    if (fonts == all.installed && (face || !choice)) all.fallbackNumbers.emplace(character, result);
     return result;
 }
 

@@ -1,7 +1,6 @@
 #include "platform/fonts/font_face.h"
 
 #include <cairo-ft.h>
-#include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
 #include <hb.h>
 #include <unicode/uchar.h>
@@ -9,8 +8,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <map>
 #include <mutex>
+#include <new>
 
 namespace varnock {
 
@@ -90,6 +91,37 @@ hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     return isDrawn ? hb_face_reference_table(static_cast<hb_face_t*>(face), tag) : hb_blob_get_empty();
 }
 
+// A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
+// gone.
+hb_blob_t* copyFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file.tellg();
+    if (size <= 0 || !std::in_range<unsigned>(size)) return nullptr;
+    auto copy = std::make_unique_for_overwrite<char[]>(static_cast<std::size_t>(size));
+    if (!file.seekg(0).read(copy.get(), size)) return nullptr;
+    char* const bytes = copy.release();
+    return hb_blob_create_or_fail(bytes, static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes,
+                                  [](void* all) { delete[] static_cast<char*>(all); });
+}
+
+// For as long as the process lives, as the copy of the file does.
+FT_Face openForDrawing(hb_face_t* face) {
+    static const FT_Library library = [] {
+        FT_Library made = nullptr;
+        if (FT_Init_FreeType(&made) != 0) throw std::bad_alloc();
+        return made;
+    }();
+    hb_blob_t* const file = hb_face_reference_blob(face);
+    unsigned size = 0;
+    const char* const bytes = hb_blob_get_data(file, &size);
+    FT_Face opened = nullptr;
+    const FT_Error error = FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), size,
+                                              hb_face_get_index(face), &opened);
+    hb_blob_destroy(file);
+    if (error != 0) throw std::bad_alloc();
+    return opened;
+}
+
 }  // namespace
 
 const FontFace* FontFace::open(const std::string& path, unsigned index) {
@@ -98,19 +130,23 @@ const FontFace* FontFace::open(const std::string& path, unsigned index) {
     const std::lock_guard guard(lock);
     const auto known = faces.find({path, index});
     if (known != faces.end()) return known->second.get();
+    // The faces of one file stand together, and share its copy.
+    const auto other = faces.lower_bound({path, 0});
+    const bool isCopied = other != faces.end() && other->first.first == path;
+    hb_blob_t* const file =
+        isCopied ? hb_face_reference_blob(hb_font_get_face(other->second->font_)) : copyFile(path);
     // A file that can't be read isn't remembered, nor one that nothing can be made of: either may be for want
     // of memory, and right the next time.
-    hb_blob_t* const file = hb_blob_create_from_file_or_fail(path.c_str());
     if (!file) return nullptr;
-    std::unique_ptr<FontFace> face(new FontFace(path, index));
-    const bool isUsable = face->load(file);
+    std::unique_ptr<FontFace> face(new FontFace);
+    const bool isUsable = face->load(file, index);
     hb_blob_destroy(file);
     if (!isUsable) return nullptr;
     return faces.emplace(std::pair(path, index), std::move(face)).first->second.get();
 }
 
-bool FontFace::load(hb_blob_t* file) {
-    hb_face_t* face = hb_face_create(file, index_);
+bool FontFace::load(hb_blob_t* file, unsigned index) {
+    hb_face_t* face = hb_face_create(file, index);
     const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
     const FontTable horizontal(face, HB_TAG('h', 'h', 'e', 'a'));
     const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));
@@ -174,19 +210,22 @@ bool FontFace::load(hb_blob_t* file) {
 
 _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
-    _cairo_font_face* former = kept.load(std::memory_order_acquire);
-    if (former && cairo_font_face_status(former) == CAIRO_STATUS_SUCCESS) return former;
     // Outlines that failed once, for want of memory say, would fail for ever. The old ones are left: others
     // may still use them.
-    FcPattern* pattern = FcPatternCreate();
-    FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
-    FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));
-    if (embolden) FcPatternAddBool(pattern, FC_EMBOLDEN, FcTrue);
-    _cairo_font_face* face = cairo_ft_font_face_create_for_pattern(pattern);
-    FcPatternDestroy(pattern);
-    if (kept.compare_exchange_strong(former, face, std::memory_order_acq_rel)) return face;
-    cairo_font_face_destroy(face);
-    return former;
+    const auto isUsable = [](_cairo_font_face* face) {
+        return face && cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS;
+    };
+    _cairo_font_face* face = kept.load(std::memory_order_acquire);
+    if (isUsable(face)) return face;
+    static std::mutex lock;
+    const std::lock_guard guard(lock);
+    face = kept.load(std::memory_order_acquire);
+    if (isUsable(face)) return face;
+    // Cairo would make all outlines of one opened face bold together.
+    face = cairo_ft_font_face_create_for_ft_face(openForDrawing(hb_font_get_face(font_)), FT_LOAD_NO_BITMAP);
+    if (embolden) cairo_ft_font_face_set_synthesize(face, CAIRO_FT_SYNTHESIZE_BOLD);
+    kept.store(face, std::memory_order_release);
+    return face;
 }
 
 std::uint32_t FontFace::glyph(char32_t character) const noexcept {

@@ -61,12 +61,10 @@ public:
 private:
     using PlainPage = std::array<PlainGlyph, 256>;
 
-    FontFace(std::string path, unsigned index) : path_(std::move(path)), index_(index) {}
-    bool load(hb_blob_t* file);
+    FontFace() = default;
+    bool load(hb_blob_t* file, unsigned index);
     const PlainPage& makePlainPage(unsigned page) const;
 
-    std::string path_;
-    unsigned index_;
     Metrics metrics_;
     CString family_;
     LONG weight_ = normalWeight;
