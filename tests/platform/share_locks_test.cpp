@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <filesystem>
 
 #include <gtest/gtest.h>
@@ -77,6 +78,17 @@ TEST_F(ShareLocks, truncateOnlyWhenGranted) {
     const OpenedFile second = openShared(path_, O_RDWR | O_TRUNC, ShareMode::fromOpenMode(readWrite));
     EXPECT_EQ(std::filesystem::file_size(path_), 0u);
     close(second.descriptor);
+}
+
+TEST_F(ShareLocks, waitForAFileServerThatHasLeasedTheFile) {
+    static int leased;
+    leased = open(path_.c_str(), O_RDWR | O_CREAT, 0600);
+    const auto former = std::signal(SIGIO, [](int) { fcntl(leased, F_SETLEASE, F_UNLCK); });
+    const bool isLeased = fcntl(leased, F_SETLEASE, F_WRLCK) == 0;
+    EXPECT_EQ(opening(read), 0);
+    std::signal(SIGIO, former);
+    close(leased);
+    if (!isLeased) GTEST_SKIP() << "this file system knows no leases";
 }
 
 }  // namespace

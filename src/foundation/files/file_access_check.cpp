@@ -8,6 +8,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/named_files.h"
 #include "platform/files/native_path.h"
+#include "platform/files/share_locks.h"
 
 namespace varnock {
 
@@ -19,7 +20,7 @@ ErrorNumber CZFileAccessCheck::checkInputFile(TextView path) {
 
 ErrorNumber CZFileAccessCheck::checkOutputFile(TextView path) {
     if (!rights_) return errors::none;
-    const int file = ::open(nativePath(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    const int file = openLeased(nativePath(path), O_RDONLY | O_NONBLOCK);
     if (file < 0) return setError(errno == ENOENT ? errors::fileNotFound : errors::accessDenied);
     const int failure = rights_->giveTo(file);
     ::close(file);

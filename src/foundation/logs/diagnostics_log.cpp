@@ -54,8 +54,7 @@ bool belongsToAnotherUser(const std::string& path) {
 
 // -1 when there can be none.
 int openLog(const std::string& path) {
-    const int descriptor =
-        ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+    const int descriptor = openLeased(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, 0600);
     if (descriptor < 0) return -1;
     const ShareMode mode{.reads = false, .writes = true, .deniesWriting = true};
     if (isOwnPlainFile(descriptor) && holdShareMode(descriptor, mode) == 0 && ::ftruncate(descriptor, 0) == 0)

@@ -91,12 +91,18 @@ void dropShareMode(int descriptor) noexcept {
     setLock(descriptor, 0, lockBytes, F_UNLCK);
 }
 
+int openLeased(const std::string& path, int flags, unsigned permissions) {
+    const int descriptor = ::open(path.c_str(), flags | O_CLOEXEC, permissions);
+    const bool isLeased = descriptor < 0 && errno == EWOULDBLOCK && (flags & O_NONBLOCK);
+    return isLeased ? ::open(path.c_str(), (flags & ~O_NONBLOCK) | O_CLOEXEC, permissions) : descriptor;
+}
+
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions) {
     constexpr int patience = 100;
     // Else a pipe that nobody writes to would hold the host for ever.
     if ((flags & O_ACCMODE) == O_RDONLY) flags |= O_NONBLOCK;
     for (int attempt = 0; attempt < patience; ++attempt) {
-        const int descriptor = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC, permissions);
+        const int descriptor = openLeased(path, flags & ~O_TRUNC, permissions);
         if (descriptor < 0) return {-1, errno};
         int error = holdShareMode(descriptor, mode);
         const bool current = error != 0 || isStillNamed(descriptor, path);

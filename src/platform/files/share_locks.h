@@ -20,6 +20,11 @@ struct ShareMode {
     static ShareMode fromOpenMode(DWORD mode) noexcept;
 };
 
+// open(2) for a descriptor that programs started later don't get. O_NONBLOCK keeps a pipe from waiting for
+// its other end, but would also refuse a file that a file server has leased to one of its clients: that one
+// is waited for, since the server gives way.
+int openLeased(const std::string& path, int flags, unsigned permissions = 0);
+
 struct OpenedFile {
     int descriptor = -1;  // the caller closes it
     int error = 0;        // an errno value; EAGAIN when another opener's share mode forbids this one

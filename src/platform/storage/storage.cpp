@@ -21,11 +21,11 @@ struct Found {
 
 Found openFile(const std::string& path, int flags, const ShareMode* share) {
     // Without O_NONBLOCK a pipe would wait for its other end.
-    flags |= O_NONBLOCK | O_CLOEXEC;
+    flags |= O_NONBLOCK;
     OpenedFile opened;
     if (share) {
         opened = openShared(path, flags, *share);
-    } else if (opened.descriptor = ::open(path.c_str(), flags); opened.descriptor < 0) {
+    } else if (opened.descriptor = openLeased(path, flags); opened.descriptor < 0) {
         opened.error = errno;
     }
     if (opened.error == ENOENT) {
