@@ -4,6 +4,7 @@
 #include <sys/statvfs.h>
 
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -30,9 +31,16 @@ InstanceFolder& instanceFolder() {
 CString ownFolder() {
     // Every part of the library stands in one folder, so the platform's own file tells it.
     Dl_info place;
-    if (::dladdr(reinterpret_cast<void*>(&ownFolder), &place) == 0 || !place.dli_fname) return {};
+    void* library = nullptr;
+    char folder[PATH_MAX];
+    if (::dladdr1(reinterpret_cast<void*>(&ownFolder), &place, &library, RTLD_DL_LINKMAP) == 0 ||
+        ::dlinfo(library, RTLD_DI_ORIGIN, folder) != 0) {
+        return {};
+    }
+    // The file's name alone may be relative to a folder that the host has left since.
+    const auto name = std::filesystem::path(place.dli_fname).filename();
     std::error_code error;
-    const auto file = std::filesystem::canonical(place.dli_fname, error);
+    const auto file = std::filesystem::canonical(folder / name, error);
     return error ? CString() : textFromNative(file.parent_path().native() + '/');
 }
 
