@@ -16,8 +16,9 @@ Stored storedValue(const void* value, std::size_t index = 0) {
 }
 
 void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least = 1) {
+    if (number < 0) text += '-';
     char digits[24];
-    char* end = std::to_chars(digits, std::end(digits), number).ptr;
+    char* end = std::to_chars(digits, std::end(digits), std::abs(number)).ptr;
     if (end - digits < least) text.append(static_cast<std::size_t>(least - (end - digits)), '0');
     text.append(digits, end);
 }
@@ -50,12 +51,13 @@ void appendHundredths(std::string& text, double hundredths) {
         std::to_chars(digits, std::end(digits), hundredths / 100, std::chars_format::general, 15).ptr);
 }
 
-// As the report shows it: by the Julian calendar before October 1582.
+// As the report shows it: by the Julian calendar before October 1582, and without a year 0.
 void appendIsoDate(std::string& text, std::int32_t day) {
+    constexpr std::int64_t firstYear = 1'721'424;
     constexpr std::int64_t reform = 2'299'161;
     const std::int64_t julian = std::int64_t{day} + 1;
-    const std::int64_t shifted =
-        julian + 1401 + (julian < reform ? 0 : (4 * julian + 274'277) / 146'097 * 3 / 4 - 38);
+    const std::int64_t shifted = julian + (julian < firstYear ? 1035 : 1401) +
+                                 (julian < reform ? 0 : (4 * julian + 274'277) / 146'097 * 3 / 4 - 38);
     const std::int64_t quarters = 4 * shifted + 3;
     const std::int64_t fifths = quarters % 1461 / 4 * 5 + 2;
     const std::int64_t month = (fifths / 153 + 2) % 12 + 1;
