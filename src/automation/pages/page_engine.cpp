@@ -4,8 +4,8 @@
 #include "automation/pages/page_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
-#include "foundation/files/disk_file.h"
 #include "foundation/files/named_files.h"
+#include "foundation/files/temp_file.h"
 #include "model/groups/group_path.h"
 
 namespace varnock {
@@ -15,8 +15,10 @@ Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
     const auto remove = [](const CString* path) { safeRemoveFile(*path).ignore(); };
     const std::unique_ptr<const CString, decltype(remove)> removal(&renderedFile, remove);
     // The translator would replace a file that has a name, and wait for the disk.
-    CZFile html;
+    CZTempFile html(true);
     check(html.createUnnamedFile());
+    // Where /proc is missing, no name leads to it.
+    if (!fileExists(html.name())) check(html.createTemporary({}));
     check(translator->load());
     require(
         !failed(translate(*translator, renderedFile, html.name())), E_FAIL,
