@@ -449,15 +449,18 @@ TEST_F(Maps, WithoutDescriptorsThePageFailsAndTheNextAttemptIsRight) {
     if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     addRanges();
     const std::vector<COLORREF> sound = colours();
-    // The one is for the map's thread, so that its layers can't be read.
-    for (const rlim_t spare : {0, 1}) {
-        forgetPictures();
-        {
-            const WithoutDescriptors moment(spare);
-            EXPECT_THROW(sales.page(1), std::runtime_error);
-        }
-        EXPECT_EQ(colours(), sound);
+    forgetPictures();
+    const auto control = createMapPart<IMapControl>();
+    const auto addLayer = [&] {
+        control.get(&IMapControl::get_Layers).get(&IMapLayers::Add, CString(u"squares"), Variant::missing());
+    };
+    {
+        const WithoutDescriptors moment;
+        EXPECT_THROW(sales.page(1), std::runtime_error);
+        EXPECT_THROW(addLayer(), COleException);
     }
+    addLayer();
+    EXPECT_EQ(colours(), sound);
 }
 
 TEST_F(Maps, ALayersPathInAReportLeadsOnlyIntoTheMapFolders) {

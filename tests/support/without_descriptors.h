@@ -2,7 +2,6 @@
 #pragma once
 
 #include <sys/resource.h>
-#include <unistd.h>
 
 namespace varnock {
 
@@ -15,12 +14,9 @@ public:
     static constexpr bool misleadsSanitizers = false;
 #endif
 
-    // It may still have so many more at once.
-    explicit WithoutDescriptors(rlim_t spare = 0) {
+    WithoutDescriptors() {
         ::getrlimit(RLIMIT_NOFILE, &former_);
-        const int next = ::dup(0);
-        ::close(next);
-        const rlimit none{spare == 0 ? 0 : next + spare, former_.rlim_max};
+        const rlimit none{0, former_.rlim_max};
         ::setrlimit(RLIMIT_NOFILE, &none);
     }
     ~WithoutDescriptors() {
