@@ -71,6 +71,8 @@ void RDSection::placeByLeft(RDReportObject& object) const {
 
 RDReportObject* RDSection::getObjectByLeft(WORD rank) const {
     if (objectsByLeft_.empty()) {
+        // All or none are in it, also when memory runs out.
+        objectsByLeft_.reserve(objects_.size());
         for (const auto& object : objects_) objectsByLeft_.push_back(object.get());
         std::ranges::stable_sort(objectsByLeft_, {}, leftOf);
     }

@@ -48,10 +48,11 @@ const ScaledFont& DeviceContext::scaledFont() const {
         if (!font->match().face) {
             scaled_.emplace();
         } else {
-            scaled_ = scaleFont(font->description(), font->match(), toDevice_.widthScale(),
-                                toDevice_.heightScale());
-            scaled_->escapement += static_cast<LONG>(std::lround(baselineAngle_));
-            scaledMetrics_ = metricsOf(*scaled_, font->description(), font->match());
+            ScaledFont scaled = scaleFont(font->description(), font->match(), toDevice_.widthScale(),
+                                          toDevice_.heightScale());
+            scaled.escapement += static_cast<LONG>(std::lround(baselineAngle_));
+            scaledMetrics_ = metricsOf(scaled, font->description(), font->match());
+            scaled_ = std::move(scaled);
         }
     }
     return *scaled_;

@@ -81,13 +81,15 @@ DWORD SpilledLevel::numberOf(DWORD block, DWORD recordIndex) const noexcept {
 
 std::optional<DWORD> SpilledLevel::indexOf(DWORD recordNumber) const {
     if (byNumber_.empty()) {
+        // Only a whole list is kept: memory may run out meanwhile.
+        std::vector<SubBlock> all;
         for (DWORD block = 0; block < blockCount(); ++block) {
             const std::span<const SubBlock> ranges = subBlocksOf(block);
-            byNumber_.insert(byNumber_.end(), ranges.begin(), ranges.end());
-            if (ranges.empty())
-                byNumber_.push_back({key(block), position(block), end(block) - position(block)});
+            all.insert(all.end(), ranges.begin(), ranges.end());
+            if (ranges.empty()) all.push_back({key(block), position(block), end(block) - position(block)});
         }
-        std::ranges::sort(byNumber_, {}, &SubBlock::key);
+        std::ranges::sort(all, {}, &SubBlock::key);
+        byNumber_ = std::move(all);
     }
     const auto after = std::ranges::upper_bound(byNumber_, recordNumber, {}, &SubBlock::key);
     if (after == byNumber_.begin()) return std::nullopt;
