@@ -119,6 +119,9 @@ FT_Face openForDrawing(hb_face_t* face) {
                                               hb_face_get_index(face), &opened);
     hb_blob_destroy(file);
     if (error != 0) throw std::bad_alloc();
+    // The face keeps the instance that its index names. Cairo would ask which others there are, and never
+    // free the answer.
+    opened->face_flags &= ~FT_FACE_FLAG_MULTIPLE_MASTERS;
     return opened;
 }
 
