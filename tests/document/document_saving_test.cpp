@@ -46,24 +46,6 @@ TEST_F(DocumentSaving, DataThatWasNeverLookedAtSurvivesSavesInPlace) {
     EXPECT_FALSE(open("report.rpt", AccessMode::readOnly)->hasSavedData());
 }
 
-TEST_F(DocumentSaving, DataOutlivesAFormulaThatCannotBeCompiled) {
-    const Document document = createListing(u"Orders", u"Item");
-    ASSERT_EQ(wordsOf(*document), "pears apples plums");
-    ASSERT_EQ(document->saveToFile(folder_.text("report.rpt"), true), errors::none);
-    removeDatabase();
-    const auto setSelection = [](const Document& report, TextView text) {
-        report->reportDefinition()->setFormulaText(selectionOf(*report), text, QVFormulaSyntax::varnock);
-    };
-    for (int times = 0; times < 2; ++times) {
-        const Document again = open("report.rpt");
-        setSelection(again, u"{Orders.Gone} = 1");
-        ASSERT_EQ(again->saveToFile(folder_.text("report.rpt"), false), errors::none);
-    }
-    const Document mended = open("report.rpt");
-    setSelection(mended, {});
-    EXPECT_EQ(wordsOf(*mended), "pears apples plums");
-}
-
 TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTheSaveOff) {
     const struct {
         MessageBoxButton answer;

@@ -254,7 +254,11 @@ void DataSourceManager::endTableChange() {
 
 void DataSourceManager::markOutOfDate() {
     takeRecordsBack();
+    // Groups may have come or gone, which the failed check hasn't found out.
+    if (dataSets_.size() == 1 && dataSets_.front()->context().includesDetails())
+        dataSets_.front()->setLevels({0, static_cast<WORD>(report().getGroupCount() + 1)});
     for (const auto& dataSet : dataSets_) {
+        prepare(*dataSet);
         if (const CountedPtr<FirstPassAnalysisObject> former = dataSet->takeFormerAnalysis())
             dataSet->bringBack(*former);
         for (DSDataSource* source : readingSourcesOf(*dataSet)) source->markOutOfDate(dataSet->analysis());

@@ -56,6 +56,23 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     }
 }
 
+TEST_F(ChangedReport, KeepsItsRecordsThroughSavesWithAFormulaThatCannotBeCompiled) {
+    const auto group = [&] { report.AddGroup(0, columnOf(report, "City"), qvGCAnyValue, qvAscendingOrder); };
+    put("D", "{L.Id}").DecimalPlaces(0);
+    report.FormulaFields().Add("Twice", "{L.Id} * 2");
+    put("D", "{@Twice}");
+    group();
+    const Rows before = printedRows(report);
+    std::filesystem::remove(database);
+    report.FormulaFields().Item(1).Text("{L.Id} *");
+    report.DeleteGroup(1);
+    report = reopened(report);
+    group();
+    report = reopened(report);
+    report.FormulaFields().Item(1).Text("{L.Id} * 2");
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     put("D", "{L.Id}").DecimalPlaces(0);
     const auto pages = [&](Report of) {
