@@ -7,7 +7,12 @@
 #include "automation/parameters/parameters_interfaces.h"
 #include "automation/report/hosted_report.h"
 #include "database/connections/server_logon.h"
+#include "database/tables/table_aliases.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/manager/saved_data_fields.h"
 #include "foundation/text/text_compare.h"
+#include "rows/context/report_context.h"
 
 namespace varnock {
 
@@ -56,6 +61,22 @@ bool isMonitorDriver(TextView name) {
     return compareStringsNoCase(name, u"p7smon.dll") == 0 || compareStringsNoCase(name, u"pqsmon.dll") == 0;
 }
 
+// Whether the report itself needs a column of the table. Its data may use one until the next run.
+bool isTableNeeded(RDReportDefinition& report, TextView alias) {
+    DSReportContext context(report);
+    context.prepare(0, static_cast<WORD>(report.getGroupCount() + 1), true, true);
+    std::vector<RDFieldDefinition*> needed = context.fields().getFields(FieldKind::database);
+    for (const RDFieldDefinition* field : report.getFieldManager()->getFields(FieldKind::formula)) {
+        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*field);
+        for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i)
+            needed.push_back(formula.getUsedField(i));
+    }
+    return std::ranges::any_of(needed, [&](const RDFieldDefinition* field) {
+        const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
+        return column && isSameAlias(column->tableName(), alias);
+    });
+}
+
 struct TablesMembers : CollectionMembers {
     using Database = DBDatabaseDefinition;
 
@@ -98,6 +119,7 @@ struct TablesMembers : CollectionMembers {
             const RDReportDocument::Operation operation(database.document());
             const std::size_t links = database.links.all().size();
             const ErrorNumber inUse = database.removeTable(alias, false);
+            if (inUse && isTableNeeded(report, alias)) check(inUse);
             // Saved data would still have the table's fields, and the records that its links gave.
             if (inUse || database.links.all().size() != links) dropSavedData(database.document());
             if (inUse) check(database.removeTable(alias, false));

@@ -119,7 +119,7 @@ ErrorNumber checkForChanges(AnalysisState& state);
 // These two list in `seen` what the context has now, in its order.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// These two answer whether the names or alerts differ from those that were seen.
+// These two answer whether the tables or alerts are others than those that were seen.
 bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 

@@ -396,6 +396,13 @@ bool hasOwnSql(const RDReportDefinition& report) {
                                [](const RDFieldDefinition* field) { return field->useCount() > 0; });
 }
 
+// Linked tables stay in the query when nothing uses their columns.
+bool isTableLinked(const RDReportDefinition& report, const CString& name) {
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    const QETableRef* table = database ? database->findTableByAlias(name) : nullptr;
+    return table && !database->links.columnsOf(table->table()).empty();
+}
+
 }  // namespace
 
 bool takeTableNames(AnalysisState& state) {
@@ -412,8 +419,29 @@ bool takeTableNames(AnalysisState& state) {
     tidy(names);
     tidy(state.seen.tableNames);
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
-    // A table's new name changes nothing about its rows.
-    return hasOwnSql(state.report()) ? former != names : former.size() != names.size();
+    if (hasOwnSql(state.report())) return former != names;
+
+    // A table's new name changes nothing about the rows. But they came with each row of a table that isn't
+    // linked, until nothing of it is shown or totalled.
+    const bool hasOtherCount = former.size() != names.size();
+    std::vector<CString> shown = names;
+    for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems) {
+        const auto* column = objectCast<RDDatabaseFieldDefinition>(item.computes.summarizedField.get());
+        if (column) shown.push_back(column->tableName());
+    }
+    tidy(shown);
+    std::vector<CString> read;
+    for (const auto* items : {&state.seen.databaseItems, &state.seen.totalledItems}) {
+        for (const AnalysisDatabaseFieldItem& item : *items) {
+            const auto* column = objectCast<RDDatabaseFieldDefinition>(item.field.get());
+            if (column) read.push_back(column->tableName());
+            if (!item.field && hasOtherCount) return true;
+        }
+    }
+    tidy(read);
+    return !std::ranges::includes(read, names) || std::ranges::any_of(read, [&](const CString& name) {
+        return !std::ranges::binary_search(shown, name) && !isTableLinked(state.report(), name);
+    });
 }
 
 }  // namespace varnock

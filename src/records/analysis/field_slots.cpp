@@ -208,7 +208,7 @@ void takeTotalledFields(SeenReport& seen) {
             if (!item.comesFromDatabase) continue;
             for (const FieldReference* field :
                  {&item.computes.summarizedField, &item.computes.secondaryField})
-                seen.totalledItems.emplace_back(field->get());
+                if (*field) seen.totalledItems.emplace_back(field->get());
         }
     }
 }

@@ -85,6 +85,10 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
         EXPECT_EQ(printedRows(report), rows);
         tablesOf(report).Item(1).Name("Sold");
         EXPECT_EQ(printedRows(report), rows);
+        // The table stays in the query, since it is linked.
+        const auto footer = sectionOf(report, "GF1");
+        footer.DeleteObject(footer.ReportObjects()[footer.ReportObjects().Count()]);
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).text, "");
     }
     // Whoever gives a table the place that it has wants it read.
     tablesOf(report).Item(1).Location(database);
@@ -412,6 +416,7 @@ TEST_F(ReportForHosts, MovesAndRenamesItsTables) {
     table.ConnectionProperties()["Password"].as<ConnectionProperty>().Value("hush");
     EXPECT_THAT(table.ConnectBufferString(), testing::Not(HasSubstr("hush")));
     EXPECT_EQ(failureOf([&] { tablesOf(report).Delete(1); }).result, resultOfError(31817));
+    EXPECT_TRUE(report.HasSavedData());
 }
 
 }  // namespace
