@@ -368,25 +368,37 @@ TEST(FirstPassAnalysis, GroupedRecordsKeepThePlacesOfTheirSummariesThroughASave)
 }
 
 TEST(FirstPassAnalysis, ADamagedStateIsRefusedOrSound) {
-    AnalysedReport r;
-    r.specifyOrder(OthersMode::keepOwnGroups);
-    r.options(1).setSortDirection(QVSortDirection::recordOrder);
-    r.showFormula(u"constant", u"'text'");
-    r.select(u"{Orders.Amount} > 1");
-    r.addCrossTab();
-    r.check();
-    const std::vector<BYTE> sound = r.savedState();
-    for (std::size_t at = 0; at < sound.size(); ++at) {
-        std::vector<BYTE> damaged = sound;
-        damaged[at] ^= static_cast<BYTE>(1 << at % 8);
-        if (r.loadState(damaged)) continue;
-        const RecordLayout& layout = *r.analysis->layout();
-        EXPECT_TRUE(layout.isSound() &&
-                    r.analysis->sortKeys().fitsImages(layout.databaseLength(), layout.formulaLength()))
-            << at;
-        ReportChangeSet changes;
-        if (r.analysis->checkForChanges(changes, false)) continue;
-        EXPECT_TRUE(r.analysis->layout()->isSound()) << at;
+    for (const bool isGrouped : {false, true}) {
+        AnalysedReport r;
+        if (isGrouped) {
+            r.hideDetails();
+            r.lastLevel = 1;
+            r.show(r.summary(0, r.document->field(u"Orders.City"), QVSummaryType::maximum),
+                   AreaPairKind::report, false);
+            r.check();
+            // Its place stays in the records.
+            r.report().deleteObject(*r.report().findFieldObject(r.total(1)), false);
+        } else {
+            r.specifyOrder(OthersMode::keepOwnGroups);
+            r.options(1).setSortDirection(QVSortDirection::recordOrder);
+            r.showFormula(u"constant", u"'text'");
+            r.select(u"{Orders.Amount} > 1");
+            r.addCrossTab();
+        }
+        r.check();
+        const std::vector<BYTE> sound = r.savedState();
+        for (std::size_t at = 0; at < sound.size(); ++at) {
+            std::vector<BYTE> damaged = sound;
+            damaged[at] ^= static_cast<BYTE>(1 << at % 8);
+            if (r.loadState(damaged)) continue;
+            const RecordLayout& layout = *r.analysis->layout();
+            EXPECT_TRUE(layout.isSound() &&
+                        r.analysis->sortKeys().fitsImages(layout.databaseLength(), layout.formulaLength()))
+                << at;
+            ReportChangeSet changes;
+            if (r.analysis->checkForChanges(changes, false)) continue;
+            EXPECT_TRUE(r.analysis->layout()->isSound()) << at;
+        }
     }
 }
 
