@@ -54,28 +54,27 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
 
 ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {
     const bool isWhole = hasValue_ && isVisible() && !isSplitAtTop() && !isSplitAtBottom();
-    const std::optional<TextView> text =
-        isWhole && !hasHyperlink() && !reportObject().hasTemporaryState() &&
-                !registry.hasOption(pageOption::values, pageOption::rawValues | pageOption::uncountedStrings)
-            ? onlyText()
-            : std::nullopt;
+    const std::optional<TextView> text = isWhole ? onlyText() : std::nullopt;
     if (!text) return writeRecords(registry, nullptr);
 
     FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());
     const FormatRegistry::FieldLook look = lookOf(*this);
-    if (last.look == look) {
-        const std::span<const BYTE> record = last.record.fill(*text);
-        if (!record.empty()) return registry.writeRaw(record.data(), static_cast<DWORD>(record.size()));
-    }
+    if (last.look == look && registry.writePattern(last.record, *text)) return errors::none;
+
     const DWORD start = registry.getPosition();
-    DWORD textEnd = start;
-    if (ErrorNumber error = writeRecords(registry, nullptr, &textEnd)) return error;
+    TextPlace textPlace;
+    if (ErrorNumber error = writeRecords(registry, nullptr, &textPlace)) return error;
+    if (hasHyperlink() || reportObject().hasTemporaryState() ||
+        registry.hasOption(pageOption::values, pageOption::rawValues)) {
+        return errors::none;
+    }
     last.look = look;
-    return registry.makePattern(start, textEnd, *text, last.record);
+    last.record = registry.makePattern(start, textPlace);
+    return errors::none;
 }
 
 ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
-                                                 DWORD* textEnd) const {
+                                                 TextPlace* text) const {
     if (!isVisible() && !registry.hasOption(pageOption::values, pageOption::invisibleFields))
         return errors::none;
     const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
@@ -90,8 +89,8 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     if (isRich) {
         record.packed15(1).packed15(flowingText()->lines().first);
     } else {
-        writeFieldPart(record, registry, withRawValue);
-        if (textEnd) *textEnd = registry.getPosition();
+        const DWORD textStart = writeFieldPart(record, registry, withRawValue);
+        if (text) *text = {textStart, registry.getPosition()};
     }
     if (cell) record.packed15(cell->rowLine).packed15(cell->columnLine);
     writeLinkTexts(record);
@@ -104,8 +103,8 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     return PageRecord(registry, tag + 1, LengthWidth::four).end();
 }
 
-void PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegistry& registry,
-                                            bool withRawValue) const {
+DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegistry& registry,
+                                             bool withRawValue) const {
     const bool isShown = isVisible();
     ShownParts parts;
     if (isShown && !isSplitAtTop()) findParts(parts);
@@ -121,12 +120,13 @@ void PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegi
                 (parts.symbols && symbols.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
                 (withRawValue ? 0x08 : 0) | (isNumber && !number->allowFieldClipping ? 0x10 : 0));
     if (isNumber) writeNumberParts(record, symbols);
-    if (!isShown) return;
+    const DWORD textStart = registry.getPosition();
     if (parts.symbols) {
         record.string(parts.text);
-    } else {
+    } else if (isShown) {
         record.string(getText());
     }
+    return textStart;
 }
 
 void PFFormattedFieldObject::writeRawValue(PageRecord& record) const {

@@ -14,6 +14,7 @@ namespace varnock {
 class RDFieldObject;
 struct FormattedParts;
 struct ShownParts;
+struct TextPlace;
 
 class PFFormattedFieldObject : public PFFormattedReportObject {
 public:
@@ -63,10 +64,11 @@ protected:
 private:
     ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
     bool hasRichText(const FormatRegistry& registry) const;
-    // Also tells where the value's text ends.
+    // Also tells where the value's text stands.
     ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
-                             DWORD* textEnd = nullptr) const;
-    void writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
+                             TextPlace* text = nullptr) const;
+    // Answers where its text begins, with which it ends.
+    DWORD writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
     void writeRawValue(PageRecord& record) const;
 
     CountedPtr<const RDFieldFormatInstance> fieldFormat_;

@@ -160,8 +160,10 @@ bool PFFormattedOtherFieldObject::isDigits() const {
 
 std::optional<TextView> PFFormattedOtherFieldObject::onlyText() const {
     const TextView text = text_.view();
+    // Records have blanks for hard blanks, and some end their strings with a zero.
+    const auto isChanged = [](char16_t character) { return character == u'\u00A0' || character == 0; };
     const bool isAlike = valueType() == ValueType::string
-                             ? text.find(u'\u00A0') == text.npos
+                             ? std::ranges::none_of(text, isChanged)
                              : isPlain_ && (!isNumericType(valueType()) || isDigits());
     return isAlike ? std::optional(text) : std::nullopt;
 }

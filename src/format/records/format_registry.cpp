@@ -81,15 +81,17 @@ FormatRegistry::LastField& FormatRegistry::lastFieldOf(const RDReportObject& obj
     return *field;
 }
 
-ErrorNumber FormatRegistry::makePattern(DWORD start, DWORD textEnd, TextView text, RecordPattern& pattern) {
-    const DWORD end = getPosition();
-    std::vector<BYTE> record(end - start);
-    DWORD position;
-    ErrorNumber error = seek(start, CZFileBase::Origin::begin, position);
-    if (!error) error = readRaw(record.data(), end - start);
-    if (!error) error = seek(end, CZFileBase::Origin::begin, position);
-    if (!error) pattern = RecordPattern(record, textEnd - start, text);
-    return error;
+RecordPattern FormatRegistry::makePattern(DWORD start, const TextPlace& text) {
+    const DWORD length = getPosition() - start;
+    const BYTE* const record = written(start, length);
+    return record ? RecordPattern({record, length}, {text.start - start, text.end - start}) : RecordPattern();
+}
+
+bool FormatRegistry::writePattern(const RecordPattern& pattern, TextView text) {
+    const DWORD mostBytes = pattern.mostBytes(text);
+    BYTE* const place = mostBytes > 0 ? roomFor(mostBytes) : nullptr;
+    if (place) advance(pattern.write(text, place));
+    return place != nullptr;
 }
 
 // --- First pass

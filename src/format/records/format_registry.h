@@ -82,7 +82,6 @@ public:
     bool hasPageTimeObjects() const noexcept { return hasPageTimeObjects_; }
     bool wroteBitmap() const noexcept { return wroteBitmap_; }
     bool wroteMetafile() const noexcept { return wroteMetafile_; }
-    const std::vector<GroupEntry>& groupPaths() const noexcept { return groupPaths_; }
 
     LastField& lastFieldOf(const RDReportObject& object);
 
@@ -125,7 +124,9 @@ public:
     // A record without a body.
     ErrorNumber writeMark(WORD tag) { return PageRecord(*this, tag, LengthWidth::none).end(); }
     // Of the record that was written last, from `start` on.
-    ErrorNumber makePattern(DWORD start, DWORD textEnd, TextView text, RecordPattern& pattern);
+    RecordPattern makePattern(DWORD start, const TextPlace& text);
+    // False where the record must be written in the usual way.
+    bool writePattern(const RecordPattern& pattern, TextView text);
     // For the records of fields and texts, whose strings may be wanted without their lengths.
     PageRecord beginValueRecord(WORD tag, LengthWidth width);
     ErrorNumber writePageRequestContext(const PageRequestContext& context, WORD tag);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/records/record_stream.h"
 #include "foundation/text/utf8.h"
 #include "platform/base/byte_order.h"
 
@@ -14,45 +15,60 @@ constexpr std::size_t lengthPlace = 2;
 constexpr std::size_t headSize = 4;
 constexpr std::size_t longestBody = 0xFFFF;
 
-// Whether the record's length has two bytes, no version comes before it, and strings are counted.
+constexpr BYTE mask = TslvStream::initialMask;
+
+// Whether the record's length has two bytes, and no version comes before it.
 bool isUsual(std::span<const BYTE> record) {
-    return record.size() >= headSize && (record[0] & 0xF4) == 0x90;
+    return record.size() >= headSize && ((record[0] ^ mask) & 0xE4) == 0x80;
 }
 
-BYTE* writeUtf8(TextView text, BYTE* target) {
-    const char16_t* source = text.data();
-    const char16_t* const end = source + text.size();
-    while (source != end && *source < 0x80) *target++ = static_cast<BYTE>(*source++);
-    if (source != end) convertUtf16ToUtf8(source, end, target, target + 3 * (end - source));
-    return target;
+bool hasCountedStrings(std::span<const BYTE> record) {
+    return (record[0] ^ mask) & 0x10;
+}
+
+template <class Stored>
+void storeMasked(BYTE* target, std::size_t value) {
+    storeBig(target, static_cast<Stored>(value ^ mask * 0x01010101u));
+}
+
+BYTE* writeMaskedUtf8(TextView text, BYTE* target) {
+    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit >= 0x80; });
+    target = std::transform(text.begin(), plainEnd, target,
+                            [](char16_t unit) { return static_cast<BYTE>(unit ^ mask); });
+    if (plainEnd == text.end()) return target;
+    const char16_t* source = &*plainEnd;
+    const char16_t* const end = text.data() + text.size();
+    BYTE* next = target;
+    convertUtf16ToUtf8(source, end, next, next + 3 * (end - source));
+    std::for_each(target, next, [](BYTE& byte) { byte ^= mask; });
+    return next;
 }
 
 }  // namespace
 
-RecordPattern::RecordPattern(std::span<const BYTE> record, std::size_t textEnd, TextView text) {
-    std::vector<BYTE> encoded(3 * text.size() + 1);
-    const auto textSize = static_cast<std::size_t>(writeUtf8(text, encoded.data()) - encoded.data()) + 1;
-    if (!isUsual(record) || textEnd > record.size() || textEnd < headSize + sizeof(DWORD) + textSize) return;
-    textPlace_ = textEnd - textSize - sizeof(DWORD);
-    const std::span<const BYTE> before = record.first(textPlace_);
-    const std::span<const BYTE> behind = record.subspan(textEnd);
-    record_.assign(before.begin(), before.end());
+RecordPattern::RecordPattern(std::span<const BYTE> record, const TextPlace& text) {
+    if (!isUsual(record)) return;
+    const std::span<const BYTE> before = record.first(text.start);
+    const std::span<const BYTE> behind = record.subspan(text.end);
+    before_.assign(before.begin(), before.end());
     behind_.assign(behind.begin(), behind.end());
+    countsText_ = hasCountedStrings(record);
 }
 
-std::span<const BYTE> RecordPattern::fill(TextView text) {
-    if (textPlace_ == 0) return {};
-    const std::size_t textStart = textPlace_ + sizeof(DWORD);
-    const std::size_t most = textStart + 3 * text.size() + 1 + behind_.size();
-    if (record_.size() < most) record_.resize(most);
-    BYTE* next = writeUtf8(text, &record_[textStart]);
-    *next++ = 0;
-    storeBig(&record_[textPlace_], static_cast<DWORD>(next - &record_[textStart]));
-    next = std::ranges::copy(behind_, next).out;
-    const auto size = static_cast<std::size_t>(next - record_.data());
-    if (size - headSize > longestBody) return {};
-    storeBig(&record_[lengthPlace], static_cast<WORD>(size - headSize));
-    return std::span(record_).first(size);
+DWORD RecordPattern::mostBytes(TextView text) const noexcept {
+    const std::size_t most = before_.size() + sizeof(DWORD) + 3 * text.size() + 1 + behind_.size();
+    return before_.empty() || most > longestBody ? 0 : static_cast<DWORD>(most);
+}
+
+DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {
+    BYTE* const start = std::copy(before_.begin(), before_.end(), target) + (countsText_ ? sizeof(DWORD) : 0);
+    BYTE* next = writeMaskedUtf8(text, start);
+    *next++ = mask;  // the closing zero
+    if (countsText_) storeMasked<DWORD>(start - sizeof(DWORD), static_cast<std::size_t>(next - start));
+    next = std::copy(behind_.begin(), behind_.end(), next);
+    const auto length = static_cast<std::size_t>(next - target);
+    storeMasked<WORD>(target + lengthPlace, length - headSize);
+    return static_cast<DWORD>(length);
 }
 
 }  // namespace varnock

@@ -9,21 +9,28 @@
 
 namespace varnock {
 
+// With the length that stands before it in some streams.
+struct TextPlace {
+    DWORD start = 0;
+    DWORD end = 0;
+};
+
 class RecordPattern {
 public:
     // Fits no text.
     RecordPattern() = default;
-    // Of a whole record, in which that text ends at `textEnd`.
-    RecordPattern(std::span<const BYTE> record, std::size_t textEnd, TextView text);
+    // Of a whole record, as it stands in the stream.
+    RecordPattern(std::span<const BYTE> record, const TextPlace& text);
 
-    // The record with that text in its place; nothing where it must be written in the usual way.
-    std::span<const BYTE> fill(TextView text);
+    // How long the record can become with that text; 0 where it must be written in the usual way.
+    DWORD mostBytes(TextView text) const noexcept;
+    // Writes the record as it will stand in the stream, and answers its length.
+    DWORD write(TextView text, BYTE* target) const noexcept;
 
 private:
-    // Up to the length of the text, and with room for what follows.
-    std::vector<BYTE> record_;
-    std::size_t textPlace_ = 0;
+    std::vector<BYTE> before_;
     std::vector<BYTE> behind_;
+    bool countsText_ = false;
 };
 
 }  // namespace varnock

@@ -48,12 +48,22 @@ public:
         return place;
     }
     BYTE* place(std::uint32_t count) noexcept {
-        if (bytes_.room() < count) return nullptr;
-        BYTE* place = bytes_.next();
+        BYTE* const place = roomFor(count);
+        if (place) advance(count);
+        return place;
+    }
+    // The same in two steps, for those who know only how many bytes there can be at most.
+    BYTE* roomFor(std::uint32_t count) noexcept { return bytes_.room() < count ? nullptr : bytes_.next(); }
+    void advance(std::uint32_t count) noexcept {
         bytes_.position += count;
         if (bytes_.end < bytes_.position) bytes_.end = bytes_.position;
         dirty_ = true;
-        return place;
+    }
+    // Bytes that were written before, for a last change; none when they have left the buffer.
+    BYTE* written(std::uint32_t position, std::uint32_t count) noexcept {
+        if (position < offset_ || std::uint64_t{position} - offset_ + count > bytes_.end) return nullptr;
+        dirty_ = true;
+        return bytes_.block.data() + (position - offset_);
     }
     // What `take` would give at most.
     std::uint32_t buffered() const noexcept { return bytes_.unread(); }

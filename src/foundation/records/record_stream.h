@@ -196,6 +196,12 @@ public:
     ErrorNumber readRaw(void* buffer, DWORD count);
     ErrorNumber skipBytes(DWORD count);
 
+protected:
+    // For records that are copied as they stand, with the mask: see `CZFileBuffer`.
+    BYTE* roomFor(DWORD count) noexcept { return output_->roomFor(count); }
+    void advance(DWORD count) noexcept { output_->advance(count); }
+    const BYTE* written(DWORD position, DWORD count) noexcept { return output_->written(position, count); }
+
 private:
     struct Record {
         DWORD header;

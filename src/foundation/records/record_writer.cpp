@@ -50,6 +50,11 @@ ErrorNumber TslvStream::endRecord() {
     if (width < 4 && length >> (8 * width)) return width ? widenLength(record, length) : errors::notSupported;
     if (!width) return errors::none;
 
+    if (BYTE* place = output_->written(record.start - width, width)) {
+        for (DWORD index = width, rest = length; index > 0; rest >>= 8)
+            place[--index] = masked(static_cast<BYTE>(rest));
+        return errors::none;
+    }
     DWORD position;
     if (ErrorNumber error = seek(record.start - width, CZFileBase::Origin::begin, position)) return error;
     ErrorNumber error = record.width == LengthWidth::one   ? writeInt8(length)
