@@ -71,7 +71,7 @@ public:
           wanted_(options.as<ExportHtmlOptions>()),
           path_(*wanted_.fileName ? nativePath(wanted_.fileName) : "") {
         useOwnFile(wanted_.fileName);
-        wantPages(exportPagesWithLines);
+        wantPages(exportPagesWithLines | exportPagesWithUncountedStrings);
     }
 
 private:

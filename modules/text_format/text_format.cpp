@@ -90,7 +90,7 @@ public:
         : FormatJob({u"Text", u"text/plain", u"txt"},
                     Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
           index_(index) {
-        wantPages(exportPagesWithLines);
+        wantPages(exportPagesWithLines | exportPagesWithUncountedStrings | exportPagesWithTextsOnly);
         const auto& wanted = options.as<ExportPaginatedTextOptions>();
         const bool isOwn = !wanted.useDefaultCharactersPerInch && wanted.charactersPerInch > 0 &&
                            wanted.charactersPerInch <= twipsPerInch;

@@ -12,8 +12,11 @@ protected:
     Viewers() { sales.setContentSize({9000, 7200}); }
 
     PageDataResult firstPageInAHurry(DWORD omissions) {
+        return firstPageWith(pageOption::placeholders, omissions);
+    }
+    PageDataResult firstPageWith(DWORD option, DWORD value) {
         CZMapDWordToDWord options;
-        options.setAt(pageOption::placeholders, omissions);
+        options.setAt(option, value);
         GlobalBlockPtr block;
         PageDataResult result;
         EXPECT_EQ(sales.job().writePageState({.options = &options}, block, result), errors::none)
@@ -48,6 +51,12 @@ TEST_F(Viewers, GetPlaceholdersThatLeaveNoTraceInLaterPages) {
     EXPECT_TRUE(firstPageInAHurry(pageOption::allowPlaceholders).hasPageTimeObjects);
     EXPECT_FALSE(firstPageInAHurry(0).hasPageTimeObjects);
     EXPECT_EQ(sales.texts().size(), pages);
+}
+
+TEST_F(Viewers, GetPicturesUnlessTheyWantTextsOnly) {
+    designs::listing(sales);
+    EXPECT_TRUE(firstPageWith(pageOption::values, pageOption::richStrings).wroteBitmap);
+    EXPECT_FALSE(firstPageWith(pageOption::values, pageOption::textsOnly).wroteBitmap);
 }
 
 TEST_F(Viewers, FindTextsAndDrillIntoGroups) {

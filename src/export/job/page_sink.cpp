@@ -13,7 +13,8 @@ PageExportSink::PageExportSink(ExportJob& job, DSDataSourceBase& source, void* c
     const auto wished = [&](DWORD bits, DWORD value) { return wishes.pageOptions & bits ? value : 0; };
     wantsData_ = !(wishes.pageOptions & exportPagesWithoutData);
     DWORD values = wished(exportPagesWithLines, pageOption::richStrings) |
-                   wished(exportPagesWithUncountedStrings, pageOption::uncountedStrings);
+                   wished(exportPagesWithUncountedStrings, pageOption::uncountedStrings) |
+                   wished(exportPagesWithTextsOnly, pageOption::textsOnly);
     if (version > ExportFormatModule::versionWithKinds) {
         values |= wished(exportPagesWithValues | exportPagesWithStyleNames, pageOption::rawValues);
         dataOptions_.setAt(pageOption::styles, wished(exportPagesWithStyleNames, 1));

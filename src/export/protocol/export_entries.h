@@ -85,7 +85,8 @@ enum ExportPageOption {
     exportPagesWithStyleNames = 0x02,
     exportPagesWithLines = 0x08, /* wrapped strings keep their lines */
     exportPagesWithUncountedStrings = 0x20,
-    exportPagesWithoutData = 0x10000 /* the module has each page printed, and gets no page data */
+    exportPagesWithoutData = 0x10000,  /* the module has each page printed, and gets no page data */
+    exportPagesWithTextsOnly = 0x20000 /* without pictures, names and the groups of sections */
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
 

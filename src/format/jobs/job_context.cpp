@@ -157,9 +157,6 @@ ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, G
     result.hasPageTimeObjects = registry.hasPageTimeObjects();
     result.wroteBitmap = registry.wroteBitmap();
     result.wroteMetafile = registry.wroteMetafile();
-    for (const FormatRegistry::GroupEntry& group : registry.groupPaths()) {
-        result.groups.push_back({group.path, group.name, group.pathText});
-    }
     return errors::none;
 }
 

@@ -6,7 +6,6 @@
 
 #include "format/generator/page_generator.h"
 #include "format/records/page_request.h"
-#include "model/groups/group_path.h"
 
 namespace varnock {
 
@@ -65,14 +64,6 @@ struct PageDataResult {
     bool hasPageTimeObjects = false;
     bool wroteBitmap = false;
     bool wroteMetafile = false;
-
-    struct Group {
-        GroupPath path;
-        CString name;
-        CString pathText;
-    };
-    // Those on the page that a viewer can drill into.
-    std::vector<Group> groups;
 };
 
 // Serves exports, renders, searches and print-outs alike.

@@ -106,7 +106,7 @@ ErrorNumber FormatRegistry::writeDocumentRecords(RDReportDefinition& report,
                             .int8(report.pageOptionFlag != 0)
                             .int16(zoom)
                             .end();
-    if (!error) error = writePrinterRecord(report);
+    if (!error && !hasOption(pageOption::values, pageOption::textsOnly)) error = writePrinterRecord(report);
     if (!error) error = writeFormatTables();
     if (!error && context)
         error = writePageRequestContext(*context, static_cast<WORD>(RequestOrigin::Kind::page));
@@ -203,10 +203,14 @@ ErrorNumber FormatRegistry::writeMainPage(const PFFormattedPage& page, const Kno
 }
 
 ErrorNumber FormatRegistry::writeDefinitionObjects(const RDReportDefinition& report) {
+    const bool describesFields = !hasOption(pageOption::values, pageOption::textsOnly);
     ErrorNumber error = writeMark(pageTag::objects);
     if (!error) {
-        error = writeEach(reports_[&report].objects.kept(),
-                          [this](const RDReportObject* object) { return object->writeGeometry(*this); });
+        error = writeEach(reports_[&report].objects.kept(), [&](const RDReportObject* object) {
+            if (describesFields || !object->isFieldObject()) return object->writeGeometry(*this);
+            PageRecord record(*this, object->kind().pageRecordTag, LengthWidth::two);
+            return record.fail(object->RDReportObject::writeGeometry(*this)).end();
+        });
     }
     return error ? error : writeMark(pageTag::objectsEnd);
 }

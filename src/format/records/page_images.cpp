@@ -82,7 +82,7 @@ ErrorNumber FormatRegistry::writeImageRecords(RDReportDefinition& main, const RD
 
 ErrorNumber FormatRegistry::writeImage(RDReportDefinition& main, const PFFormattedPictureObject& object,
                                        LONG index) {
-    if (!object.hasImage()) return errors::none;
+    if (!object.hasImage() || hasOption(pageOption::values, pageOption::textsOnly)) return errors::none;
     const bool isCut = object.isSplitAtTop() || object.isSplitAtBottom();
     if (!isCut && object.wantsMetafile(*this)) {
         const MetafilePtr metafile = object.recordPicture(main.page().printer());

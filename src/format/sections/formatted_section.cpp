@@ -140,6 +140,7 @@ void PFFormattedPageContent::registerFormats(FormatRegistry& registry) const {
     GroupPath path;
     CString name;
     if (registry.isTopLevel() && section_.code().kind == AreaPairKind::group &&
+        !registry.hasOption(pageOption::values, pageOption::textsOnly) &&
         getGroupPath(static_cast<WORD>(section_.getLevel()), path, &name)) {
         registry.addGroupPath(*this, *page_->dataSource(), path, name);
     }
