@@ -8,7 +8,7 @@ namespace {
 
 // A thread doesn't pay for a few pages.
 constexpr std::uint32_t mostPagesWithoutThread = 8;
-// Waking a thread takes time, so it gets the data of some five pages of texts at once, or that of one with
+// Waking a thread takes time, so it gets the data of some ten pages of texts at once, or that of one with
 // pictures.
 constexpr std::size_t bytesInBatch = 128 << 10;
 // Together with a batch in work, half a megabyte.

@@ -60,6 +60,8 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     text_.assign(one.pieces);
     anchor_ = one.anchor;
     endsAtAnchor_ = one.endsAtAnchor;
+    // Display strings keep no room for signs, and numbers of another type have another format.
+    isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
     return errors::none;
 }
 
@@ -154,16 +156,14 @@ const RDNumericFieldFormatInstance& PFFormattedOtherFieldObject::numberFormat() 
 
 bool PFFormattedOtherFieldObject::isDigits() const {
     const TextView text = text_.view();
-    return numberFormat().currencySymbolType == CurrencySymbolType::noSymbol && isAsciiDigit(text.front()) &&
-           isAsciiDigit(text.back());
+    return numberFormat().currencySymbolType == CurrencySymbolType::noSymbol && !text.empty() &&
+           isAsciiDigit(text.front()) && isAsciiDigit(text.back());
 }
 
 std::optional<TextView> PFFormattedOtherFieldObject::onlyText() const {
     const TextView text = text_.view();
-    // Records have blanks for hard blanks, and some end their strings with a zero.
-    const auto isChanged = [](char16_t character) { return character == u'\u00A0' || character == 0; };
     const bool isAlike = valueType() == ValueType::string
-                             ? std::ranges::none_of(text, isChanged)
+                             ? text.find(u'\u00A0') == text.npos
                              : isPlain_ && (!isNumericType(valueType()) || isDigits());
     return isAlike ? std::optional(text) : std::nullopt;
 }

@@ -32,14 +32,10 @@ void storeMasked(BYTE* target, std::size_t value) {
 }
 
 BYTE* writeMaskedUtf8(TextView text, BYTE* target) {
-    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit >= 0x80; });
-    target = std::transform(text.begin(), plainEnd, target,
-                            [](char16_t unit) { return static_cast<BYTE>(unit ^ mask); });
-    if (plainEnd == text.end()) return target;
-    const char16_t* source = &*plainEnd;
-    const char16_t* const end = text.data() + text.size();
+    const char16_t* source = text.data();
+    const char16_t* const end = source + text.size();
     BYTE* next = target;
-    convertUtf16ToUtf8(source, end, next, next + 3 * (end - source));
+    convertUtf16ToUtf8(source, end, next, next + 3 * text.size());
     std::for_each(target, next, [](BYTE& byte) { byte ^= mask; });
     return next;
 }
@@ -62,7 +58,14 @@ DWORD RecordPattern::mostBytes(TextView text) const noexcept {
 
 DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {
     BYTE* const start = std::copy(before_.begin(), before_.end(), target) + (countsText_ ? sizeof(DWORD) : 0);
-    BYTE* next = writeMaskedUtf8(text, start);
+    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit == 0 || unit >= 0x80; });
+    BYTE* next = std::transform(text.begin(), plainEnd, start,
+                                [](char16_t unit) { return static_cast<BYTE>(unit ^ mask); });
+    if (plainEnd != text.end()) {
+        const TextView rest(plainEnd, text.end());
+        // Readers find the end of an uncounted string at its first zero.
+        next = writeMaskedUtf8(countsText_ ? rest : rest.substr(0, rest.find(u'\0')), next);
+    }
     *next++ = mask;  // the closing zero
     if (countsText_) storeMasked<DWORD>(start - sizeof(DWORD), static_cast<std::size_t>(next - start));
     next = std::copy(behind_.begin(), behind_.end(), next);
