@@ -76,12 +76,14 @@ LONG IOseek(Path* path, LONG offset, short origin) {
     return path->position = LONG(std::clamp<std::int64_t>(from + offset, 0, size));
 }
 
-// This and the next function let no exception out: the library would answer their default instead, which is
-// success.
+// This and the next function let no exception out but for want of memory: for all others, the library would
+// answer their default instead, which is success.
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);
     return file.size() <= largestRamFile && IOwrite(path, file.data(), LONG(file.size())) ? done : failed;
+} catch (const std::bad_alloc&) {
+    throw;
 } catch (...) {
     return failed;
 }
@@ -94,6 +96,8 @@ short Load_TIFFGraphPath(Path* path, Graph* graph, short fileNumber) try {
     loaded->info = graph->info;
     *graph = std::move(*loaded);
     return done;
+} catch (const std::bad_alloc&) {
+    throw;
 } catch (...) {
     return failed;
 }

@@ -112,7 +112,8 @@ bool isUnwritten(const std::string& path) {
 
 // The name by which SQLite opens a file that nobody writes to.
 std::string nameOfUnwritten(const std::string& path) {
-    std::string name = "file:";
+    // Two slashes at the start of a path would stand before the name of a host.
+    std::string name = path.starts_with('/') ? "file://" : "file:";
     for (const char c : path)
         name += c == '%' ? "%25" : c == '?' ? "%3f" : c == '#' ? "%23" : std::string(1, c);
     return name + "?immutable=1";
@@ -149,6 +150,7 @@ private:
     const char* failureOfMachine() const;
     void addTextRules(const QETextRules& rules);
     void check(int result) const;
+    void checkUnwritten() const;
     SqliteStatement prepare(const Sql& statement);
     void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
     bool step(sqlite3_stmt* statement) const;
@@ -191,6 +193,7 @@ public:
         link_->stop_ = &stop_;
         const int result = sqlite3_step(statement_.get());
         link_->stop_ = nullptr;
+        if (result != SQLITE_ROW) link_->checkUnwritten();
         if (result == SQLITE_DONE) return false;
         if (result != SQLITE_ROW) link_->check(result);
         int column = 0;
@@ -318,6 +321,13 @@ void SqliteLink::check(int result) const {
     fail(result == SQLITE_BUSY
              ? reason + u". Another program is writing to it; try again when it has finished."
              : reason);
+}
+
+// Where SQLite takes the file for unwritten, it can't tell that its rows are of two states.
+void SqliteLink::checkUnwritten() const {
+    if (isOpenAsUnwritten_ && lastChangeOf(path_) != lastChange_)
+        fail(u"The database file " + inQuotes(textFromNative(path_)) +
+             u" was written to meanwhile. Run the report again.");
 }
 
 SqliteStatement SqliteLink::prepare(const Sql& statement) {

@@ -6,6 +6,7 @@
 #include "charts/engine/engine_loader.h"
 #include "charts/model/chart_style.h"
 #include "foundation/drawing/draw_context.h"
+#include "foundation/errors/error_chain.h"
 #include "model/document/report_document.h"
 
 namespace varnock {
@@ -21,6 +22,13 @@ public:
           colourOption_(graph.get(chart::attribute::keptColourOption)),
           frame_(graph.get(chart::attribute::keptFrameRectangle)) {}
     ~KeptAttributes() {
+        guarded([&] { giveBack(); }).ignore();
+    }
+    KeptAttributes(const KeptAttributes&) = delete;
+    KeptAttributes& operator=(const KeptAttributes&) = delete;
+
+private:
+    void giveBack() {
         if (extentOf(graph_.get(chart::attribute::keptFrameRectangle)) != extentOf(frame_))
             graph_.set(chart::attribute::keptFrameRectangle, frame_);
         if (graph_.get(chart::attribute::colourMode) != colourMode_)
@@ -28,10 +36,6 @@ public:
         if (graph_.get(chart::attribute::keptColourOption) != colourOption_)
             graph_.set(chart::attribute::keptColourOption, colourOption_);
     }
-    KeptAttributes(const KeptAttributes&) = delete;
-    KeptAttributes& operator=(const KeptAttributes&) = delete;
-
-private:
     static SIZE extentOf(const chart::FourWords& frame) {
         return {frame.words[2] - frame.words[0], frame.words[3] - frame.words[1]};
     }
@@ -151,10 +155,18 @@ bool DSChartInterface::workOn(const Port& port, chart::Environment* environment,
     const int state = port.device.save();
     chart::DESetPortInfo(environment, handle.get(), port.kind);
     chart::DESetDestRect(environment, &port.rect);
+    const auto end = [&] {
+        chart::DrawEnd(environment);
+        port.device.restore(state);
+    };
     chart::DrawBegin(environment);
-    work();
-    chart::DrawEnd(environment);
-    port.device.restore(state);
+    try {
+        work();
+    } catch (...) {
+        end();
+        throw;
+    }
+    end();
     return true;
 }
 

@@ -46,8 +46,11 @@ auto forwardToEngine(ChartEntry entry, const char* name, auto call, auto fallbac
     try {
         if (void* function = resolveChartEntry(entry, name))
             return call(reinterpret_cast<Function*>(function));
+    } catch (const std::bad_alloc&) {
+        // The next attempt may succeed, so no chart is shown or saved without what it lacked memory for.
+        throw;
     } catch (...) {
-        // The engine's failures are those of one chart, never of the report around it.
+        // All other failures of the engine are those of one chart, never of the report around it.
     }
     return fallback();
 }
