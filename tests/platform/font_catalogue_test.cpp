@@ -71,6 +71,36 @@ TEST_F(FontCatalogueTest, AFontThatHasGoneIsReplaced) {
     EXPECT_EQ(match.family, u"DejaVu Sans");
 }
 
+TEST_F(FontCatalogueTest, ADamagedFontIsReplacedUntilItIsWhole) {
+    struct Case {
+        std::string file;
+        TextView family;
+        void (*damage)(std::string&);
+    };
+    const Case cases[] = {
+        {"truetype/liberation/LiberationSans-Regular.ttf", u"Liberation Sans",
+         [](std::string& font) { font.resize(font.size() / 2); }},
+        {"opentype/urw-base35/NimbusSans-Regular.otf", u"Nimbus Sans",
+         [](std::string& font) { font.replace(font.find("NimbusSans-Regular") - 9, 64, 64, '\0'); }},
+    };
+    for (const auto& [file, family, damage] : cases) {
+        const TempFolder folder;
+        std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());
+        std::filesystem::copy("/usr/share/fonts/" + file, folder.path("font"));
+        const std::string whole = folder.read("font");
+        FontCatalogue::useFolders({folder.path()});
+        EXPECT_TRUE(FontCatalogue::has(family));
+        std::string damaged = whole;
+        damage(damaged);
+        folder.write("font", damaged);
+        LOGFONTW font;
+        font.setFaceName(family);
+        EXPECT_EQ(FontCatalogue::match(font).family, u"DejaVu Sans");
+        folder.write("font", whole);
+        EXPECT_EQ(FontCatalogue::match(font).family, family);
+    }
+}
+
 TEST_F(FontCatalogueTest, AFontOutlivesItsFile) {
     const TempFolder folder;
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());

@@ -121,6 +121,13 @@ struct Choice {
     explicit operator bool() const { return entry != nullptr; }
 };
 
+// Faces that turned out to be damaged while a choice was made.
+using DamagedEntries = std::vector<const Entry*>;
+
+bool isIn(const DamagedEntries& damaged, const Entry& entry) {
+    return std::ranges::find(damaged, &entry) != damaged.end();
+}
+
 // What one look at the installed fonts found. Never changed afterwards.
 class Installed {
 public:
@@ -174,22 +181,22 @@ public:
     }
 
     // The family itself or one of the same widths.
-    Choice findByName(const LOGFONTW& font) const {
+    Choice findByName(const LOGFONTW& font, const DamagedEntries& damaged = {}) const {
         TextView name = font.faceName();
         if (name.starts_with(u'@')) name.remove_prefix(1);  // upright characters for vertical lines
         const CString wanted = inSmallLetters(name);
-        if (Choice choice = best(wanted, font)) return choice;
+        if (Choice choice = best(wanted, font, damaged)) return choice;
         for (const Substitute& substitute : substitutes) {
             if (wanted != substitute.wanted) continue;
             for (const TextView family : substitute.instead) {
-                if (Choice choice = best(family, font)) return choice;
+                if (Choice choice = best(family, font, damaged)) return choice;
             }
         }
         return {};
     }
 
-    Choice find(const LOGFONTW& font) const {
-        if (Choice choice = findByName(font)) return choice;
+    Choice find(const LOGFONTW& font, const DamagedEntries& damaged) const {
+        if (Choice choice = findByName(font, damaged)) return choice;
         const BYTE family = font.lfPitchAndFamily & 0xF0;
         const bool fixed = family == fontFamily::modern || (font.lfPitchAndFamily & 0x3) == fontPitch::fixed;
         const TextView general[] = {fixed                         ? u"liberation mono"
@@ -199,26 +206,26 @@ public:
                                     : family == fontFamily::roman ? u"dejavu serif"
                                                                   : u"dejavu sans"};
         for (const TextView next : general) {
-            if (Choice choice = best(next, font)) return choice;
+            if (Choice choice = best(next, font, damaged)) return choice;
         }
         for (const Entry& entry : entries_) {
-            if (entry.characters.has('a')) return {&entry, entry.names.front()};
+            if (entry.characters.has('a') && !isIn(damaged, entry)) return {&entry, entry.names.front()};
         }
         return {};
     }
 
     // Takes upright faces of normal weight, the well-known families first, then one called "Sans": that is
     // plain, while the first by name may be medieval or made for headings.
-    Choice findCharacter(char32_t character) const {
+    Choice findCharacter(char32_t character, const DamagedEntries& damaged) const {
         const LOGFONTW plain;
         for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
-            const Choice choice = best(family, plain);
+            const Choice choice = best(family, plain, damaged);
             if (choice && choice.entry->characters.has(character)) return choice;
         }
         const Entry* upright = nullptr;
         const Entry* any = nullptr;
         for (const Entry& entry : entries_) {
-            if (!entry.characters.has(character)) continue;
+            if (!entry.characters.has(character) || isIn(damaged, entry)) continue;
             if (!any) any = &entry;
             if (entry.italic || entry.weight != normalWeight || entry.width != 100) continue;
             if (inSmallLetters(entry.names.front()).find(u"sans") >= 0) return {&entry, {}};
@@ -252,7 +259,7 @@ private:
                             spacing >= FC_MONO, static_cast<int>(width), Characters(characters)});
     }
 
-    Choice best(const CString& family, const LOGFONTW& font) const {
+    Choice best(const CString& family, const LOGFONTW& font, const DamagedEntries& damaged) const {
         const auto found = families_.find(family);
         if (found == families_.end()) return {};
         const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
@@ -260,6 +267,7 @@ private:
         LONG bestDistance = 0;
         for (const std::size_t i : found->second.entries) {
             const Entry& entry = entries_[i];
+            if (isIn(damaged, entry)) continue;
             const LONG distance = std::abs(entry.weight - weight) + std::abs(entry.width - 100) * 100 +
                                   (entry.italic != (font.lfItalic != 0) ? 2000 : 0);
             if (!best || distance < bestDistance) {
@@ -341,23 +349,34 @@ struct Catalogue {
         Choice choice;
         const FontFace* face = nullptr;
     };
-    using Choose = std::function<Choice(const Installed&)>;
+    using Choose = std::function<Choice(const Installed&, const DamagedEntries&)>;
 
     Opened open(const Choose& choose) {
-        Opened opened = openNow(choose);
-        if (opened.face || !opened.choice || isReadable(opened.choice.entry->path)) return opened;
-        // The file has gone since the search, as with an update of its package.
-        {
-            const std::lock_guard guard(lock);
-            if (installed == opened.fonts) nextLook = Clock::time_point::min();
+        Opened opened = openFrom(fonts(), choose);
+        if (opened.face || !opened.choice) return opened;
+        if (!isReadable(opened.choice.entry->path)) {
+            // The file has gone since the search, as with an update of its package.
+            {
+                const std::lock_guard guard(lock);
+                if (installed == opened.fonts) nextLook = Clock::time_point::min();
+            }
+            opened = openFrom(fonts(), choose);
         }
-        return openNow(choose);
+        // Another serves until a damaged font is mended, or one that is still being written is whole.
+        DamagedEntries damaged;
+        for (Opened next = opened; next.choice && canOpenFiles();) {
+            if (next.face) return next;
+            damaged.push_back(next.choice.entry);
+            next = openFrom(opened.fonts, choose, damaged);
+        }
+        return opened;
     }
 
 private:
-    Opened openNow(const Choose& choose) {
-        Opened opened{fonts(), {}};
-        opened.choice = choose(*opened.fonts);
+    static Opened openFrom(std::shared_ptr<const Installed> fonts, const Choose& choose,
+                           const DamagedEntries& damaged = {}) {
+        Opened opened{std::move(fonts), {}};
+        opened.choice = choose(*opened.fonts, damaged);
         if (const Entry* entry = opened.choice.entry) opened.face = FontFace::open(entry->path, entry->index);
         return opened;
     }
@@ -379,8 +398,8 @@ void FontCatalogue::useFolders(const std::vector<std::string>& folders) {
 }
 
 FontMatch FontCatalogue::match(const LOGFONTW& font) {
-    const auto [fonts, choice, face] =
-        catalogue().open([&](const Installed& list) { return list.find(font); });
+    const auto [fonts, choice, face] = catalogue().open(
+        [&](const Installed& list, const DamagedEntries& damaged) { return list.find(font, damaged); });
     FontMatch match;
     match.face = face;
     if (!face) return match;
@@ -408,8 +427,9 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
         const auto known = all.fallbackNumbers.find(character);
         if (known != all.fallbackNumbers.end()) return known->second;
     }
-    const auto [fonts, choice, face] =
-        all.open([&](const Installed& list) { return list.findCharacter(character); });
+    const auto [fonts, choice, face] = all.open([&](const Installed& list, const DamagedEntries& damaged) {
+        return list.findCharacter(character, damaged);
+    });
     const std::lock_guard guard(all.lock);
     // The first free number, or the face's own; 0 stands for none.
     unsigned number = face ? 1 : 0;

@@ -17,24 +17,34 @@ namespace varnock {
 
 namespace {
 
-// A table of the font; what lies past its end reads as 0.
+template <auto destroy>
+struct Release {
+    void operator()(auto* object) const { destroy(object); }
+};
+using FontBlob = std::unique_ptr<hb_blob_t, Release<hb_blob_destroy>>;
+
+// A table of the font, or its whole file; what lies past the end reads as 0.
 class FontTable {
 public:
-    FontTable(hb_face_t* face, hb_tag_t tag) : blob_(hb_face_reference_table(face, tag)) {
-        bytes_ = reinterpret_cast<const BYTE*>(hb_blob_get_data(blob_, &size_));
+    explicit FontTable(hb_blob_t* owned) : blob_(owned) {
+        bytes_ = reinterpret_cast<const BYTE*>(hb_blob_get_data(owned, &size_));
     }
-    ~FontTable() { hb_blob_destroy(blob_); }
-    FontTable(const FontTable&) = delete;
-    FontTable& operator=(const FontTable&) = delete;
+    FontTable(hb_face_t* face, hb_tag_t tag) : FontTable(hb_face_reference_table(face, tag)) {}
 
     bool empty() const { return size_ == 0; }
-    WORD unsignedAt(unsigned offset) const {
+    std::uint64_t size() const { return size_; }
+    std::uint64_t longAt(std::uint64_t offset) const {
+        return std::uint64_t{unsignedAt(offset)} << 16 | unsignedAt(offset + 2);
+    }
+    WORD unsignedAt(std::uint64_t offset) const {
         return offset + 2 <= size_ ? static_cast<WORD>(bytes_[offset] << 8 | bytes_[offset + 1]) : WORD{0};
     }
-    std::int16_t signedAt(unsigned offset) const { return static_cast<std::int16_t>(unsignedAt(offset)); }
+    std::int16_t signedAt(std::uint64_t offset) const {
+        return static_cast<std::int16_t>(unsignedAt(offset));
+    }
 
 private:
-    hb_blob_t* blob_;
+    FontBlob blob_;
     const BYTE* bytes_;
     unsigned size_ = 0;
 };
@@ -93,19 +103,36 @@ hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
 
 // A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
 // gone.
-hb_blob_t* copyFile(const std::string& path) {
+FontBlob copyFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     const std::streamoff size = file.tellg();
     if (size <= 0 || !std::in_range<unsigned>(size)) return nullptr;
     auto copy = std::make_unique_for_overwrite<char[]>(static_cast<std::size_t>(size));
     if (!file.seekg(0).read(copy.get(), size)) return nullptr;
     char* const bytes = copy.release();
-    return hb_blob_create_or_fail(bytes, static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes,
-                                  [](void* all) { delete[] static_cast<char*>(all); });
+    return FontBlob(hb_blob_create_or_fail(bytes, static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes,
+                                           [](void* all) { delete[] static_cast<char*>(all); }));
 }
 
-// For as long as the process lives, as the copy of the file does.
+// False while a file is being written, or when the disk was full: it names tables that lie beyond its end.
+bool isWhole(hb_face_t* face) {
+    const FontTable file(hb_face_reference_blob(face));
+    constexpr unsigned resources = 0x100, collection = HB_TAG('t', 't', 'c', 'f');
+    const std::uint64_t kind = file.longAt(0);
+    if (kind == resources) return true;  // lists its tables elsewhere
+    const std::uint64_t list =
+        kind == collection ? file.longAt(12 + 4 * (hb_face_get_index(face) & 0xFFFF)) : 0;
+    for (unsigned i = 0; i < file.unsignedAt(list + 4); ++i) {
+        const std::uint64_t table = list + 12 + 16 * i;
+        if (file.longAt(table + 8) + file.longAt(table + 12) > file.size()) return false;
+    }
+    return true;
+}
+
+// For as long as the process lives, as the copy of the file does. None when the font is damaged.
 FT_Face openForDrawing(hb_face_t* face) {
+    static std::mutex lock;
+    const std::lock_guard guard(lock);
     static const FT_Library library = [] {
         FT_Library made = nullptr;
         if (FT_Init_FreeType(&made) != 0) throw std::bad_alloc();
@@ -118,7 +145,8 @@ FT_Face openForDrawing(hb_face_t* face) {
     const FT_Error error = FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), size,
                                               hb_face_get_index(face), &opened);
     hb_blob_destroy(file);
-    if (error != 0) throw std::bad_alloc();
+    if (error == FT_Err_Out_Of_Memory) throw std::bad_alloc();
+    if (error != 0) return nullptr;
     // The face keeps the instance that its index names. Cairo would ask which others there are, and never
     // free the answer.
     opened->face_flags &= ~FT_FACE_FLAG_MULTIPLE_MASTERS;
@@ -133,30 +161,29 @@ const FontFace* FontFace::open(const std::string& path, unsigned index) {
     const std::lock_guard guard(lock);
     const auto known = faces.find({path, index});
     if (known != faces.end()) return known->second.get();
-    // The faces of one file stand together, and share its copy.
+    std::unique_ptr<FontFace> face(new FontFace);
+    // The faces of one file stand together, and share its copy, unless the file has got more of them since.
     const auto other = faces.lower_bound({path, 0});
-    const bool isCopied = other != faces.end() && other->first.first == path;
-    hb_blob_t* const file =
-        isCopied ? hb_face_reference_blob(hb_font_get_face(other->second->font_)) : copyFile(path);
+    const bool isUsable =
+        (other != faces.end() && other->first.first == path &&
+         face->load(FontBlob(hb_face_reference_blob(hb_font_get_face(other->second->font_))).get(), index)) ||
+        face->load(copyFile(path).get(), index);
     // A file that can't be read isn't remembered, nor one that nothing can be made of: either may be for want
     // of memory, and right the next time.
-    if (!file) return nullptr;
-    std::unique_ptr<FontFace> face(new FontFace);
-    const bool isUsable = face->load(file, index);
-    hb_blob_destroy(file);
     if (!isUsable) return nullptr;
     return faces.emplace(std::pair(path, index), std::move(face)).first->second.get();
 }
 
 bool FontFace::load(hb_blob_t* file, unsigned index) {
-    hb_face_t* face = hb_face_create(file, index);
+    const std::unique_ptr<hb_face_t, Release<hb_face_destroy>> owned(hb_face_create(file, index));
+    hb_face_t* const face = owned.get();
     const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
     const FontTable horizontal(face, HB_TAG('h', 'h', 'e', 'a'));
     const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));
-    if (hb_face_get_glyph_count(face) == 0 || horizontal.empty()) {
-        hb_face_destroy(face);
-        return false;
-    }
+    if (hb_face_get_glyph_count(face) == 0 || horizontal.empty() || !isWhole(face)) return false;
+    FT_Face const drawn = openForDrawing(face);
+    if (!drawn) return false;
+    outlines_[false] = cairo_ft_font_face_create_for_ft_face(drawn, FT_LOAD_NO_BITMAP);
 
     Metrics& m = metrics_;
     m.unitsPerEm = static_cast<LONG>(hb_face_get_upem(face));
@@ -206,7 +233,6 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
         italic_ = hb_style_get_value(font_, HB_STYLE_TAG_ITALIC) > 0 ||
                   hb_style_get_value(font_, HB_STYLE_TAG_SLANT_ANGLE) != 0;
     }
-    hb_face_destroy(face);
     hb_font_make_immutable(font_);
     return true;
 }
