@@ -1,7 +1,10 @@
 #include "platform/modules/loader.h"
 
 #include <dlfcn.h>
-#include <sys/statvfs.h>
+#include <fcntl.h>
+#include <libintl.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
@@ -44,14 +47,26 @@ CString ownFolder() {
     return error ? CString() : textFromNative(file.parent_path().native() + '/');
 }
 
-// The system's loader names no cause when it can't map a file. Where files may be run, that is memory.
+// Whether the file stands where nothing may be run, or a security module lets the host map no such code.
+bool isForbiddenCode(const std::string& path) {
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    void* const page = ::mmap(nullptr, 1, PROT_READ | PROT_EXEC, MAP_PRIVATE, file, 0);
+    const bool isForbidden = page == MAP_FAILED && (errno == EACCES || errno == EPERM);
+    if (page != MAP_FAILED) ::munmap(page, 1);
+    ::close(file);
+    return isForbidden;
+}
+
 bool tellsOfShortMemory(std::string_view reason, const std::string& path) {
-    if (reason == "out of memory" || reason.find(std::strerror(ENOMEM)) != std::string_view::npos)
-        return true;
-    struct statvfs place;
-    return (reason.find("failed to map segment") != std::string_view::npos ||
-            reason.find("cannot map zero-fill pages") != std::string_view::npos) &&
-           !(::statvfs(path.c_str(), &place) == 0 && (place.f_flag & ST_NOEXEC));
+    const auto tells = [&](const char* text) {
+        return reason.find(text) != std::string_view::npos ||
+               reason.find(::dgettext("libc", text)) != std::string_view::npos;
+    };
+    if (tells("out of memory") || tells("Cannot allocate memory")) return true;
+    // The system's loader names no cause when it can't map a file. Where it may, that is memory.
+    return (tells("failed to map segment from shared object") || tells("cannot map zero-fill pages")) &&
+           !isForbiddenCode(path);
 }
 
 }  // namespace
