@@ -83,10 +83,15 @@ TEST_F(ShareLocks, truncateOnlyWhenGranted) {
 TEST_F(ShareLocks, waitForAFileServerThatHasLeasedTheFile) {
     static int leased;
     leased = open(path_.c_str(), O_RDWR | O_CREAT, 0600);
-    const auto former = std::signal(SIGIO, [](int) { fcntl(leased, F_SETLEASE, F_UNLCK); });
-    const bool isLeased = fcntl(leased, F_SETLEASE, F_WRLCK) == 0;
-    EXPECT_EQ(opening(read), 0);
-    std::signal(SIGIO, former);
+    struct sigaction former, givingWay{};  // interrupts the wait, as a handler without SA_RESTART does
+    givingWay.sa_handler = [](int) { fcntl(leased, F_SETLEASE, F_UNLCK); };
+    sigaction(SIGIO, &givingWay, &former);
+    bool isLeased = true;
+    for (const DWORD mode : {read, readWrite}) {
+        isLeased &= fcntl(leased, F_SETLEASE, F_WRLCK) == 0;
+        EXPECT_EQ(opening(mode), 0);
+    }
+    sigaction(SIGIO, &former, nullptr);
     close(leased);
     if (!isLeased) GTEST_SKIP() << "this file system knows no leases";
 }

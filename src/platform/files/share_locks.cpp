@@ -92,9 +92,14 @@ void dropShareMode(int descriptor) noexcept {
 }
 
 int openLeased(const std::string& path, int flags, unsigned permissions) {
-    const int descriptor = ::open(path.c_str(), flags | O_CLOEXEC, permissions);
-    const bool isLeased = descriptor < 0 && errno == EWOULDBLOCK && (flags & O_NONBLOCK);
-    return isLeased ? ::open(path.c_str(), (flags & ~O_NONBLOCK) | O_CLOEXEC, permissions) : descriptor;
+    for (;;) {
+        const int descriptor = ::open(path.c_str(), flags | O_CLOEXEC, permissions);
+        if (descriptor >= 0) return descriptor;
+        // A host's signals may interrupt the wait for a leased file.
+        if (errno == EINTR) continue;
+        if (errno != EWOULDBLOCK || !(flags & O_NONBLOCK)) return descriptor;
+        flags &= ~O_NONBLOCK;
+    }
 }
 
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions) {
