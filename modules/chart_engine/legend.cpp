@@ -75,65 +75,79 @@ void drawSwatch(Canvas& canvas, const ChartData& data, Element element, const Bo
     }
 }
 
-}  // namespace
+// The entries in rows and columns, with the widths that they share.
+struct LegendLayout {
+    static constexpr double between = 2.5 * gap;
 
-void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
-    const Graph& graph = canvas.graph();
-    const int count = entryCountOf(data);
-    if (!graph.get(attribute::showsLegend) || graph.get(attribute::isRemoved, {object::legendBox}) || !count)
-        return;
+    std::vector<LegendEntry> entries;  // those that could have room
+    std::vector<double> ownNameWidths;
+    double nameWidth = 0;
+    double figureWidths[2] = {};
+    double besideName = 0;
+    // Nothing stands below anything, and each name takes only the room that it needs.
+    bool isOneLine = false;
+    int shown = 0, rows = 0, columns = 0;
+    double width = 0, height = 0;
+};
 
-    const Font& font = canvas.fontOf(object::legendEntry);
-    const short side = graph.get(attribute::legendPosition);
-    const auto moved = canvas.movedPlace({object::legendBox});
-    const double mostWidth = moved ? moved->width() : area.width() * (side == legendBelow ? 1 : 0.36);
-    const double mostHeight = moved ? moved->height() : area.height() * (side == legendBelow ? 0.28 : 1);
-    const double rowHeight = font.height * 1.2, between = 2.5 * gap;
+double rowHeightOf(const Font& font) {
+    return font.height * 1.2;
+}
+
+Point swatchSize(const ChartData& data, const Font& font) {
     const bool hasLine = data.family() == Family::lines || data.family() == Family::radar;
-    const double swatchHeight = font.height * 0.62, swatchWidth = hasLine ? font.height * 1.3 : swatchHeight;
-    const int mostRows = int(std::clamp(mostHeight / rowHeight, 0.0, 200.0));
+    const double height = font.height * 0.62;
+    return {hasLine ? font.height * 1.3 : height, height};
+}
+
+// None when there is no room for a legend that says something.
+std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, int count, bool isBelow,
+                                         Point most) {
+    const Font& font = canvas.fontOf(object::legendEntry);
+    const int mostRows = int(std::clamp(most.y / rowHeightOf(font), 0.0, 200.0));
+    constexpr double between = LegendLayout::between;
     const auto columnsFor = [&](double width) {
-        return int(std::clamp((mostWidth + between) / (width + between), 1.0, 20.0));
+        return int(std::clamp((most.x + between) / (width + between), 1.0, 20.0));
     };
 
-    // Only those are measured that could have room.
-    const auto entries = legendEntries(graph, data, std::min(count, mostRows * columnsFor(font.height * 2)));
-    double nameWidth = 0, figureWidths[2] = {};
-    std::vector<double> ownNameWidths;
-    for (const LegendEntry& entry : entries) {
-        nameWidth = std::max(nameWidth, ownNameWidths.emplace_back(canvas.widthOf(entry.name, font)));
+    LegendLayout made;
+    made.entries =
+        legendEntries(canvas.graph(), data, std::min(count, mostRows * columnsFor(font.height * 2)));
+    for (const LegendEntry& entry : made.entries) {
+        made.nameWidth =
+            std::max(made.nameWidth, made.ownNameWidths.emplace_back(canvas.widthOf(entry.name, font)));
         for (int i : {0, 1}) {
             if (!entry.figures[i].empty())
-                figureWidths[i] =
-                    std::max(figureWidths[i], canvas.widthOf(entry.figures[i], font) + 1.5 * gap);
+                made.figureWidths[i] =
+                    std::max(made.figureWidths[i], canvas.widthOf(entry.figures[i], font) + 1.5 * gap);
         }
     }
-    const double besideName = swatchWidth + gap + figureWidths[0] + figureWidths[1];
-    if (repeatsAxis(data) && nameWidth > mostWidth - besideName) return;
-    nameWidth = std::min(nameWidth, mostWidth - besideName);
-    if (entries.empty() || nameWidth <= 0) return;
+    made.besideName = swatchSize(data, font).x + gap + made.figureWidths[0] + made.figureWidths[1];
+    if (repeatsAxis(data) && made.nameWidth > most.x - made.besideName) return std::nullopt;
+    made.nameWidth = std::min(made.nameWidth, most.x - made.besideName);
+    if (made.entries.empty() || made.nameWidth <= 0) return std::nullopt;
     // Shortened names are better than missing ones, as long as they still say something.
     const int wantedColumns = (count + mostRows - 1) / mostRows;
-    const double shortened = (mostWidth + between) / wantedColumns - between - besideName;
-    if (shortened >= font.height * 5) nameWidth = std::min(nameWidth, shortened);
+    const double shortened = (most.x + between) / wantedColumns - between - made.besideName;
+    if (shortened >= font.height * 5) made.nameWidth = std::min(made.nameWidth, shortened);
 
-    const double entryWidth = besideName + nameWidth;
-    // In a single line nothing stands below anything, and each name takes only the room that it needs.
-    const double lineWidth =
-        std::reduce(ownNameWidths.begin(), ownNameWidths.end(), count * (besideName + between) - between);
-    const bool isOneLine = side == legendBelow && std::ssize(entries) == count && lineWidth <= mostWidth;
-    const int mostColumns = isOneLine ? count : columnsFor(entryWidth - 1);
-    const int shown = std::min(int(entries.size()), mostRows * mostColumns);
-    const int rows =
-        side == legendBelow ? (shown + mostColumns - 1) / mostColumns : std::min(shown, mostRows);
-    const int columns = (shown + rows - 1) / rows;
-    const double width = isOneLine ? lineWidth : columns * (entryWidth + between) - between,
-                 height = rows * rowHeight;
+    const double entryWidth = made.besideName + made.nameWidth;
+    const double lineWidth = std::reduce(made.ownNameWidths.begin(), made.ownNameWidths.end(),
+                                         count * (made.besideName + between) - between);
+    made.isOneLine = isBelow && std::ssize(made.entries) == count && lineWidth <= most.x;
+    const int mostColumns = made.isOneLine ? count : columnsFor(entryWidth - 1);
+    made.shown = std::min(int(made.entries.size()), mostRows * mostColumns);
+    made.rows = isBelow ? (made.shown + mostColumns - 1) / mostColumns : std::min(made.shown, mostRows);
+    made.columns = (made.shown + made.rows - 1) / made.rows;
+    made.width = made.isOneLine ? lineWidth : made.columns * (entryWidth + between) - between;
+    made.height = made.rows * rowHeightOf(font);
+    return made;
+}
 
-    Point corner = moved.value_or(area).centre() - Point{width, height} * 0.5;
-    if (moved) {
-        // Once moved, the legend floats above the chart, which keeps its whole room.
-    } else if (side == legendBelow) {
+// Cuts the legend's room off the area, and answers its corner.
+Point takeRoom(Box& area, short side, double width, double height) {
+    Point corner = area.centre() - Point{width, height} * 0.5;
+    if (side == legendBelow) {
         corner.y = area.bottom - height;
         area.bottom = corner.y - 2 * gap;
     } else if (side == legendLeft) {
@@ -143,32 +157,61 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
         corner.x = area.right - width;
         area.right = corner.x - 3 * gap;
     }
-    const Box box{corner.x, corner.y, corner.x + width, corner.y + height};
-    canvas.hitArea({object::legendBox}, box.inset(-gap, -gap).corners());
-    canvas.keepLabelsOff(box);
+    return corner;
+}
 
+void drawEntries(Canvas& canvas, const ChartData& data, const LegendLayout& layout, int count, bool isBelow,
+                 Point corner) {
+    const Font& font = canvas.fontOf(object::legendEntry);
+    const Point swatch = swatchSize(data, font);
     double usedOfLine = 0;
-    for (int n = 0; n < shown; ++n) {
-        const LegendEntry& entry = entries[std::size_t(n)];
-        const int row = side == legendBelow ? n / columns : n % rows,
-                  column = side == legendBelow ? n % columns : n / rows;
-        const double nameRoom = isOneLine ? ownNameWidths[std::size_t(n)] : nameWidth,
-                     end = besideName + nameRoom;
-        const Point at =
-            corner + Point{isOneLine ? usedOfLine : column * (end + between), (row + 0.5) * rowHeight};
-        usedOfLine += end + between;
-        if (n == shown - 1 && shown < count) {
+    for (int n = 0; n < layout.shown; ++n) {
+        const LegendEntry& entry = layout.entries[std::size_t(n)];
+        const int row = isBelow ? n / layout.columns : n % layout.rows,
+                  column = isBelow ? n % layout.columns : n / layout.rows;
+        const double nameRoom = layout.isOneLine ? layout.ownNameWidths[std::size_t(n)] : layout.nameWidth,
+                     end = layout.besideName + nameRoom;
+        const Point at = corner + Point{layout.isOneLine ? usedOfLine : column * (end + layout.between),
+                                        (row + 0.5) * rowHeightOf(font)};
+        usedOfLine += end + layout.between;
+        if (n == layout.shown - 1 && layout.shown < count) {
             canvas.text({object::legendBox}, u"…", font, {at});
             break;
         }
         drawSwatch(canvas, data, entry.element,
-                   {at.x, at.y - swatchHeight / 2, at.x + swatchWidth, at.y + swatchHeight / 2});
+                   {at.x, at.y - swatch.y / 2, at.x + swatch.x, at.y + swatch.y / 2});
         canvas.text(entry.element, canvas.fitted(entry.name, font, nameRoom), font,
-                    {at + Point{swatchWidth + gap, 0}});
+                    {at + Point{swatch.x + gap, 0}});
         canvas.text(entry.element, entry.figures[0], font,
-                    {at + Point{end - figureWidths[1], 0}, Align::right});
+                    {at + Point{end - layout.figureWidths[1], 0}, Align::right});
         canvas.text(entry.element, entry.figures[1], font, {at + Point{end, 0}, Align::right});
     }
+}
+
+}  // namespace
+
+void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
+    const Graph& graph = canvas.graph();
+    const int count = entryCountOf(data);
+    if (!graph.get(attribute::showsLegend) || graph.get(attribute::isRemoved, {object::legendBox}) || !count)
+        return;
+
+    const short side = graph.get(attribute::legendPosition);
+    const bool isBelow = side == legendBelow;
+    const auto moved = canvas.movedPlace({object::legendBox});
+    const Point most = moved
+                           ? Point{moved->width(), moved->height()}
+                           : Point{area.width() * (isBelow ? 1 : 0.36), area.height() * (isBelow ? 0.28 : 1)};
+    const auto layout = layOutLegend(canvas, data, count, isBelow, most);
+    if (!layout) return;
+
+    // Once moved, the legend floats above the chart, which keeps its whole room.
+    const Point corner = moved ? moved->centre() - Point{layout->width, layout->height} * 0.5
+                               : takeRoom(area, side, layout->width, layout->height);
+    const Box box{corner.x, corner.y, corner.x + layout->width, corner.y + layout->height};
+    canvas.hitArea({object::legendBox}, box.inset(-gap, -gap).corners());
+    canvas.keepLabelsOff(box);
+    drawEntries(canvas, data, *layout, count, isBelow, corner);
 }
 
 }  // namespace varnock::chart

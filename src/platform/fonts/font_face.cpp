@@ -90,6 +90,42 @@ bool needsNoShaping(char16_t character) {
     }
 }
 
+FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const FontTable& horizontal) {
+    const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));
+    FontFace::Metrics m;
+    m.unitsPerEm = static_cast<LONG>(hb_face_get_upem(face));
+    const LONG lineAscent = horizontal.signedAt(4);
+    const LONG lineDescent = -horizontal.signedAt(6);
+    m.ascent = system.unsignedAt(74);
+    m.descent = system.unsignedAt(76);
+    if (m.ascent + m.descent == 0) {
+        m.ascent = lineAscent;
+        m.descent = lineDescent;
+    }
+    m.externalLeading =
+        std::max(0, horizontal.signedAt(8) - (m.ascent + m.descent - (lineAscent + lineDescent)));
+    m.averageWidth = system.signedAt(2);
+    m.maximumWidth = horizontal.unsignedAt(10);
+    if (m.averageWidth <= 0) m.averageWidth = m.maximumWidth;
+    // For underlines and strikeouts, the tables give the upper edge.
+    m.underlineThickness = std::max<LONG>(postscript.signedAt(10), m.unitsPerEm / 40);
+    m.underlinePosition =
+        (postscript.empty() ? m.unitsPerEm / 10 : -postscript.signedAt(8)) + m.underlineThickness / 2;
+    m.strikeoutThickness = system.signedAt(26) > 0 ? system.signedAt(26) : m.underlineThickness;
+    m.strikeoutPosition =
+        (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
+
+    // The classification that fonts carry: text faces by their serifs, proportion 9 being monospaced.
+    const WORD kindAndSerifs = system.unsignedAt(32);
+    const int serifs = kindAndSerifs & 0xFF;
+    if (system.unsignedAt(34) % 256 == 9) {
+        m.family = fontFamily::modern;
+    } else if (kindAndSerifs >> 8 == 2 && serifs >= 2) {
+        m.family = serifs <= 10 ? fontFamily::roman : fontFamily::swiss;
+    }
+    return m;
+}
+
 // Outlines, hints and widths, but no table of characters: cutting a subset would walk through all of them.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
@@ -179,34 +215,11 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
     hb_face_t* const face = owned.get();
     const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
     const FontTable horizontal(face, HB_TAG('h', 'h', 'e', 'a'));
-    const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));
     if (hb_face_get_glyph_count(face) == 0 || horizontal.empty() || !isWhole(face)) return false;
     FT_Face const drawn = openForDrawing(face);
     if (!drawn) return false;
     outlines_[false] = cairo_ft_font_face_create_for_ft_face(drawn, FT_LOAD_NO_BITMAP);
-
-    Metrics& m = metrics_;
-    m.unitsPerEm = static_cast<LONG>(hb_face_get_upem(face));
-    const LONG lineAscent = horizontal.signedAt(4);
-    const LONG lineDescent = -horizontal.signedAt(6);
-    m.ascent = system.unsignedAt(74);
-    m.descent = system.unsignedAt(76);
-    if (m.ascent + m.descent == 0) {
-        m.ascent = lineAscent;
-        m.descent = lineDescent;
-    }
-    m.externalLeading =
-        std::max(0, horizontal.signedAt(8) - (m.ascent + m.descent - (lineAscent + lineDescent)));
-    m.averageWidth = system.signedAt(2);
-    m.maximumWidth = horizontal.unsignedAt(10);
-    if (m.averageWidth <= 0) m.averageWidth = m.maximumWidth;
-    // For underlines and strikeouts, the tables give the upper edge.
-    m.underlineThickness = std::max<LONG>(postscript.signedAt(10), m.unitsPerEm / 40);
-    m.underlinePosition =
-        (postscript.empty() ? m.unitsPerEm / 10 : -postscript.signedAt(8)) + m.underlineThickness / 2;
-    m.strikeoutThickness = system.signedAt(26) > 0 ? system.signedAt(26) : m.underlineThickness;
-    m.strikeoutPosition =
-        (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
+    metrics_ = metricsOf(face, system, horizontal);
 
     char16_t name[LOGFONTW::faceSize] = {};
     unsigned length = std::size(name);
@@ -215,15 +228,6 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
     family_ = TextView(name, length);
     if (const WORD weight = system.unsignedAt(4)) weight_ = weight;
     italic_ = system.unsignedAt(62) & 1;
-
-    // The classification that fonts carry: text faces by their serifs, proportion 9 being monospaced.
-    const WORD kindAndSerifs = system.unsignedAt(32);
-    const int serifs = kindAndSerifs & 0xFF;
-    if (system.unsignedAt(34) % 256 == 9) {
-        m.family = fontFamily::modern;
-    } else if (kindAndSerifs >> 8 == 2 && serifs >= 2) {
-        m.family = serifs <= 10 ? fontFamily::roman : fontFamily::swiss;
-    }
 
     drawnTables_ = hb_face_create_for_tables(referenceDrawnTable, face, nullptr);
     font_ = hb_font_create(face);  // scaled to design units, so one serves all sizes
