@@ -15,8 +15,13 @@ VARNOCK_STORED_CLASS_RECORD(RDMapObject, RDAnalysisObject)
 
 namespace {
 
-constexpr RecordKind mapObjectRecord{.tag = static_cast<WORD>(ReportObjectRecord::map),
-                                     .width = LengthWidth::four};
+constexpr RDAnalysisObject::StoredForm storedMap{
+    .record = {.tag = static_cast<WORD>(ReportObjectRecord::map), .width = LengthWidth::four},
+    .definitionTag = RDMapDefinition::firstTag,
+    .endTag = RDMapObject::endTag,
+    .makeDefinition = [](RDReportDefinition& report) -> CountedPtr<RDAnalysisObjectDefinition> {
+        return new RDMapDefinition(report);
+    }};
 constexpr RecordKind mapDefinitionStart{
     .tag = RDMapDefinition::firstTag, .width = LengthWidth::four, .stopTag = RDMapObject::endTag};
 constexpr RecordKind mapDefinitionEnd{.tag = 282, .width = LengthWidth::four, .stopTag = RDMapObject::endTag};
@@ -75,32 +80,12 @@ DSMapJobDispatcher* RDMapObject::getMapWorker() {
     return worker_.get();
 }
 
-void RDMapObject::fields(RecordFields& record) {
-    analysisFields(record);
-    record.packedPair(naturalSize_.cx, naturalSize_.cy);
-}
-
 ErrorNumber RDMapObject::save(TslvStream& stream) const {
-    const auto own = [this](RecordFields& record) { const_cast<RDMapObject*>(this)->fields(record); };
-    if (ErrorNumber error = saveRecord(stream, mapObjectRecord, own)) return error;
-    if (ErrorNumber error = saveFormats(stream)) return error;
-    if (ErrorNumber error = definition() ? definition()->save(stream) : errors::none) return error;
-    return saveMark(stream, endTag);
+    return saveAs(storedMap, stream);
 }
 
 ErrorNumber RDMapObject::loadBody(TslvStream& stream, RDSection& section) {
-    if (ErrorNumber error =
-            loadRecord(stream, mapObjectRecord, [this](RecordFields& record) { fields(record); }))
-        return error;
-    if (ErrorNumber error = loadFormats(stream, section)) return error;
-    bool hasDefinition = false;
-    if (ErrorNumber error = stream.findRecord(RDMapDefinition::firstTag, hasDefinition, endTag)) return error;
-    if (hasDefinition) {
-        const CountedPtr<RDMapDefinition> read(new RDMapDefinition(*section.getReportDefinition()));
-        if (ErrorNumber error = read->load(stream)) return error;
-        setDefinition(read);
-    }
-    return loadMark(stream, endTag);
+    return loadAs(storedMap, stream, section);
 }
 
 }  // namespace varnock

@@ -43,8 +43,6 @@ class RDMapObject final : public RDAnalysisObject {
     const ReportObjectKind& kind() const override;
     bool isChart() const override { return false; }
     CString getToolTipText() const override;
-    // Only kept with the object: a map has no natural size.
-    void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
     // None where a file had none.
     RDMapDefinition* mapDefinition() const noexcept { return static_cast<RDMapDefinition*>(definition()); }
 
@@ -56,9 +54,6 @@ class RDMapObject final : public RDAnalysisObject {
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
 
 private:
-    void fields(RecordFields& record);
-
-    SIZE naturalSize_{1440, 1440};
     std::shared_ptr<DSMapJobDispatcher> worker_;
 };
 

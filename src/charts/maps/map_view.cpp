@@ -1,27 +1,11 @@
 // From points of a map's rectangle to places on the map: hits, and moving the view.
 #include <algorithm>
-#include <charconv>
 
 #include "charts/maps/map_host.h"
 #include "charts/maps/map_instance.h"
+#include "foundation/text/number_text.h"
 
 namespace varnock {
-
-namespace {
-
-// Six decimals, less the zeros at their end.
-CString mapValueText(double value) {
-    char digits[400];
-    std::string_view number(digits,
-                            std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
-    if (number.find('.') != number.npos) {
-        number = number.substr(0, number.find_last_not_of('0') + 1);
-        if (number.ends_with('.')) number.remove_suffix(1);
-    }
-    return TextView(std::u16string(number.begin(), number.end()));
-}
-
-}  // namespace
 
 // The map covers its box, so the control reaches beyond two of the box's sides.
 DSMapControl::Place DSMapControl::boxPointToMap(POINT point, const RECT& rect) const {
@@ -62,7 +46,7 @@ std::optional<CString> DSMapControl::hitTest(POINT point, const RECT& rect) cons
         if (value.vt == VT_BSTR) {
             *text += value.textView();
         } else if (value.vt != VT_EMPTY && !failed(variantChangeType(value, value, 0, VT_R8))) {
-            *text += u" : " + mapValueText(value.r8);
+            *text += u" : " + formatShortDecimal(value.r8);
         }
     }).ignore();
     return text;

@@ -16,8 +16,13 @@ VARNOCK_STORED_CLASS_RECORD(RDChartObject, RDAnalysisObject)
 
 namespace {
 
-constexpr RecordKind chartObjectRecord{.tag = static_cast<WORD>(ReportObjectRecord::chart)};
-constexpr WORD chartObjectEnd = 181;
+constexpr RDAnalysisObject::StoredForm storedChart{
+    .record = {.tag = static_cast<WORD>(ReportObjectRecord::chart)},
+    .definitionTag = RDChartDefinition::firstTag,
+    .endTag = 181,
+    .makeDefinition = [](RDReportDefinition& report) -> CountedPtr<RDAnalysisObjectDefinition> {
+        return new RDChartDefinition(report);
+    }};
 constexpr LONG chartToolTip = 17072;
 
 constexpr ReportObjectKind chartObjectKind{.record = ReportObjectRecord::chart,
@@ -138,33 +143,12 @@ void RDChartObject::releaseResources() {
     if (RDChartStyle* style = getStyle()) style->releaseStoredGraph();
 }
 
-void RDChartObject::fields(RecordFields& record) {
-    analysisFields(record);
-    record.packedPair(naturalSize_.cx, naturalSize_.cy);
-}
-
 ErrorNumber RDChartObject::save(TslvStream& stream) const {
-    const auto own = [this](RecordFields& record) { const_cast<RDChartObject*>(this)->fields(record); };
-    if (ErrorNumber error = saveRecord(stream, chartObjectRecord, own)) return error;
-    if (ErrorNumber error = saveFormats(stream)) return error;
-    if (ErrorNumber error = definition() ? definition()->save(stream) : errors::none) return error;
-    return saveMark(stream, chartObjectEnd);
+    return saveAs(storedChart, stream);
 }
 
 ErrorNumber RDChartObject::loadBody(TslvStream& stream, RDSection& section) {
-    if (ErrorNumber error =
-            loadRecord(stream, chartObjectRecord, [this](RecordFields& record) { fields(record); }))
-        return error;
-    if (ErrorNumber error = loadFormats(stream, section)) return error;
-    bool hasDefinition = false;
-    if (ErrorNumber error = stream.findRecord(RDChartDefinition::firstTag, hasDefinition, chartObjectEnd))
-        return error;
-    if (hasDefinition) {
-        const CountedPtr<RDChartDefinition> read(new RDChartDefinition(*section.getReportDefinition()));
-        if (ErrorNumber error = read->load(stream)) return error;
-        setDefinition(read);
-    }
-    return loadMark(stream, chartObjectEnd);
+    return loadAs(storedChart, stream, section);
 }
 
 ErrorNumber RDChartObject::loadArchive(CArchive& archive) {

@@ -27,7 +27,6 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     bool showsDates() const override;
     CString getToolTipText() const override;
     bool getNaturalSize(SIZE& size) const override;
-    void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
 
     // None for a chart that was stored without one.
     RDChartDefinition* chartDefinition() const noexcept {
@@ -52,11 +51,9 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     ErrorNumber finishReading() override;
 
 private:
-    void fields(RecordFields& record);
     void placeInPageArea();
     void buildSampleGrid(WORD rows);
 
-    SIZE naturalSize_{1440, 1440};
     std::unique_ptr<DSGridValueBase> sample_;
 };
 

@@ -319,15 +319,19 @@ ErrorNumber RDFieldManager::getOlapGridSummaryField(RDOlapGridSummaryFieldDefini
 
 // --- Upkeep
 
+RDDatabaseFieldDefinition* RDFieldManager::findFieldOfColumn(const DatabaseColumn& column) const {
+    for (RDFieldDefinition* field : getFields(FieldKind::database)) {
+        auto& showing = static_cast<RDDatabaseFieldDefinition&>(*field);
+        if (showing.getColumn() && showing.getColumn()->isSameColumn(column)) return &showing;
+    }
+    return nullptr;
+}
+
 bool RDFieldManager::deleteDatabaseField(const DatabaseColumn& column) {
-    const FieldList& fields = getFields(FieldKind::database);
-    const auto found = std::ranges::find_if(fields, [&](RDFieldDefinition* field) {
-        const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(field)->getColumn();
-        return shown && shown->isSameColumn(column);
-    });
-    if (found == fields.end()) return false;
-    FieldReference field(*found);
-    if (getReport()) getReport()->removeFieldFromPlaces(**found);
+    RDDatabaseFieldDefinition* const found = findFieldOfColumn(column);
+    if (!found) return false;
+    FieldReference field(found);
+    if (getReport()) getReport()->removeFieldFromPlaces(*found);
     if (field) field->notifyDependants(hint::deleted);
     if (RDFieldDefinition* last = field.get()) {
         field.set(nullptr);

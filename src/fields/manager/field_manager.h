@@ -14,6 +14,7 @@
 namespace varnock {
 
 class FLFormulaVariable;
+class RDDatabaseFieldDefinition;
 class RDOlapCubeInfo;
 class RDOlapDimensionFieldDefinition;
 class RDOlapGenerationFieldDefinition;
@@ -128,6 +129,7 @@ private:
     bool takeHandedOverParameters();
     void addDatabaseParameter(const DatabaseParameter& declared);
     void endDatabaseParameter(RDPromptingVarFieldDefinition& parameter);
+    RDDatabaseFieldDefinition* findFieldOfColumn(const DatabaseColumn& column) const;
     RDPromptingVarFieldDefinition* findParameterBySourceName(const CString& name) const;
     template <class End>
     void endUnclaimedFields(FieldKind kind, End&& end);

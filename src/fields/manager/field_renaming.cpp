@@ -148,13 +148,9 @@ ErrorNumber RDFieldManager::refreshCustomFunctions() {
 
 ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn,
                                                const DatabaseColumnPtr& newColumn, bool updateTexts) {
-    const FieldList& fields = getFields(FieldKind::database);
-    const auto found = std::ranges::find_if(fields, [&](RDFieldDefinition* field) {
-        const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(field)->getColumn();
-        return shown && shown->isSameColumn(oldColumn);
-    });
-    if (found == fields.end()) return errors::none;
-    auto& field = static_cast<RDDatabaseFieldDefinition&>(**found);
+    RDDatabaseFieldDefinition* const found = findFieldOfColumn(oldColumn);
+    if (!found) return errors::none;
+    RDDatabaseFieldDefinition& field = *found;
     const CString table = field.tableName();
     const CString oldName = field.storedName();
     const ValueType oldType = field.valueType();

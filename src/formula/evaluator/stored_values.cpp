@@ -3,19 +3,13 @@
 #include <cstring>
 #include <limits>
 
+#include "fields/values/stored_parts.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
 
 namespace varnock {
 
 namespace {
-
-template <class T>
-T at(const void* stored, std::size_t index = 0) noexcept {
-    T value;
-    std::memcpy(&value, static_cast<const char*>(stored) + index * sizeof(T), sizeof(T));
-    return value;
-}
 
 void append(std::vector<BYTE>& bytes, const void* data, std::size_t size) {
     const std::size_t end = bytes.size();
@@ -38,40 +32,40 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
 ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value) {
     switch (type) {
         case ValueType::number:
-            value = FLValue::number(at<double>(stored));
+            value = FLValue::number(readStored<double>(stored));
             break;
         case ValueType::currency:
-            value = FLValue::currency(at<double>(stored));
+            value = FLValue::currency(readStored<double>(stored));
             break;
         case ValueType::int8s:
-            value = FLValue::number(at<std::int8_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::int8_t>(stored) * 100.0);
             break;
         case ValueType::int8u:
-            value = FLValue::number(at<std::uint8_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::uint8_t>(stored) * 100.0);
             break;
         case ValueType::int16s:
-            value = FLValue::number(at<std::int16_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::int16_t>(stored) * 100.0);
             break;
         case ValueType::int16u:
-            value = FLValue::number(at<std::uint16_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::uint16_t>(stored) * 100.0);
             break;
         case ValueType::int32s:
-            value = FLValue::number(at<std::int32_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::int32_t>(stored) * 100.0);
             break;
         case ValueType::int32u:
-            value = FLValue::number(at<std::uint32_t>(stored) * 100.0);
+            value = FLValue::number(readStored<std::uint32_t>(stored) * 100.0);
             break;
         case ValueType::boolean:
-            value = FLValue::boolean(at<std::uint16_t>(stored) != 0);
+            value = FLValue::boolean(readStored<std::uint16_t>(stored) != 0);
             break;
         case ValueType::date:
-            value = FLValue::date(at<LONG>(stored));
+            value = FLValue::date(readStored<LONG>(stored));
             break;
         case ValueType::time:
-            value = FLValue::time(at<LONG>(stored));
+            value = FLValue::time(readStored<LONG>(stored));
             break;
         case ValueType::dateTime:
-            value = FLValue::dateTime(at<LONG>(stored), at<LONG>(stored, 1));
+            value = FLValue::dateTime(readStored<LONG>(stored), readStored<LONG>(stored, 1));
             break;
         case ValueType::string:
         case ValueType::transientMemo:

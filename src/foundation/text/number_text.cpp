@@ -217,6 +217,14 @@ CString formatNumberLocale(double value, int precision, bool fixed) {
     return formatNumber(value, precision, separator.empty() ? u'.' : separator[0], fixed);
 }
 
+CString formatShortDecimal(double value) {
+    const CString text = formatNumber(value, 6, u'.', true);
+    TextView number = text;
+    if (number.find(u'.') == number.npos) return text;
+    number = number.substr(0, number.find_last_not_of(u'0') + 1);
+    return number.ends_with(u'.') ? number.substr(0, number.size() - 1) : number;
+}
+
 double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
     constexpr std::uint64_t mostExact = std::uint64_t{1} << 53;
     std::uint64_t digits = 0;

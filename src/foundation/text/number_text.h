@@ -40,6 +40,8 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
 
 // "%.*f" when fixed, else "%.*g" with an exponent of three digits, with the given decimal separator.
 CString formatNumber(double value, int precision, char16_t decimalSeparator, bool fixed);
+// Six decimals, less the zeros at their end.
+CString formatShortDecimal(double value);
 // Like `formatNumber`, with the separator of the system's locale.
 CString formatNumberLocale(double value, int precision, bool fixed);
 

@@ -103,9 +103,33 @@ void RDAnalysisObject::update(CZObject* sender, DWORD hint1, WordParam) {
 
 // --- Records
 
-void RDAnalysisObject::analysisFields(RecordFields& record) {
+void RDAnalysisObject::fields(RecordFields& record) {
     record.record({.tag = 179, .width = LengthWidth::one},
                   [this](RecordFields& inner) { graphicFields(inner); });
+    record.packedPair(naturalSize_.cx, naturalSize_.cy);
+}
+
+ErrorNumber RDAnalysisObject::saveAs(const StoredForm& form, TslvStream& stream) const {
+    const auto own = [this](RecordFields& record) { const_cast<RDAnalysisObject*>(this)->fields(record); };
+    if (ErrorNumber error = saveRecord(stream, form.record, own)) return error;
+    if (ErrorNumber error = saveFormats(stream)) return error;
+    if (ErrorNumber error = definition_ ? definition_->save(stream) : errors::none) return error;
+    return saveMark(stream, form.endTag);
+}
+
+ErrorNumber RDAnalysisObject::loadAs(const StoredForm& form, TslvStream& stream, RDSection& section) {
+    if (ErrorNumber error = loadRecord(stream, form.record, [this](RecordFields& record) { fields(record); }))
+        return error;
+    if (ErrorNumber error = loadFormats(stream, section)) return error;
+    bool hasDefinition = false;
+    if (ErrorNumber error = stream.findRecord(form.definitionTag, hasDefinition, form.endTag)) return error;
+    if (hasDefinition) {
+        const CountedPtr<RDAnalysisObjectDefinition> read =
+            form.makeDefinition(*section.getReportDefinition());
+        if (ErrorNumber error = read->load(stream)) return error;
+        setDefinition(read);
+    }
+    return loadMark(stream, form.endTag);
 }
 
 ErrorNumber RDAnalysisObject::finishReading() {

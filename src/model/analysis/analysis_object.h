@@ -71,12 +71,27 @@ class RDAnalysisObject : public RDGraphicObject {
     ErrorNumber finishReading() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
+    // A map only keeps it.
+    void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
+
+    // A chart or map in a report file: a record of its own, the formats, the definition unless there is none,
+    // and a mark.
+    struct StoredForm {
+        RecordKind record;
+        WORD definitionTag;
+        WORD endTag;
+        CountedPtr<RDAnalysisObjectDefinition> (*makeDefinition)(RDReportDefinition& report);
+    };
+
 protected:
-    // The record that charts and maps have inside their own.
-    void analysisFields(RecordFields& record);
+    ErrorNumber saveAs(const StoredForm& form, TslvStream& stream) const;
+    ErrorNumber loadAs(const StoredForm& form, TslvStream& stream, RDSection& section);
+
+    SIZE naturalSize_{1440, 1440};
 
 private:
     void joinReport(RDSection* section);
+    void fields(RecordFields& record);
 
     CountedPtr<RDAnalysisObjectDefinition> definition_;
     RDAreaPair* sourceAreaPair_ = nullptr;

@@ -1,6 +1,7 @@
 #include "model/document/report_document.h"
 
 #include "formula/environment/report_formula_interface.h"
+#include "foundation/dates/day_numbers.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
@@ -117,6 +118,12 @@ void RDReportDocument::setPrintDate(LONG day, bool given) {
 void RDReportDocument::setPrintTime(LONG seconds, bool given) {
     printTime_ = seconds;
     printDateSet_ = given;
+}
+
+void RDReportDocument::completePrintMoment() {
+    RDReportDocument& root = rootReport();
+    if (root.printDate_ == noDay) root.printDate_ = getTodayDayNumber();
+    if (root.printTime_ == noTime) root.printTime_ = getNowSeconds();
 }
 
 void RDReportDocument::setSaveDataWithReport(bool on, bool fromHere) {

@@ -66,6 +66,8 @@ class RDReportDocument : public CZDoc {
     // `given`: by a user or host, and kept with the report.
     void setPrintDate(LONG day, bool given);
     void setPrintTime(LONG seconds, bool given);
+    // Those that aren't set become the present ones.
+    void completePrintMoment();
 
     // --- Whether the data of the last run goes into the file; the main report's answer counts. Setting it
     // holds for the whole report, or only from here down.

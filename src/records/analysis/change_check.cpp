@@ -4,7 +4,6 @@
 #include "database/definition/database_definition.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/running_total_field.h"
-#include "foundation/dates/day_numbers.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
@@ -37,7 +36,7 @@ public:
         : state_(state), context_(*state.context), seen_(state.seen), changes_(state.changes) {}
 
     ErrorNumber run() {
-        setPrintMoment();
+        if (RDReportDocument* document = context_.getDocument()) document->completePrintMoment();
         if (ErrorNumber error = checkSettings()) return error;
         findDeferredFormulas(state_);
         checkColumns();
@@ -63,14 +62,6 @@ public:
     }
 
 private:
-    void setPrintMoment() {
-        RDReportDocument* document = context_.getDocument();
-        if (!document) return;
-        if (document->getPrintDate() == noDay)
-            document->rootReport().setPrintDate(getTodayDayNumber(), false);
-        if (document->getPrintTime() == noTime) document->rootReport().setPrintTime(getNowSeconds(), false);
-    }
-
     ErrorNumber checkSettings() {
         // Any selection, formula, order or total may differ when nulls are converted in another way.
         if (const NullConversion nulls = context_.getNullConversion();

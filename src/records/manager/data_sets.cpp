@@ -6,7 +6,6 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/manager/field_manager.h"
-#include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
@@ -127,12 +126,10 @@ void DataSourceManager::resetDataSetStates() {
 
 ErrorNumber DataSourceManager::updateLevelRanges() {
     if (!document_.reportDefinition()) return setError(errors::notSupported);
-    RDReportDocument& root = document_.rootReport();
-    if (root.getPrintDate() < 0) root.setPrintDate(getTodayDayNumber(), false);
-    if (root.getPrintTime() < 0) root.setPrintTime(getNowSeconds(), root.isPrintDateSet());
+    document_.completePrintMoment();
     // Formulas need new code only when the report or that moment changes. Each instance of a subreport comes
     // by here.
-    const std::pair printMoment(root.getPrintDate(), root.getPrintTime());
+    const std::pair printMoment(document_.getPrintDate(), document_.getPrintTime());
     if (std::exchange(compiledForMoment_, printMoment) != printMoment) resetDataSetStates();
     followSpecialValues();
     if (!levelRangesStale_) return errors::none;

@@ -22,11 +22,9 @@ ErrorNumber DSDataSource::evaluateConstantFormulas() {
 }
 
 void DSDataSource::updatePrintDateTime() {
-    RDReportDocument& root = document().rootReport();
-    if (root.getPrintDate() < 0) root.setPrintDate(getTodayDayNumber(), false);
-    if (root.getPrintTime() < 0) root.setPrintTime(getNowSeconds(), root.isPrintDateSet());
-    storeSpecialValue(QVSpecialVarType::printDate, root.getPrintDate());
-    storeSpecialValue(QVSpecialVarType::printTime, root.getPrintTime());
+    document().completePrintMoment();
+    storeSpecialValue(QVSpecialVarType::printDate, document().getPrintDate());
+    storeSpecialValue(QVSpecialVarType::printTime, document().getPrintTime());
 }
 
 // -1 is a date or time that isn't known.

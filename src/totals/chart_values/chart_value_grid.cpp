@@ -1,8 +1,7 @@
 #include "totals/chart_values/chart_value_grid.h"
 
-#include <charconv>
-
 #include "foundation/dates/day_numbers.h"
+#include "foundation/text/number_text.h"
 #include "model/analysis/analysis_object.h"
 #include "model/report/report_definition.h"
 #include "platform/com/variant.h"
@@ -88,16 +87,8 @@ double DSGridValueBase::getValueAsDouble(DWORD row, DWORD column, WORD series) c
 CString DSGridValueBase::getValueText(std::optional<DWORD> row, std::optional<DWORD> column) const {
     const CString columnLabel = column ? getLabel(GridAxis::columns, *column) : CString();
     if (!row) return columnLabel;
-    char digits[400];
     const double value = column ? getValueAsDouble(*row, *column, 0) : 0;
-    std::string_view number(digits,
-                            std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
-    if (number.find('.') != number.npos) {
-        number = number.substr(0, number.find_last_not_of('0') + 1);
-        if (number.ends_with('.')) number.remove_suffix(1);
-    }
-    const std::u16string wide(number.begin(), number.end());
-    return columnLabel + u": " + getLabel(GridAxis::rows, *row) + u" : " + CString(TextView(wide));
+    return columnLabel + u": " + getLabel(GridAxis::rows, *row) + u" : " + formatShortDecimal(value);
 }
 
 DSDataValue* DSGridValueBase::getColumnItem(WORD index) const noexcept {
