@@ -240,16 +240,9 @@ TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
     const std::string before = valuesOfReport();
     EXPECT_THAT(before, HasSubstr("South: Max of @Next : 5"));
     {
-        std::unique_ptr<DSReportParametersRef> view;
-        ASSERT_EQ(sales.data().parameters().createDrillDown(GroupPath(std::array{2}), view), errors::none);
-        DSDataSourceBase* source = nullptr;
-        ASSERT_EQ(view->prepareDataSource(source), errors::none);
-        ExportPageJobContext job(*source, &view->parameters());
-        DWORD number = 1;
-        PagePtr page;
-        ASSERT_EQ(job.getPage(number, page), errors::none);
+        const DrillDown south(sales.data().parameters(), 2);
         // It counts from its own beginning.
-        EXPECT_EQ(valuesOn(*page),
+        EXPECT_EQ(valuesOn(*south.page(1)),
                   expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Region = 'South'") +
                       "South: Max of @Next : 1\n");
         EXPECT_EQ(valuesOfReport(), before);

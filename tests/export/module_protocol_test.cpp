@@ -226,7 +226,7 @@ TEST_F(ProbedExport, GivesOnlyThePagesThatAreNeededAndEndsWithTheReport) {
 
 TEST_F(ProbedExport, TellsFormatsAtThisRecordAndAtAnother) {
     RDReportObject& shown = *sales.details().objects().front();
-    shown.setConditionFormula(sales.condition(ConditionId::borderColour, u"{Orders.Id}"),
+    shown.setConditionFormula(addCondition(sales.fields(), ConditionId::borderColour, u"{Orders.Id}"),
                               static_cast<LONG>(ConditionId::borderColour));
     std::string colours;
     probe.onRecord = [&](const ExportReportRecord& report, const ExportCallbacks& system) {

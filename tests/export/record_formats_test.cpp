@@ -56,7 +56,7 @@ TEST(RecordExports, RunPrintTimeFormulasAndLeaveOutWhatIsSuppressed) {
                    designs::column(0));
     sales.addField(sales.addFormula(u"Show", sum), sales.footer(0), designs::column(0));
     sales.details().setConditionFormula(
-        sales.condition(ConditionId::sectionVisibility, u"{Orders.Id} Mod 2 = 0"),
+        addCondition(sales.fields(), ConditionId::sectionVisibility, u"{Orders.Id} Mod 2 = 0"),
         ConditionId::sectionVisibility);
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "1\r\n6\r\n15\r\n21\r\n");
     sales.select(u"{Orders.Id} < 0");
@@ -193,7 +193,7 @@ TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
     ExportedSales sales(1);
     sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(0))
         .formatToChange()
-        .setConditionFormula(sales.condition(ConditionId::displayString, u"'***'"),
+        .setConditionFormula(addCondition(sales.fields(), ConditionId::displayString, u"'***'"),
                              ConditionId::displayString);
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"***\"\r\n");
     EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>***<"));

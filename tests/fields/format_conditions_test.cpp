@@ -7,6 +7,7 @@
 #include "fields/values/data_value.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/records/record_stream.h"
+#include "support/conditions.h"
 #include "support/fonts.h"
 #include "support/formula_fixture.h"
 
@@ -18,11 +19,7 @@ constexpr ErrorNumber badResult{28931};
 class FormatConditionsTest : public FormulaTest {
 protected:
     void decide(RDFormatOptionsBase& format, ConditionId id, const CString& formulaText) {
-        RDFormulaFieldDefinition* formula = nullptr;
-        ASSERT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition,
-                                              describeCondition(id).attributeCode, static_cast<LONG>(id)),
-                  errors::none);
-        formula->setFormulaText(formulaText, QVFormulaSyntax::varnock);
+        RDFormulaFieldDefinition* const formula = addCondition(fields(), id, formulaText);
         format.setConditionFormula(formula, id);
         ASSERT_EQ(format.getConditionFormula(id), formula) << static_cast<LONG>(id);
     }

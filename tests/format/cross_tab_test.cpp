@@ -121,8 +121,8 @@ TEST_F(CrossTabs, BeginOnTheNextPageWhenNoRowFitsAndFailOnlyAtItsTop) {
 
 TEST_F(CrossTabs, LetFormulasAskForTheGroupsOfACell) {
     auto& total = *grid->getCell(1, 0)->getObjectAt(0);
-    RDFormulaFieldDefinition* const formula =
-        sales.condition(ConditionId::displayString, u"'All of ' + GridRowColumnValue('Orders.Region')");
+    RDFormulaFieldDefinition* const formula = addCondition(
+        sales.fields(), ConditionId::displayString, u"'All of ' + GridRowColumnValue('Orders.Region')");
     ASSERT_EQ(formula->setFormattedObjectAndCompile(&total, total.getFieldDefinition()), errors::none);
     total.setConditionFormula(formula, static_cast<LONG>(ConditionId::displayString));
     std::vector<std::string> texts;
@@ -139,7 +139,7 @@ TEST_F(CrossTabs, GiveTheFormulasOfAHeaderTheValueOfItsGroupAndNotItsText) {
                         .getGroup(GridAxis::rows, 0)
                         ->headerObject();
     RDFormulaFieldDefinition* const formula =
-        sales.condition(ConditionId::displayString, u"ToText(CurrentFieldValue * 10, 0)");
+        addCondition(sales.fields(), ConditionId::displayString, u"ToText(CurrentFieldValue * 10, 0)");
     ASSERT_EQ(formula->setFormattedObjectAndCompile(&header, header.getFieldDefinition()), errors::none);
     header.setConditionFormula(formula, static_cast<LONG>(ConditionId::displayString));
     std::vector<std::string> texts;

@@ -126,10 +126,9 @@ inline void variables(Sales& sales) {
     sales.addField(sales.field(u"Orders.Id"), sales.details(), column(0));
     sales.addField(sales.addFormula(u"Add", sum + u"; sum := sum + {Orders.Id}"), sales.details(), column(1));
     sales.addField(sales.addFormula(u"Show", sum), sales.pageFooter(), column(1));
-    sales.details().setConditionFormula(
-        sales.condition(ConditionId::sectionBackgroundColour,
-                        u"If RecordNumber Mod 2 = 0 Then Silver Else NoColor"),
-        ConditionId::sectionBackgroundColour);
+    sales.details().setConditionFormula(addCondition(sales.fields(), ConditionId::sectionBackgroundColour,
+                                                     u"If RecordNumber Mod 2 = 0 Then Silver Else NoColor"),
+                                        ConditionId::sectionBackgroundColour);
 }
 
 // Each region with its orders, which the subreport counts for the footer.

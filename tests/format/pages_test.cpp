@@ -52,8 +52,9 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
         {"new page by formula",
          [](Report& r) {
-             r.details().setConditionFormula(r.condition(ConditionId::newPageAfter, u"{Orders.Id} = 2"),
-                                             ConditionId::newPageAfter);
+             r.details().setConditionFormula(
+                 addCondition(r.fields(), ConditionId::newPageAfter, u"{Orders.Id} = 2"),
+                 ConditionId::newPageAfter);
          },
          "A 1 2 / 3 B 4 5 6 / 7 C 8 9 10 / 11 12"},
         {"hidden details", [](Report& r) { r.details().ownOptions().visible = false; }, "A B C"},
@@ -252,15 +253,7 @@ TEST(Pages, OfADrillDownShowWhatIsHiddenForIt) {
     report.report().toggleAreaHideForDrillDown(*report.details().area());
     EXPECT_EQ(report.shown(), "A B C");
 
-    std::unique_ptr<DSReportParametersRef> view;
-    ASSERT_EQ(report.data().parameters().createDrillDown(GroupPath(std::array{1}), view), errors::none);
-    DSDataSourceBase* source = nullptr;
-    ASSERT_EQ(view->prepareDataSource(source), errors::none);
-    ExportPageJobContext job(*source, &view->parameters());
-    DWORD number = 1;
-    PagePtr page;
-    ASSERT_EQ(job.getPage(number, page), errors::none);
-    EXPECT_EQ(textOfPage(*page), "B\n4\n5\n6\n7\n");
+    EXPECT_EQ(textOfPage(*DrillDown(report.data().parameters(), 1).page(1)), "B\n4\n5\n6\n7\n");
 }
 
 TEST(Pages, AreRefusedWhenTheirHeaderLeavesNoRoom) {

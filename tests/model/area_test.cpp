@@ -5,6 +5,7 @@
 #include "model/objects/drawing_object.h"
 #include "model/objects/field_object.h"
 #include "model/settings/new_object_defaults.h"
+#include "support/conditions.h"
 #include "support/stored_report.h"
 
 namespace varnock {
@@ -22,15 +23,6 @@ protected:
             area.sections()[i]->setHeight(heights[i]);
         }
         return area;
-    }
-    RDFormulaFieldDefinition* condition(ConditionId id, const CString& text) {
-        RDFormulaFieldDefinition* formula = nullptr;
-        EXPECT_EQ(document->fieldsOf().createFormulaField({}, formula, FormulaKind::condition,
-                                                          describeCondition(id).attributeCode,
-                                                          static_cast<LONG>(id)),
-                  errors::none);
-        formula->setFormulaText(text, QVFormulaSyntax::varnock);
-        return formula;
     }
 
     CountedPtr<StoredReport> document = StoredReport::create();
@@ -93,7 +85,8 @@ TEST_F(Areas, TakeOverThePageControlOfTheLastSection) {
     RDArea& area = details({1, 2});
     RDSectionOptions options(area.sections()[0]->getOptions());
     options.newPageAfter = options.keepTogether = true;
-    options.setConditionFormula(condition(ConditionId::newPageBefore, u"TRUE"), ConditionId::newPageBefore);
+    options.setConditionFormula(addCondition(document->fieldsOf(), ConditionId::newPageBefore, u"TRUE"),
+                                ConditionId::newPageBefore);
     ASSERT_EQ(area.sections()[0]->setOptions(options), errors::none);
     area.removeSection(*area.sections()[1]);
 
@@ -116,7 +109,8 @@ TEST_F(Areas, KnowTheRoomThatTheyNeed) {
     EXPECT_EQ(area.getMinHeight(), 800);
 
     second.underlaySection = false;
-    RDFormulaFieldDefinition* suppress = condition(ConditionId::sectionVisibility, u"TRUE");
+    RDFormulaFieldDefinition* suppress =
+        addCondition(document->fieldsOf(), ConditionId::sectionVisibility, u"TRUE");
     second.setConditionFormula(suppress, ConditionId::sectionVisibility);
     ASSERT_EQ(suppress->compile(), errors::none);
     EXPECT_EQ(area.getMaxHeight(), 1000);

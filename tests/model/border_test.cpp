@@ -8,6 +8,7 @@
 #include "fields/highlighting/highlighting_rules.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/files/memory_files.h"
+#include "support/conditions.h"
 #include "support/formula_fixture.h"
 #include "support/ink.h"
 
@@ -124,14 +125,6 @@ TEST_F(BorderDrawing, RoundsCornersAndFillsNarrowBoxes) {
 
 class Borders : public FormulaTest {
 protected:
-    RDFormulaFieldDefinition* condition(ConditionId id, const CString& formulaText) {
-        RDFormulaFieldDefinition* formula = nullptr;
-        EXPECT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition,
-                                              describeCondition(id).attributeCode, static_cast<LONG>(id)),
-                  errors::none);
-        formula->setFormulaText(formulaText, QVFormulaSyntax::varnock);
-        return formula;
-    }
     CountedPtr<const RDAdornmentTypeInstance> evaluated(const RDAdornmentType& border,
                                                         ErrorNumber expected = {}) {
         CountedPtr<const RDAdornmentTypeInstance> result;
@@ -165,10 +158,11 @@ TEST_F(Borders, FollowTheirFormulas) {
     EXPECT_EQ(evaluated(border).get(), &border);
 
     border.bottomLineStyle = dashed;
-    border.setConditionFormula(condition(ConditionId::bottomLineStyle,
-                                         u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"),
+    border.setConditionFormula(addCondition(fields(), ConditionId::bottomLineStyle,
+                                            u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"),
                                ConditionId::bottomLineStyle);
-    border.setConditionFormula(condition(ConditionId::borderColour, u"Red"), ConditionId::borderColour);
+    border.setConditionFormula(addCondition(fields(), ConditionId::borderColour, u"Red"),
+                               ConditionId::borderColour);
     border.compileConditions(nullptr).ignore();
     auto result = evaluated(border);
     ASSERT_TRUE(result);
@@ -181,11 +175,12 @@ TEST_F(Borders, FollowTheirFormulas) {
     EXPECT_EQ(result->bottomLineStyle, twofold);
     EXPECT_EQ(result->changedOptions, RDAdornmentType::borderColorChanged | RDAdornmentType::bottomChanged);
 
-    border.setConditionFormula(condition(ConditionId::leftLineStyle, u"7"), ConditionId::leftLineStyle);
+    border.setConditionFormula(addCondition(fields(), ConditionId::leftLineStyle, u"7"),
+                               ConditionId::leftLineStyle);
     border.compileConditions(nullptr).ignore();
     EXPECT_FALSE(evaluated(border, ErrorNumber{28931}));
 
-    border.setLineWidthFormula(condition(ConditionId::lineWidth, u"30"));
+    border.setLineWidthFormula(addCondition(fields(), ConditionId::lineWidth, u"30"));
     border.setConditionFormula(nullptr, ConditionId::lineWidth);
     EXPECT_FALSE(border.getConditionFormula(ConditionId::lineWidth));
     FieldCollector collector(FieldCollector::Choice::all, true);
@@ -195,7 +190,7 @@ TEST_F(Borders, FollowTheirFormulas) {
 
 TEST_F(Borders, LetTheFirstRuleThatHoldsWin) {
     RDAdornmentType border;
-    border.setConditionFormula(condition(ConditionId::bottomLineStyle, u"DottedLine"),
+    border.setConditionFormula(addCondition(fields(), ConditionId::bottomLineStyle, u"DottedLine"),
                                ConditionId::bottomLineStyle);
     std::vector<std::unique_ptr<HighlightingItem>> rules;
     addRule(rules, 100, 4, defaultColourFlag);
@@ -230,7 +225,7 @@ TEST_F(Borders, ComeBackFromTheirRecords) {
     border.backColor = 0xAB123456;
     border.lineWidth = 35;
     border.cornerHeight = 100;
-    border.setFillStyleFormula(condition(ConditionId::fillStyle, u"3"));
+    border.setFillStyleFormula(addCondition(fields(), ConditionId::fillStyle, u"3"));
 
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(border.save(stream), errors::none);
@@ -265,7 +260,7 @@ TEST_F(Borders, AreExchangedWithComponents) {
     const CountedPtr<OutsideBorderObject> outside(new OutsideBorderObject);
     RDAdornmentType border = borderOf(single, open, dotted, none);
     border.dropShadow = true;
-    border.setConditionFormula(condition(ConditionId::backgroundColour, u"Red"),
+    border.setConditionFormula(addCondition(fields(), ConditionId::backgroundColour, u"Red"),
                                ConditionId::backgroundColour);
     ASSERT_EQ(border.writeToComponent(outside.get()), S_OK);
     EXPECT_TRUE(outside->calls.starts_with(

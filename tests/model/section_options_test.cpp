@@ -2,6 +2,7 @@
 #include "model/areas/section_options.h"
 
 #include "foundation/files/memory_files.h"
+#include "support/conditions.h"
 #include "support/formula_fixture.h"
 
 namespace varnock {
@@ -9,14 +10,6 @@ namespace {
 
 class SectionOptions : public FormulaTest {
 protected:
-    RDFormulaFieldDefinition* condition(ConditionId id, const CString& formulaText) {
-        RDFormulaFieldDefinition* formula = nullptr;
-        EXPECT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition,
-                                              describeCondition(id).attributeCode, static_cast<LONG>(id)),
-                  errors::none);
-        formula->setFormulaText(formulaText, QVFormulaSyntax::varnock);
-        return formula;
-    }
     CountedPtr<const RDSectionOptionsInstance> evaluated(const RDSectionOptions& options) {
         CountedPtr<const RDSectionOptionsInstance> result;
         EXPECT_EQ(options.evaluateConditions(&records, {}, result), errors::none);
@@ -78,14 +71,17 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
     options.horizontalOffset = 7;
     EXPECT_EQ(evaluated(options).get(), &options);
 
-    options.setConditionFormula(condition(ConditionId::sectionVisibility, u"{Orders.Amount} < 10"),
-                                ConditionId::sectionVisibility);
-    options.setConditionFormula(condition(ConditionId::showArea, u"TRUE"), ConditionId::showArea);
-    options.setConditionFormula(condition(ConditionId::sectionBackgroundColour, u"255"),
+    options.setConditionFormula(
+        addCondition(fields(), ConditionId::sectionVisibility, u"{Orders.Amount} < 10"),
+        ConditionId::sectionVisibility);
+    options.setConditionFormula(addCondition(fields(), ConditionId::showArea, u"TRUE"),
+                                ConditionId::showArea);
+    options.setConditionFormula(addCondition(fields(), ConditionId::sectionBackgroundColour, u"255"),
                                 ConditionId::sectionBackgroundColour);
-    options.setCssClassFormula(condition(ConditionId::cssClassText, u"'wide'"));
+    options.setCssClassFormula(addCondition(fields(), ConditionId::cssClassText, u"'wide'"));
     // Others know no such option.
-    options.setConditionFormula(condition(ConditionId::fontColour, u"1"), ConditionId::fontColour);
+    options.setConditionFormula(addCondition(fields(), ConditionId::fontColour, u"1"),
+                                ConditionId::fontColour);
     EXPECT_EQ(options.getConditionFormula(ConditionId::fontColour), nullptr);
     EXPECT_EQ(options.getConditionFormula(ConditionId::cssClassText), nullptr);
     ASSERT_EQ(options.compileConditions(nullptr), errors::none);
@@ -108,7 +104,7 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
 TEST_F(SectionOptions, AreCopiedWithFormulasOfTheirOwn) {
     RDSectionOptions options(AreaPairKind::group, true, false, false);
     options.horizontalOffset = 7;
-    options.setHorizontalOffsetFormula(condition(ConditionId::areaNumber, u"3"));
+    options.setHorizontalOffsetFormula(addCondition(fields(), ConditionId::areaNumber, u"3"));
     const RDSectionOptions copy(options);
     EXPECT_EQ(copy.horizontalOffset, 7);
     ASSERT_TRUE(copy.horizontalOffsetFormula());
@@ -123,10 +119,10 @@ TEST_F(SectionOptions, AreSavedAndLoaded) {
     options.settingA = options.followsPreviousObject = true;
     options.horizontalOffset = -2;
     options.cssClass = CString(300, u'c');
-    options.setConditionFormula(condition(ConditionId::underlaySection, u"TRUE"),
+    options.setConditionFormula(addCondition(fields(), ConditionId::underlaySection, u"TRUE"),
                                 ConditionId::underlaySection);
-    options.setHorizontalOffsetFormula(condition(ConditionId::areaNumber, u"3"));
-    options.setCssClassFormula(condition(ConditionId::cssClassText, u"'x'"));
+    options.setHorizontalOffsetFormula(addCondition(fields(), ConditionId::areaNumber, u"3"));
+    options.setCssClassFormula(addCondition(fields(), ConditionId::cssClassText, u"'x'"));
 
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(options.save(stream), errors::none);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "fields/definitions/field_collector.h"
+#include "support/conditions.h"
 #include "support/fonts.h"
 #include "support/stored_report.h"
 #include "support/temp_folder.h"
@@ -102,13 +103,8 @@ TEST_F(Subreports, ComeBackFromTheFileWithTheirLinks) {
     const TempFolder folder;
     const CString path = folder.text("report");
     link(u"Orders.Region");
-    RDFormulaFieldDefinition* tab = nullptr;
-    ASSERT_EQ(
-        main->fieldsOf().createFormulaField({}, tab, FormulaKind::condition,
-                                            describeCondition(ConditionId::subreportTabText).attributeCode,
-                                            static_cast<LONG>(ConditionId::subreportTabText)),
-        errors::none);
-    tab->setFormulaText(u"'Cities'", QVFormulaSyntax::varnock);
+    RDFormulaFieldDefinition* const tab =
+        addCondition(main->fieldsOf(), ConditionId::subreportTabText, u"'Cities'");
     object->setConditionFormula(tab, static_cast<LONG>(ConditionId::subreportTabText));
     EXPECT_EQ(object->tabTextFormula(), tab);
     object->setOnDemand(true);

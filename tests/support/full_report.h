@@ -27,6 +27,18 @@ protected:
                                                        host::QVFieldValueType type) {
         return to.ParameterFields().Add(name, type);
     }
+    // Side by side, as whole numbers.
+    static void showPlainly(host::Report in, const char* section, std::initializer_list<const char*> fields) {
+        int left = -2600;
+        for (const char* field : fields) {
+            sectionOf(in, section)
+                .AddFieldObject(field, left += 2600, 0)
+                .Width(2200)
+                .ThousandsSeparators(false)
+                .DecimalPlaces(0)
+                .RoundingType(host::qvRoundToUnit);
+        }
+    }
     // The first two tables: customers and their orders.
     static void linkTables(host::Report of) {
         const auto table = [&](int number) { return tablesOf(of).Item(number); };

@@ -17,6 +17,7 @@
 #include "model/objects/ole_object.h"
 #include "model/text/text_object.h"
 #include "platform/pdf/pdf_target.h"
+#include "support/conditions.h"
 #include "support/sales_report.h"
 
 namespace varnock {
@@ -76,14 +77,6 @@ public:
         EXPECT_EQ(fields().getOrCreateSpecialVarField(type, made), errors::none);
         return *made;
     }
-    RDFormulaFieldDefinition* condition(ConditionId id, const CString& text) const {
-        RDFormulaFieldDefinition* formula = nullptr;
-        EXPECT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition,
-                                              describeCondition(id).attributeCode, static_cast<LONG>(id)),
-                  errors::none);
-        formula->setFormulaText(text, QVFormulaSyntax::varnock);
-        return formula;
-    }
 
     template <class Object>
     Object& add(std::unique_ptr<Object> object, RDSection& in, const RECT& rect) const {
@@ -114,6 +107,27 @@ public:
         const SIZE paper = report().page().getPrintableSize();
         report().page().setMargins({360, 360, paper.cx - 360 - size.cx, paper.cy - 360 - size.cy});
     }
+};
+
+// The report of one group, which a drill-down opens beside the whole one. Failures throw.
+class DrillDown {
+public:
+    DrillDown(DSReportParametersRef& run, LONG group) {
+        DSDataSourceBase* source = nullptr;
+        if (run.createDrillDown(GroupPath(std::array{group}), view_) || view_->prepareDataSource(source))
+            throw std::runtime_error(lastErrorChain());
+        job_ = std::make_unique<ExportPageJobContext>(*source, &view_->parameters());
+    }
+
+    PagePtr page(DWORD number) const {
+        PagePtr made;
+        if (job_->getPage(number, made)) throw std::runtime_error(lastErrorChain());
+        return made;
+    }
+
+private:
+    std::unique_ptr<DSReportParametersRef> view_;
+    std::unique_ptr<ExportPageJobContext> job_;
 };
 
 // Its sections are empty at first. Failures throw.

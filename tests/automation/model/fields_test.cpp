@@ -9,18 +9,6 @@ using testing::HasSubstr;
 
 class HostFields : public ModelTest {
 protected:
-    static void showPlainly(Report in, const char* section, std::initializer_list<const char*> fields) {
-        int left = -2600;
-        for (const char* field : fields) {
-            sectionOf(in, section)
-                .AddFieldObject(field, left += 2600, 0)
-                .Width(2200)
-                .ThousandsSeparators(false)
-                .DecimalPlaces(0)
-                .RoundingType(qvRoundToUnit);
-        }
-    }
-
     Report report = newReport({"Orders"});
 };
 

@@ -10,18 +10,6 @@ using testing::HasSubstr;
 
 class Figures : public ModelTest {
 protected:
-    // As whole numbers.
-    static void showPlainly(Report in, const char* section, std::initializer_list<const char*> fields) {
-        int left = -2600;
-        for (const char* field : fields) {
-            sectionOf(in, section)
-                .AddFieldObject(field, left += 2600, 0)
-                .Width(2200)
-                .ThousandsSeparators(false)
-                .DecimalPlaces(0)
-                .RoundingType(qvRoundToUnit);
-        }
-    }
     void groupBy(const char* column, int number = 0) const {
         report.AddGroup(number, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
     }
