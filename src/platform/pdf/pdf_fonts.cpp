@@ -80,6 +80,21 @@ Owned<hb_subset_plan_t> planSubset(const FontFace& face, const auto& glyphs, boo
     return {hb_subset_plan_create_or_fail(face.drawnTables(), input.get()), hb_subset_plan_destroy};
 }
 
+// HarfBuzz leaves glyphs and whole tables out of a subset when it finds no memory for them.
+void checkWhole(hb_face_t* subset, const hb_subset_plan_t* plan, const FontFace& face, const auto& glyphs) {
+    const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(plan);
+    for (const auto* glyph : glyphs) {
+        if (!hb_map_has(numbers, glyph->number)) throw std::bad_alloc();
+    }
+    for (const char* tag : {"glyf", "loca", "head", "hhea", "hmtx", "maxp", "CFF "}) {
+        const hb_tag_t number = hb_tag_from_string(tag, 4);
+        if (bytesOf(tableOf(subset, number)).empty() &&
+            !bytesOf(tableOf(face.drawnTables(), number)).empty()) {
+            throw std::bad_alloc();
+        }
+    }
+}
+
 }  // namespace
 
 EmbeddedFace::EmbeddedFace(const FontFace& face)
@@ -169,6 +184,7 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     if (!plan) return false;
     const Owned<hb_face_t> subset(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
     if (!subset) return false;
+    checkWhole(subset.get(), plan.get(), face_, used_);
     if (hasTrueTypeOutlines_) {
         const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(plan.get());
         std::string places(2 * (std::size_t{lastCode_} + 1), '\0');
