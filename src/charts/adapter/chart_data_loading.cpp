@@ -46,6 +46,7 @@ CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis a
     Bstr given;
     const HRESULT answer = axis == GridAxis::rows ? values.getRowLabel(index, given.out())
                                                   : values.getColumnLabel(index, given.out());
+    if (answer == E_OUTOFMEMORY) throw std::bad_alloc();
     CString label = answer == S_OK ? given.string() : CString();
     if (const CString* replacement = style.findLabelText(label)) label = *replacement;
     // For an empty label, the engine makes up its own.

@@ -68,7 +68,14 @@ bool pinInstance(hb_subset_input_t* input, const FontFace& face) {
     return axisCount > 0;
 }
 
-Owned<hb_subset_plan_t> planSubset(const FontFace& face, const auto& glyphs, bool keepNumbers) {
+// A font file with the glyphs of one face that a document uses.
+struct Subset {
+    Owned<hb_subset_plan_t> plan;
+    Owned<hb_blob_t> file;
+    Owned<hb_face_t> face;
+};
+
+std::optional<Subset> cutSubset(const FontFace& face, const auto& glyphs, bool keepNumbers) {
     const Owned<hb_subset_input_t> input(hb_subset_input_create_or_fail(), hb_subset_input_destroy);
     if (!input) throw std::bad_alloc();
     for (const auto* glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph->number);
@@ -77,22 +84,30 @@ Owned<hb_subset_plan_t> planSubset(const FontFace& face, const auto& glyphs, boo
     // Hints fit the default outlines alone.
     if (pinInstance(input.get(), face)) flags |= HB_SUBSET_FLAGS_NO_HINTING;
     hb_subset_input_set_flags(input.get(), flags);
-    return {hb_subset_plan_create_or_fail(face.drawnTables(), input.get()), hb_subset_plan_destroy};
+    Owned<hb_subset_plan_t> plan(hb_subset_plan_create_or_fail(face.drawnTables(), input.get()),
+                                 hb_subset_plan_destroy);
+    if (!plan) return {};
+    const Owned<hb_face_t> made(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
+    if (!made) return {};
+    Owned<hb_blob_t> file(hb_face_reference_blob(made.get()), hb_blob_destroy);
+    Owned<hb_face_t> read(hb_face_create(file.get(), 0), hb_face_destroy);
+    return Subset{std::move(plan), std::move(file), std::move(read)};
 }
 
-// HarfBuzz leaves glyphs and whole tables out of a subset when it finds no memory for them.
-void checkWhole(hb_face_t* subset, const hb_subset_plan_t* plan, const FontFace& face, const auto& glyphs) {
-    const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(plan);
-    for (const auto* glyph : glyphs) {
-        if (!hb_map_has(numbers, glyph->number)) throw std::bad_alloc();
-    }
-    for (const char* tag : {"glyf", "loca", "head", "hhea", "hmtx", "maxp", "CFF "}) {
-        const hb_tag_t number = hb_tag_from_string(tag, 4);
-        if (bytesOf(tableOf(subset, number)).empty() &&
-            !bytesOf(tableOf(face.drawnTables(), number)).empty()) {
-            throw std::bad_alloc();
-        }
-    }
+// Whether the subset draws the glyphs as large as their own face does.
+bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
+    constexpr int rounding = 2;  // of instances of variable fonts
+    const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(subset.plan.get());
+    const Owned<hb_font_t> font(hb_font_create(subset.face.get()), hb_font_destroy);
+    return std::ranges::all_of(glyphs, [&](const auto* glyph) {
+        const hb_codepoint_t number = hb_map_get(numbers, glyph->number);
+        hb_glyph_extents_t ink{};
+        hb_font_get_glyph_extents(font.get(), number, &ink);
+        const auto isAbout = [](int value, int expected) { return std::abs(value - expected) <= rounding; };
+        return isAbout(ink.x_bearing, glyph->left) && isAbout(ink.x_bearing + ink.width, glyph->right) &&
+               isAbout(ink.y_bearing, glyph->top) && isAbout(-ink.y_bearing - ink.height, glyph->bottom) &&
+               isAbout(hb_font_get_glyph_h_advance(font.get(), number), glyph->advance);
+    });
 }
 
 }  // namespace
@@ -180,13 +195,15 @@ std::string EmbeddedFace::subsetName() const {
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
     const bool keepNumbers = !hasTrueTypeOutlines_ && ownCodes_.empty();
-    const Owned<hb_subset_plan_t> plan = planSubset(face_, used_, keepNumbers);
-    if (!plan) return false;
-    const Owned<hb_face_t> subset(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
+    const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;
-    checkWhole(subset.get(), plan.get(), face_, used_);
+    if (!drawsGlyphs(*subset, used_)) {
+        // HarfBuzz silently leaves out what it has no memory for. What comes out twice is due to the face.
+        const std::optional<Subset> second = cutSubset(face_, used_, keepNumbers);
+        if (!second || bytesOf(second->file) != bytesOf(subset->file)) throw std::bad_alloc();
+    }
+    const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(subset->plan.get());
     if (hasTrueTypeOutlines_) {
-        const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(plan.get());
         std::string places(2 * (std::size_t{lastCode_} + 1), '\0');
         for (const Glyph* glyph : used_) {
             const hb_codepoint_t place = hb_map_get(numbers, glyph->number);
@@ -197,12 +214,11 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
         map << std::string_view(places);
         file.putStream(glyphMap_ = file.reserve(), {}, std::move(map), File::Packing::fast);
     }
-    const Owned<hb_blob_t> whole(hb_face_reference_blob(subset.get()), hb_blob_destroy);
-    const Owned<hb_blob_t> compact = tableOf(subset.get(), compactOutlines);
+    const Owned<hb_blob_t> compact = tableOf(subset->face.get(), compactOutlines);
     Syntax entries;
     Syntax data;
     if (hasTrueTypeOutlines_) {
-        data << bytesOf(whole);
+        data << bytesOf(subset->file);
         entries << "/Length1 " << data.size();
     } else {
         data << bytesOf(compact);
