@@ -49,6 +49,8 @@ UConverter* converterFor(CodePage codePage) {
     if (current != codePage || !converter) {
         converter = openConverter(codePage);
         current = codePage;
+        // The one in use was there when it was chosen: only memory can be missing now.
+        if (!converter && codePage == ansiCodePage()) throw std::bad_alloc();
     }
     return converter.get();
 }

@@ -35,13 +35,17 @@ DSRecordValueBuffer::~DSRecordValueBuffer() = default;
 void DSRecordValueBuffer::setLayout(RecordLayoutPtr layout) {
     if (!layout) layout = emptyRecordLayout();
     if (layout == layout_) return;
+    // The room is made first, as memory may not suffice: images must never be shorter than their layout says.
+    std::vector<BYTE> database(layout->imageLength(RecordArea::database));
+    std::vector<BYTE> formula(layout->imageLength(RecordArea::formula));
+    std::vector<DSMemoBlobValue> memos;
+    for (const FieldPlace* memo : layout->memoPlaces()) memos.emplace_back(memo->type, memo->offset);
+    std::vector<bool> memosAtHand(memos.size());
     layout_ = std::move(layout);
-    for (const RecordArea area : {RecordArea::database, RecordArea::formula}) {
-        images_[static_cast<std::size_t>(area)].assign(layout_->imageLength(area), 0);
-    }
-    memoValues_.clear();
-    for (const FieldPlace* memo : layout_->memoPlaces()) memoValues_.emplace_back(memo->type, memo->offset);
-    memosAtHand_.assign(memoValues_.size(), false);
+    images_[static_cast<std::size_t>(RecordArea::database)] = std::move(database);
+    images_[static_cast<std::size_t>(RecordArea::formula)] = std::move(formula);
+    memoValues_ = std::move(memos);
+    memosAtHand_ = std::move(memosAtHand);
     forgetRecord();
 }
 

@@ -19,8 +19,9 @@ DSRecordValueCache::DSRecordValueCache(RecordSupplier* supplier, RecordLayoutPtr
 
 void DSRecordValueCache::setLayout(RecordLayoutPtr newLayout) {
     if (newLayout == &layout()) return;
+    std::vector<PrintTimeValue> values(newLayout ? newLayout->places(RecordArea::printTime).size() : 0);
     DSRecordValueBuffer::setLayout(std::move(newLayout));
-    values_.assign(layout().places(RecordArea::printTime).size(), {});
+    values_ = std::move(values);
 }
 
 // --- Which record it is
