@@ -12,6 +12,9 @@ struct FormulaFacts {
     bool needsPrintTime = false;
     bool usesParameters = false;
     bool usesPreviousOrNext = false;
+    // Asking whether there is a previous or next record counts here, too.
+    bool looksBack = false;
+    bool looksAhead = false;
     bool usesCurrentDateTime = false;
     bool usesStringComparison = false;
     bool usesDefaultAttribute = false;

@@ -219,6 +219,7 @@ bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
     const bool isGroupSelection = formula_ && formula_->formulaKind() == FormulaKind::groupSelection;
     if (isGroupSelection || !allowPrintTime()) return fail(functionTooLate, call.get());
     facts_.usesPreviousOrNext = true;
+    (id == Previous || id == PreviousIsNull ? facts_.looksBack : facts_.looksAhead) = true;
     call->type = id <= Next ? argument.type : FLType::boolean;
     call->size = argument.size;
     return true;

@@ -139,6 +139,8 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     if (isFrom(id, EvaluateAfter, NextIsNull)) return checkFieldFunction(call, id);
     if (isFrom(id, InRepeatedGroupHeader, DrillDownGroupLevel)) {
         call->type = id == DrillDownGroupLevel ? FLType::number : FLType::boolean;
+        if (id == OnFirstRecord) facts_.looksBack = true;
+        if (id == OnLastRecord) facts_.looksAhead = true;
         return checkCount(*call, argumentsOf(*call), 0, 0) &&
                (allowPrintTime() || fail(functionTooLate, call.get()));
     }

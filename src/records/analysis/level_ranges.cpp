@@ -10,6 +10,7 @@
 #include "formula/function_libraries/manager_module.h"
 #include "formula/variables/variable.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "model/areas/section.h"
 #include "model/groups/sort_field.h"
 #include "model/report/bursting_field.h"
 #include "model/report/report_alert.h"
@@ -23,10 +24,14 @@ namespace {
 
 using LevelFields = std::vector<RDFieldDefinition*>;
 
-// None for constant formulas, which no record changes.
+// None for constant formulas, which no record changes. Conditions run wherever they are asked, whatever they
+// read.
 const RDFormulaFieldDefinition* asRecordFormula(const RDFieldDefinition& field) {
     const auto* formula = objectCast<RDFormulaFieldDefinition>(&field);
-    return formula && formula->useCount() > 0 && !formula->isEvaluatedBeforeReading() ? formula : nullptr;
+    if (!formula || formula->useCount() == 0) return nullptr;
+    const bool runsOnce =
+        formula->isEvaluatedBeforeReading() && formula->formulaKind() != FormulaKind::condition;
+    return runsOnce ? nullptr : formula;
 }
 
 bool hasSharedVariable(const RDFieldDefinition* field) {
@@ -60,10 +65,11 @@ public:
         checkWholeReport();
         LevelRanges ranges;
         for (WORD start = 0; level_ <= details_; start = ++level_) {
-            if (areDetailsShown()) checkFields(levelFields_[details_]);
             for (WORD level = start; level <= level_ && !isDone(); ++level) {
                 checkGroupLevel(level);
                 checkFields(levelFields_[level]);
+                if (!isDone() && looksIntoGroup(*report_.getAreaPairForLevel(level)))
+                    requireDetails(u"Formula looks at records within a group");
             }
             checkSharedVariables();
             ranges.push_back({0, level_});
@@ -84,10 +90,8 @@ private:
     }
 
     void checkSettings() {
-        if (!isGrouping_) {
-            if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
-            return;
-        }
+        if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
+        if (!isGrouping_) return;
         if (!report_.groupingOnServer()) requireDetails(u"User selected not to group on server");
         if (report_.databaseSettings.convertNullFieldToDefault)
             requireDetails(u"Converting null to default prevents group-by");
@@ -107,19 +111,18 @@ private:
         return !selection || analyzeSelectionFormula(*selection, {}, tree);
     }
 
+    WORD levelOf(const RDAreaPair& pair) const {
+        return pair.areaPairKind() == AreaPairKind::details ? details_ : static_cast<WORD>(pair.getLevel());
+    }
+
     void collectLevelFields() {
         levelFields_.resize(details_ + 1u);
         for (const auto& pair : report_.areaPairs()) {
             // Without the fields that summaries sum up, which only the database reads.
             FieldCollector used(FieldCollector::Choice::all, true, false);
             pair->collectFields(used, true);
-            if (pair->areaPairKind() == AreaPairKind::page) {
-                pageFields_ = used.fields();
-            } else {
-                levelFields_[pair->areaPairKind() == AreaPairKind::details
-                                 ? details_
-                                 : static_cast<WORD>(pair->getLevel())] = used.fields();
-            }
+            (pair->areaPairKind() == AreaPairKind::page ? pageFields_ : levelFields_[levelOf(*pair)]) =
+                used.fields();
         }
         for (WORD level = 0; level <= details_; ++level) {
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
@@ -142,7 +145,13 @@ private:
         checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
         for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
+        if (report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
+            requireDetails(u"Formula looks at records within a group");
         if (isGrouping_) checkFields(collectConditionValues());
+        for (const auto& pair : report_.areaPairs()) {
+            const bool isOfPage = pair->areaPairKind() == AreaPairKind::page;
+            if (!isDone() && !isOfPage && pair->isHiddenOrSuppressed()) checkPageBreaks(*pair);
+        }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
             checkWithUsedFields(alert->conditionFormula());
@@ -150,8 +159,8 @@ private:
         }
     }
 
-    // Conditions may break pages, so the values that they read count, directly or through formulas. Special
-    // fields need no records for that.
+    // All conditions are evaluated, so records must hold the values that they read, directly or through
+    // formulas.
     LevelFields collectConditionValues() const {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         for (const auto& pair : report_.areaPairs()) pair->collectConditionFields(used);
@@ -160,6 +169,44 @@ private:
             return field->getKind() == FieldKind::specialVariable || field->getKind() == FieldKind::formula;
         });
         return values;
+    }
+
+    // Hidden areas and sections end pages, too: at each of their groups or records that asks for it.
+    void checkPageBreaks(const RDAreaPair& pair) {
+        FieldCollector used(FieldCollector::Choice::all, true, false);
+        const auto add = [&used](const RDSectionOptions& options) {
+            for (const ConditionId id :
+                 {ConditionId::newPageBefore, ConditionId::newPageAfter, ConditionId::resetPageNumberAfter}) {
+                if (options.isConditionActive(id)) options.getConditionFormula(id)->collectFields(used);
+            }
+        };
+        for (const RDArea* area : {&pair.headerArea(), &pair.footerArea()}) {
+            add(area->options());
+            for (const auto& section : area->sections()) add(section->getOptions());
+        }
+        if (used.fields().empty()) return;
+        if (!isGrouping_) require(levelOf(pair));
+        checkFields(used.fields());
+        if (looksAround(used, true, true)) requireDetails(u"Page break looks at records within a group");
+    }
+
+    // A group's header is printed with its first record and its footer with the last one, so that the records
+    // before and after the group are their neighbours. A page may begin and end anywhere.
+    static bool looksIntoGroup(const RDAreaPair& pair) {
+        const bool isOfPage = pair.areaPairKind() == AreaPairKind::page;
+        FieldCollector header(FieldCollector::Choice::all, true, false);
+        FieldCollector footer(FieldCollector::Choice::all, true, false);
+        pair.headerArea().collectFields(header, true);
+        pair.footerArea().collectFields(footer, true);
+        return looksAround(header, isOfPage, true) || looksAround(footer, true, isOfPage);
+    }
+
+    static bool looksAround(const FieldCollector& used, bool back, bool ahead) {
+        return std::ranges::any_of(used.fields(), [&](const RDFieldDefinition* field) {
+            const RDFormulaFieldDefinition* formula = asRecordFormula(*field);
+            return formula &&
+                   ((back && formula->facts().looksBack) || (ahead && formula->facts().looksAhead));
+        });
     }
 
     void checkWithUsedFields(RDFieldDefinition* field) {

@@ -185,6 +185,54 @@ TEST_F(HostTotals, HiddenConditionsGoOnWhenTheServerGroups) {
     }
 }
 
+// R numbers the records and their cities; a region's page follows those that asked for a new one.
+TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
+    const std::string numbered =
+        "WITH R AS (SELECT *, row_number() OVER (ORDER BY Region, City, Id) n, dense_rank() OVER (ORDER BY "
+        "Region, City) g, row_number() OVER (PARTITION BY Region ORDER BY City DESC, Id DESC) back FROM L) ";
+    const auto pageAfter = [](const std::string& asks) {
+        return "SELECT Region, 1 + sum(max(" + asks + ")) OVER (ORDER BY Region) FROM R GROUP BY 1";
+    };
+    const struct {
+        const char* newPageAfter;
+        const char* shown;
+        std::string figures;
+        bool isGrouped;
+    } cases[] = {
+        {"GroupNumber mod 7 = 0", "PageNumber", pageAfter("g % 7 = 0"), true},
+        {"RecordNumber = 40", "PageNumber", pageAfter("n = 40"), false},
+        {"{L.Id} = 60", "PageNumber", pageAfter("Id = 60"), false},
+        {"not OnFirstRecord", "PageNumber", pageAfter("n > 1"), false},
+        {"NumberVar x; x := x + 1; x = 40", "PageNumber", pageAfter("n = 40"), false},
+        {"", "Previous({L.Id})", "SELECT Region, Id FROM R WHERE back = 2 ORDER BY 1", false},
+        {"", "Previous({L.Region})", "SELECT Region, Region FROM R GROUP BY 1", false},
+        {"", "OnLastRecord",
+         "SELECT Region, iif(max(n) = (SELECT max(n) FROM R), 'True', 'False') FROM R GROUP BY 1", true}};
+    for (const auto& [newPageAfter, shown, figures, isGrouped] : cases) {
+        for (const bool onServer : {false, true}) {
+            report = newReport({"L"});
+            groupBy({"Region", "City"});
+            for (const char* hidden : {"GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
+            addFormula(report, "Shown", shown);
+            put("GF1", "{@Shown}");
+            sectionOf(report, "D")
+                .ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, newPageAfter);
+            report.PerformGroupingOnServer(onServer);
+            EXPECT_EQ(report.SQLQueryString().find("GROUP BY") != std::string::npos, onServer && isGrouped)
+                << newPageAfter << shown;
+            expectFigures(numbered + figures);
+        }
+    }
+}
+
+TEST_F(HostTotals, ShownDetailsAreNotGroupedOnTheServer) {
+    groupBy({"Region"});
+    areaOf(report, "D").Suppress(false);
+    put("D", "{L.Region}");
+    report.PerformGroupingOnServer(true);
+    expectFigures("SELECT Region FROM L UNION ALL SELECT DISTINCT Region FROM L ORDER BY 1");
+}
+
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     runSqlite(
         database,
