@@ -59,6 +59,9 @@ Handle HandleTable::open(CountedPtr<HandleObject> object) {
         }
     } else if (state_.slots.size() < slotMask) {
         index = static_cast<std::uint32_t>(state_.slots.size());
+        // Destructors close handles, so that must not need memory: the queue is at most half empty in front.
+        const std::size_t longestQueue = 2 * (state_.slots.size() + 1);
+        if (state_.free.capacity() < longestQueue) state_.free.reserve(2 * longestQueue);
         state_.slots.emplace_back();
     } else {
         return 0;
