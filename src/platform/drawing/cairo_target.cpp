@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 #include "platform/drawing/device_context.h"
 #include "platform/fonts/font_catalogue.h"
@@ -42,6 +43,11 @@ CairoTarget::CairoTarget(BitmapPtr bitmap, LONG dotsPerInch)
 
 CairoTarget::~CairoTarget() {
     cairo_destroy(context_);
+}
+
+// After a failed step, Cairo silently draws nothing more.
+void CairoTarget::checkMemory() const {
+    if (cairo_status(context_) == CAIRO_STATUS_NO_MEMORY) throw std::bad_alloc();
 }
 
 void CairoTarget::setColour(COLORREF colour) {
@@ -110,6 +116,7 @@ void CairoTarget::fill(const Path& path, FillMode mode, const Brush& brush, POIN
     } else {
         cairo_fill(context_);
     }
+    checkMemory();
 }
 
 void CairoTarget::invert(const RECT& box) {
@@ -125,6 +132,7 @@ void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {
     setColour(pen.colour);
     cairo_set_miter_limit(context_, std::max(1.0, miterLimit));
     strokeWith(path, strokeStyleOf(pen, path, screenPixel_));
+    checkMemory();
 }
 
 void CairoTarget::strokeWith(const Path& path, const StrokeStyle& style) {
@@ -178,6 +186,7 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         }
         first = end;
     }
+    checkMemory();
 }
 
 void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
@@ -205,6 +214,7 @@ void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const REC
     }
     cairo_paint(context_);
     cairo_surface_destroy(image);
+    checkMemory();
 }
 
 DeviceContextPtr createBitmapContext(BitmapPtr bitmap, const DeviceContext* like) {
