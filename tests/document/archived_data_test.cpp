@@ -571,6 +571,15 @@ TEST_F(ArchivedData, StaysUntilOtherRecordsHaveTakenItsPlace) {
     }
 }
 
+// Only that check has compared the report with its data until then.
+TEST_F(ArchivedData, IsWholeInAFileThatIsWrittenWithoutTheCheckBeforeASave) {
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
+    const Document document = open("old.rpt");
+    document->setSaveDataWithReport(true);
+    ASSERT_TRUE(document->PagedDocument::saveDocument(folder_.text("new.rpt"), 0));
+    EXPECT_EQ(wordsOf(*open("new.rpt")), wordsOf(*open("old.rpt")));
+}
+
 TEST_F(ArchivedData, ChoosesTheSlicesOfAnOlapGrid) {
     runSqlite(folder_.path("cube.db"),
               R"(CREATE TABLE Stock (Region TEXT, Year TEXT, Way TEXT, Pieces INTEGER);

@@ -61,10 +61,13 @@ void RunningDocument::broadcastSaveState(bool complete) {
 }
 
 ErrorNumber RunningDocument::prepareDataSourcesForSave() {
+    // A check may add fields that the data of its document names. One that fails says nothing of the others.
+    CZErrorInfoPtr first;
     for (DataDocument* document : allDocuments()) {
-        if (ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges()) return error;
+        const ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges();
+        if (error && !first) first = ensureCurrentError(error);
     }
-    return errors::none;
+    return first ? setCurrentError(first) : errors::none;
 }
 
 ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& processed, bool really) {

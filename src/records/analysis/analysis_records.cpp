@@ -203,6 +203,8 @@ bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
 
 ErrorNumber takeStoredLayout(AnalysisState& state) {
     SeenReport& seen = state.seen;
+    // Older reports lack some, which the next save would name in the data only.
+    if (ErrorNumber error = makeSpecialFields(state)) return error;
     RecordLayoutPtr layout = makeLayout(state);
     // Nothing in the state says that its texts are narrow, but wide ones wouldn't fit.
     if (!layout->isSound() && !std::exchange(seen.hasNarrowTexts, true)) layout = makeLayout(state);

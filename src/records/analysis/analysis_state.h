@@ -141,6 +141,9 @@ bool takeSummaries(AnalysisState& state);
 // image, unless the file tells other ones.
 void layOutAddedSummaries(AnalysisState& state);
 void takeTotalledFields(SeenReport& seen);
+// All that records have places for, whether the report shows them or not: one that it came to show later
+// would have no value in the saved constants.
+ErrorNumber makeSpecialFields(const AnalysisState& state);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // Gives slots to the formulas of that time, in the order of their items.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);

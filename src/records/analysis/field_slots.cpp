@@ -259,15 +259,20 @@ void layOutAddedSummaries(AnalysisState& state) {
     takeTotalledFields(seen);
 }
 
-// All of them are made now: one that the report came to show later would have no value in the saved
-// constants.
-ErrorNumber layOutSpecialFields(AnalysisState& state) {
-    RDFieldManager& manager = *state.report().getFieldManager();
-    RDFieldDefinition* field = nullptr;
-    for (const Special type : printTimeSpecials) {
-        if (ErrorNumber error = manager.getOrCreateSpecialVarField(type, field))
-            return setError(specialFieldsFailed, error);
+ErrorNumber makeSpecialFields(const AnalysisState& state) {
+    for (const std::span<const Special> types :
+         std::initializer_list<std::span<const Special>>{printTimeSpecials, constantSpecials}) {
+        for (const Special type : types) {
+            RDFieldDefinition* field = nullptr;
+            if (ErrorNumber error = state.report().getFieldManager()->getOrCreateSpecialVarField(type, field))
+                return setError(specialFieldsFailed, error);
+        }
     }
+    return errors::none;
+}
+
+ErrorNumber layOutSpecialFields(AnalysisState& state) {
+    if (ErrorNumber error = makeSpecialFields(state)) return error;
     SeenReport& seen = state.seen;
     const bool areThere = seen.specialItems.size() == std::size(constantSpecials) &&
                           std::ranges::all_of(seen.specialItems,
@@ -278,9 +283,8 @@ ErrorNumber layOutSpecialFields(AnalysisState& state) {
     auto bit = static_cast<WORD>((seen.sizes.constantDatabaseFields + 7) / 8 * 8);
     DWORD length = 2;
     for (const Special type : constantSpecials) {
-        if (ErrorNumber error = manager.getOrCreateSpecialVarField(type, field))
-            return setError(specialFieldsFailed, error);
-        AnalysisSpecialVarFieldItem& item = seen.specialItems.emplace_back(field);
+        AnalysisSpecialVarFieldItem& item =
+            seen.specialItems.emplace_back(state.report().getFieldManager()->findSpecialVarField(type));
         item.layoutIndex = bit++;
         item.valueOffset = seen.sizes.constantDatabaseLength + length;
         length += slotLengthOfItem(item);
