@@ -571,6 +571,27 @@ TEST_F(ArchivedData, StaysUntilOtherRecordsHaveTakenItsPlace) {
     }
 }
 
+// Nor is it given up when the database can't be read in its place.
+TEST_F(ArchivedData, ThatCannotBeReadIsNotReplacedByASave) {
+    for (const bool isShownBefore : {true, false}) {
+        writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
+        {
+            CountedPtr<IStorage> root;
+            ASSERT_EQ(StgOpenStorage(folder_.text("old.rpt"), ownReadWrite, root.out()), S_OK);
+            ASSERT_EQ(writeStream(*root, u"SavedRecordsStream 2l", Bytes(60, 'x')), S_OK);
+        }
+        const std::string before = folder_.read("old.rpt");
+        const Document document = open("old.rpt");
+        if (isShownBefore) {
+            EXPECT_EQ(wordsOf(*document), "failed");
+        }
+        EXPECT_NE(document->saveToFile(folder_.text("old.rpt"), true), errors::none);
+        EXPECT_TRUE(folder_.read("old.rpt") == before);
+        document->setSaveDataWithReport(false);
+        EXPECT_TRUE(document->saveDocument(folder_.text("old.rpt"), 0));
+    }
+}
+
 // Only that check has compared the report with its data until then.
 TEST_F(ArchivedData, IsWholeInAFileThatIsWrittenWithoutTheCheckBeforeASave) {
     writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());

@@ -416,7 +416,7 @@ TEST(FirstPassAnalysis, RecordsOfOlderFilesAreWidened) {
     }
     ASSERT_EQ(r.analysis->setPreviousState(std::move(file)), errors::none);
     r.check();
-    EXPECT_NE(r.analysis->takePreviousState(), nullptr);
+    EXPECT_NE(r.analysis->previousState(), nullptr);
     ASSERT_EQ(r.analysis->widenLayout(), errors::none);
 
     std::vector<BYTE> old(narrowLength + 4, 0xE4);

@@ -142,15 +142,15 @@ public:
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
     // --- The records of older files, which have a byte for each character.
-    // The records are laid out as this file has them. The data source takes the file after the next check,
+    // The records are laid out as this file has them. The data source reads the file after the next check,
     // which drops it when it lacks a field of the report. Formulas are evaluated anew.
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
-    bool hasPreviousState() const noexcept;
-    std::unique_ptr<SavedRecordFile> takePreviousState();
+    SavedRecordFile* previousState() const noexcept;
+    void dropPreviousState() noexcept;
     // Whether `layout` still has a byte for each character. A state that was loaded doesn't say so itself.
     bool hasNarrowTexts() const noexcept;
     void markNarrowTexts() noexcept;
-    // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards.
+    // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards. A failure changes nothing.
     ErrorNumber widenLayout();
     // Turns the old images into new ones; none before `widenLayout`.
     const ReportRecordLayout* getWidening() const noexcept;

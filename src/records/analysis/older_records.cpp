@@ -150,12 +150,12 @@ ErrorNumber FirstPassAnalysisObject::setPreviousState(std::unique_ptr<SavedRecor
     return errors::none;
 }
 
-bool FirstPassAnalysisObject::hasPreviousState() const noexcept {
-    return state_->previousState != nullptr;
+SavedRecordFile* FirstPassAnalysisObject::previousState() const noexcept {
+    return state_->previousState.get();
 }
 
-std::unique_ptr<SavedRecordFile> FirstPassAnalysisObject::takePreviousState() {
-    return std::move(state_->previousState);
+void FirstPassAnalysisObject::dropPreviousState() noexcept {
+    state_->previousState.reset();
 }
 
 bool FirstPassAnalysisObject::hasNarrowTexts() const noexcept {
@@ -169,20 +169,23 @@ void FirstPassAnalysisObject::markNarrowTexts() noexcept {
 ErrorNumber FirstPassAnalysisObject::widenLayout() {
     if (state_->widening) return errors::none;
     DiagnosticsEvent event(u"Converting report state to Unicode");
-    SeenReport& seen = state_->seen;
-    logLengths(event, u"Old", seen.sizes);
-    seen.hasNarrowTexts = true;
-    state_->widening = std::make_unique<ReportRecordLayout>(makeLayout(*state_));
+    AnalysisState wide(*state_->context, state_->host);
+    AnalysisFindings& findings = wide;
+    findings = *state_;
+    logLengths(event, u"Old", wide.seen.sizes);
+    wide.seen.hasNarrowTexts = true;
+    auto widening = std::make_unique<ReportRecordLayout>(makeLayout(wide));
 
-    seen.hasNarrowTexts = false;
-    layOutDatabaseFields(*state_);
-    layOutFormulas(*state_, EvaluationTime::beforeReading);
-    layOutFormulas(*state_, EvaluationTime::whileReading);
-    RecordLayoutPtr wide = makeLayout(*state_);
-    if (!wide->isSound()) return setError(errors::resourcesExhausted);
-    state_->layout = std::move(wide);
-    state_->sortKeys = makeSortKeys(*state_);
-    logLengths(event, u"New", seen.sizes);
+    wide.seen.hasNarrowTexts = false;
+    layOutDatabaseFields(wide);
+    layOutFormulas(wide, EvaluationTime::beforeReading);
+    layOutFormulas(wide, EvaluationTime::whileReading);
+    wide.layout = makeLayout(wide);
+    if (!wide.layout->isSound()) return setError(errors::resourcesExhausted);
+    wide.sortKeys = makeSortKeys(wide);
+    logLengths(event, u"New", wide.seen.sizes);
+    static_cast<AnalysisFindings&>(*state_) = std::move(findings);
+    state_->widening = std::move(widening);
     return errors::none;
 }
 

@@ -1,5 +1,6 @@
 #include "records/manager/data_set.h"
 
+#include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
 
@@ -58,17 +59,18 @@ bool DSDataSet::compareRecordSelection() {
 ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
     DiagnosticsEvent event(u"DataSet checking for datasource changes");
     keepFormerAnalysis();
-    if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) {
+    ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_);
+    // Records that are read anew for other columns have lost their narrow layout already.
+    if (!error && analysis_->hasNarrowTexts()) {
+        DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
+        error = guarded([this] { return analysis_->widenLayout(); });
+    }
+    if (error) {
         // It has taken note of changes that its records will never hear of.
         if (former_) bringBack(*former_);
         return error;
     }
     changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
-    // Records that are read anew for other columns have lost their narrow layout already.
-    if (analysis_->hasNarrowTexts()) {
-        DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
-        if (ErrorNumber error = analysis_->widenLayout()) return error;
-    }
     hasRecords_ = true;
     // Formulas that were compiled meanwhile may have changed the report again.
     isAnalysed_ = isPrepared_;

@@ -238,31 +238,43 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
     DiagnosticsEvent event(u"Load saved data");
     const CancelPollingOff quiet(document().rootReport());
     bool formulasInvalid = false;
+    // What failed before says nothing of these records.
+    clearCurrentError();
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (!savedRecords_->isLoaded()) {
             savedRecords_->setProgressSink(sink ? sink : sink_.get());
-            const ErrorNumber failed = savedRecords_->loadSavedData(formulasInvalid);
-            savedRecords_->setProgressSink(nullptr);
-            if (failed) return failed;
+            if (ErrorNumber failed = savedRecords_->loadSavedData(formulasInvalid)) return failed;
         }
         return view_->areStoredPartsOpened() ? errors::none : view_->openStoredParts();
     });
-    if (error) {
-        event.logStop(u"Error occurred, invalidating data source");
-        forgetData();
-        return setError(sourceErrors::savedData, error);
-    }
-    view_->buildBlocks();
-    if (view_->lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
+    savedRecords_->setProgressSink(nullptr);
     if (formulasInvalid) {
         markFormulasDirty();
         changesHandled_ = false;
     }
+    if (error) {
+        const CZErrorInfoPtr reason = ensureCurrentError(error);
+        if (!reason->isOfMachine()) {
+            event.logStop(u"Error occurred, invalidating data source");
+            // Older data may only lack its key. It stays until other records have taken its place.
+            savedRecords_->awaitsExpansion() ? setRecordsAside() : forgetData();
+        }
+        return setErrorWithCause(sourceErrors::savedData, reason);
+    }
+    view_->buildBlocks();
+    if (view_->lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
     return errors::none;
 }
 
+ErrorNumber DSDataSource::loadSoundData() {
+    const ErrorNumber error = loadSavedData();
+    return error && ensureCurrentError(error)->isOfMachine() ? error : errors::none;
+}
+
 ErrorNumber DSDataSource::expandOlderRecords() const {
-    return savedRecords_ ? savedRecords_->expandOlderData() : errors::none;
+    const FormerRun* waiting = waitingRun();
+    SRSavedRecords* records = waiting ? waiting->records.get() : savedRecords_.get();
+    return records ? records->expandOlderData() : errors::none;
 }
 
 ErrorNumber DSDataSource::verifySavedRecords() const {
@@ -280,8 +292,7 @@ ErrorNumber DSDataSource::completeSavedRecords() {
 }
 
 ErrorNumber DSDataSource::discardSavedData() {
-    // What can't be read is gone by now.
-    if (loadSavedData()) return errors::none;
+    if (ErrorNumber error = loadSoundData()) return error;
     getTotaller();
     totallerStream_.discard();
     constantsStream_.discard();
@@ -290,6 +301,12 @@ ErrorNumber DSDataSource::discardSavedData() {
         if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
     }
     if (!former_) return errors::none;
+    if (ErrorNumber error = former_->records ? former_->records->expandOlderData() : errors::none) {
+        if (ensureCurrentError(error)->isOfMachine()) return error;
+        // Older data that can't be read goes with its file.
+        former_.reset();
+        return errors::none;
+    }
     // A pass that fails gives these back, when the file has let them go.
     if (ErrorNumber error = former_->view->refresh(true)) return error;
     for (SRSavedRecords* records : {former_->records.get(), former_->previousRecords.get()}) {

@@ -67,6 +67,7 @@ public:
     ErrorNumber verifySavedRecords() const;
     // After a failure the records stay in the file.
     ErrorNumber expandOlderRecords() const;
+    // Records that can't be read are read anew by the next pass. After a failure of the machine they stay.
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
     // Before a save without data, which the report goes on with: all is brought into temporary files.
     ErrorNumber discardSavedData();
@@ -194,6 +195,8 @@ private:
     DBDatabaseDefinition* database() const;
     ErrorNumber describeQuery(std::vector<CString>& statements);
     void loadTotaller(DSStatusSink* sink);
+    // `loadSavedData` that fails only when the next attempt may succeed. There may be no records afterwards.
+    ErrorNumber loadSoundData();
     ErrorNumber createTotaller();
     // What can be made of the records at hand is made: a file can't say that they still have to be selected.
     ErrorNumber completeSavedRecords();
@@ -260,7 +263,7 @@ private:
     ErrorNumber applyChanges(DiagnosticsEvent& event);
     void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout, bool keptVariables,
                        bool selectionChanged, DiagnosticsEvent& event);
-    void moveSavedRecordsToPrevious();
+    ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
     // Other records than those that the view has selected, by the `plan` that is to be taken.
     bool maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const;
@@ -284,8 +287,9 @@ private:
 
     // --- older_records.cpp
     // Those that only the analysis has yet, if any.
-    std::unique_ptr<SavedRecordFile> takeOldestRecords();
-    // Makes `previousRecords_` of them or of what it has; none where that is damaged.
+    ErrorNumber beginWithOldestRecords(SavedRecordFile*& records);
+    // Makes `previousRecords_` of them or of what it has; none where that is damaged. A failure changes
+    // neither.
     ErrorNumber widenRecords(SavedRecordFile* oldest);
 
     CountedPtr<DSReportContext> context_;

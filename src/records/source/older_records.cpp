@@ -1,7 +1,6 @@
 // What older files hold gets the present form before anything else is done to it, so that no later step knows
 // of them.
 #include "foundation/errors/error_chain.h"
-#include "foundation/errors/machine_failures.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/data/saved_record_file.h"
 #include "records/analysis/record_widening.h"
@@ -9,19 +8,24 @@
 
 namespace varnock {
 
-std::unique_ptr<SavedRecordFile> DSDataSource::takeOldestRecords() {
-    if (!analysis_->hasPreviousState()) return {};
+ErrorNumber DSDataSource::beginWithOldestRecords(SavedRecordFile*& records) {
+    records = nullptr;
+    SavedRecordFile* const file = analysis_->previousState();
+    if (!file) return errors::none;
     forgetData();
-    std::unique_ptr<SavedRecordFile> records = analysis_->takePreviousState();
-    dataDate_ = records->savedValueA;
-    dataTime_ = records->savedValueB;
+    dataDate_ = file->savedValueA;
+    dataTime_ = file->savedValueB;
     bool hasHeader = false;
-    if (records->readHeader(narrowConstants_, hasHeader) || !hasHeader) {
+    clearCurrentError();
+    const ErrorNumber error = file->readHeader(narrowConstants_, hasHeader);
+    if (error && ensureCurrentError(error)->isOfMachine()) return error;
+    if (error || !hasHeader) {
         forgetEarlierRecords();
-        return {};
+        return errors::none;
     }
     recordsUnicode_ = false;
-    return records;
+    records = file;
+    return errors::none;
 }
 
 ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
@@ -36,13 +40,14 @@ ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
                                                      : makeSavedRecordsReader(*previousRecords_, widening);
     CountedPtr<SRSavedRecords> records(new SRSavedRecords(*context_, layout_, StoreMode::arrivalOrder));
     DSRecordValueBuffer record(layout_);
+    clearCurrentError();
     for (;;) {
         bool got = false;
         record.beginRecord();
         ErrorNumber error = reader->readNext(record, got);
         if (!error && got) error = reader->readMemos(record);
-        if (isFailureOfMachine(error)) return error;
         if (error) {
+            if (ensureCurrentError(error)->isOfMachine()) return error;
             event.logStop(u"The records are damaged");
             forgetEarlierRecords();
             return errors::none;

@@ -57,8 +57,9 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     using enum DataChange;
     const ReportChangeSet changes = pendingChanges_;
     // Stored records are opened before anything is done to them. Damaged ones are then read anew.
-    if (changes.hasChanges() || selectionPending_ || formulasDirty_ || !valid_.view() || !recordsUnicode_) {
-        loadSavedData().ignore();
+    if (changes.hasChanges() || selectionPending_ || formulasDirty_ || !valid_.view() || !recordsUnicode_ ||
+        (savedRecords_ && savedRecords_->awaitsExpansion())) {
+        if (ErrorNumber error = loadSoundData()) return error;
     }
     abandonSeparatePass();
     RecordPlan plan(*context_, *analysis_->layout(), parameters());
@@ -79,17 +80,23 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     } else if (!valid_.savedRecords) {
         invalidateSavedRecords();
     }
-    const std::unique_ptr<SavedRecordFile> oldestRecords = takeOldestRecords();
-    if (valid_.savedRecords && !recordsUnicode_) moveSavedRecordsToPrevious();
+    SavedRecordFile* oldestRecords = nullptr;
+    if (ErrorNumber error = beginWithOldestRecords(oldestRecords)) return error;
+    if (valid_.savedRecords && !recordsUnicode_) {
+        if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
+    }
 
     const RecordLayoutPtr formerLayout = layout_;
     const bool keptVariables = plan_.keepsVariables;
     takeLayout(std::move(plan));
     if (!recordsUnicode_) {
-        if (ErrorNumber error = widenRecords(oldestRecords.get())) return error;
+        if (ErrorNumber error = widenRecords(oldestRecords)) return error;
     }
+    analysis_->dropPreviousState();
     if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, selectionChanged, event);
-    if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
+    if (valid_.savedRecords && needsArrivalOrder()) {
+        if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
+    }
     if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
 
     fillSpecialValues();
@@ -196,10 +203,12 @@ bool DSDataSource::needsArrivalOrder() const {
            (!valid_.totaller && !layout_->groupOrdinals().empty());
 }
 
-void DSDataSource::moveSavedRecordsToPrevious() {
-    if (loadSavedData()) return;
+ErrorNumber DSDataSource::moveSavedRecordsToPrevious() {
+    if (ErrorNumber error = loadSoundData()) return error;
+    if (!savedRecords_) return errors::none;
     previousRecords_ = savedRecords_;
     invalidateSavedRecords();
+    return errors::none;
 }
 
 void DSDataSource::decideTwoPasses() {

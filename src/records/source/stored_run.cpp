@@ -47,6 +47,7 @@ ErrorNumber DSDataSource::keepOnlyRecords() {
     if (!valid_.savedRecords && !previousRecords_) return errors::none;
     // A pass that reads them once more can't go on with what it has.
     if (isBusy()) halt();
+    changesHandled_ = false;
     if (valid_.savedRecords) previousRecords_ = savedRecords_;
     invalidateSavedRecords();
     takeLayout();
@@ -54,7 +55,6 @@ ErrorNumber DSDataSource::keepOnlyRecords() {
     if (!recordsUnicode_ && analysis_->getWidening()) {
         if (ErrorNumber error = widenRecords(nullptr)) return error;
     }
-    changesHandled_ = false;
     if (!previousRecords_) return errors::none;
     savedRecords_ = std::exchange(previousRecords_, {});
     savedRecords_->resetFormulaLayout(layout_);

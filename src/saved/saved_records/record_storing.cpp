@@ -240,8 +240,10 @@ void SRSavedRecords::dropUnfitIndex() {
 ErrorNumber SRSavedRecords::expandOlderData() {
     if (!older_) return errors::none;
     const bool isWhole = older_->form != DirectoryForm::batches;
-    ErrorNumber error = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_);
-    if (!error && memos_ && recordCount_ > 0) error = loadOlderMemoData(*older_);
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        if (ErrorNumber failed = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_)) return failed;
+        return memos_ && recordCount_ > 0 ? loadOlderMemoData(*older_) : errors::none;
+    });
     if (error) {
         // The stores begin anew: the streams may still be read, once their key is set.
         createBatchStores(older_->databaseSize, older_->formulaSize,
@@ -308,7 +310,6 @@ ErrorNumber SRSavedRecords::loadSavedData(bool& formulasInvalid) {
     formulasInvalid = false;
     if (!awaitsLoading_) return errors::none;
     if (ErrorNumber error = expandOlderData()) return error;
-    awaitsLoading_ = false;
     if (!fitsLayout(RecordArea::database)) return setError(batchErrors::storedStream, errors::invalidRecord);
     const TextView mismatch = findFormulaMismatch();
     formulasInvalid = !mismatch.empty();
@@ -316,6 +317,7 @@ ErrorNumber SRSavedRecords::loadSavedData(bool& formulasInvalid) {
         DiagnosticsEvent(u"Will invalidate formulas").logString(u"Reason", mismatch);
         resetFormulaLayout(layout_);
     }
+    awaitsLoading_ = false;
     return errors::none;
 }
 

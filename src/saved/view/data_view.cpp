@@ -167,18 +167,17 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
 }
 
 ErrorNumber DSDataView::buildSortIndexFromRecords() {
-    createSortIndex();
-    for (DWORD position = 0; position < records_->recordCount(); ++position) {
-        BatchPlace place;
-        ErrorNumber error = records_->lookupIndex(position, place);
-        if (!error) error = appendToSortIndex(place);
-        if (error) {
-            dropSortIndex();
-            return error;
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        createSortIndex();
+        for (DWORD position = 0; position < records_->recordCount(); ++position) {
+            BatchPlace place;
+            if (ErrorNumber failed = records_->lookupIndex(position, place)) return failed;
+            if (ErrorNumber failed = appendToSortIndex(place)) return failed;
         }
-    }
-    records_->resetIndexStore();
-    return errors::none;
+        return errors::none;
+    });
+    error ? dropSortIndex() : records_->resetIndexStore();
+    return error;
 }
 
 // --- Selection

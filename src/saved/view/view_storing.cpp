@@ -273,12 +273,15 @@ ErrorNumber DSDataView::readRecordFilter(const DataViewDirectory& directory) {
 }
 
 ErrorNumber DSDataView::openStoredParts() {
-    awaitsOpening_ = false;
     if (unopened_) {
-        if (ErrorNumber error = takeDirectory(*std::exchange(unopened_, nullptr))) return error;
+        if (ErrorNumber error = takeDirectory(*unopened_)) return error;
+        unopened_.reset();
     }
-    if (sortIndex_ || filter_ || !records_ || !records_->hasRecordIndex()) return errors::none;
-    return buildSortIndexFromRecords();
+    if (!sortIndex_ && !filter_ && records_ && records_->hasRecordIndex()) {
+        if (ErrorNumber error = buildSortIndexFromRecords()) return error;
+    }
+    awaitsOpening_ = false;
+    return errors::none;
 }
 
 }  // namespace varnock
