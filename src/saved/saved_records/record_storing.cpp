@@ -241,16 +241,14 @@ ErrorNumber SRSavedRecords::expandOlderData() {
     if (!older_) return errors::none;
     const bool isWhole = older_->form != DirectoryForm::batches;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
-        if (ErrorNumber failed = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_)) return failed;
-        return memos_ && recordCount_ > 0 ? loadOlderMemoData(*older_) : errors::none;
-    });
-    if (error) {
-        // The stores begin anew: the streams may still be read, once their key is set.
+        // An attempt that failed, as for want of a key or of memory, may have filled a part of the stores.
         createBatchStores(older_->databaseSize, older_->formulaSize,
                           older_->keepsMemos ? older_->memoCount : 0, 0);
         createIndexStore(*older_);
-        return error;
-    }
+        if (ErrorNumber failed = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_)) return failed;
+        return memos_ && recordCount_ > 0 ? loadOlderMemoData(*older_) : errors::none;
+    });
+    if (error) return error;
     for (const SavedStream stream : {databaseStream, formulaStream, indexStream}) {
         if (isWhole) streams_->stored[stream].discard();
     }
