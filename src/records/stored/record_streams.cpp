@@ -57,7 +57,10 @@ ErrorNumber readRecordStream(CZDoc& document, const RecordStreamName& name, cons
 ErrorNumber readArchiveStream(CZDoc& document, TextView name, DWORD number,
                               const std::function<ErrorNumber(CArchive&)>& read) {
     auto file = document.openBinaryData(number, stgm::read | stgm::shareExclusive, name);
-    if (!file) return setError(errors::fileNotFound);
+    if (!file) {
+        const ErrorNumber failure = currentFailureOfMachine();
+        return failure ? failure : setError(errors::fileNotFound);
+    }
     const ErrorNumber error = guarded([&] {
         CZSlipStream stream(std::move(file), CArchive::Mode::load);
         stream.archive().m_pDocument = &document;

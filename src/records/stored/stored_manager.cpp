@@ -197,7 +197,8 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
     return loadRecord(stream, managerEnd, [](RecordFields&) {});
 }
 
-// A source that can't be loaded is no error of the file: the report is then without data.
+// A source that can't be loaded is no error of the file: the report is then without data. Where the machine
+// has failed, the next attempt may find it.
 ErrorNumber DataSourceManager::loadV60(CArchive& archive, WORD schema, bool& loaded) {
     DiagnosticsEvent event(u"Loading data sources for V60 report");
     storedHandles_.clear();
@@ -212,7 +213,12 @@ ErrorNumber DataSourceManager::loadV60(CArchive& archive, WORD schema, bool& loa
     }
     loaded = !fields.error();
     for (WORD position = 0; position < entries.size(); ++position) {
-        if (loaded && loadV60DataSource(entries[position].values[0], position)) loaded = false;
+        if (loaded) {
+            clearCurrentError();
+            const ErrorNumber error = loadV60DataSource(entries[position].values[0], position);
+            if (error && ensureCurrentError(error)->isOfMachine()) return error;
+            loaded = !error;
+        }
         if (!loaded) removeV60Elements(document_, entries[position], position);
     }
     if (!loaded) removeAllOwnSources();
