@@ -255,7 +255,10 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     face = kept.load(std::memory_order_acquire);
     if (isUsable(face)) return face;
     // Cairo would make all outlines of one opened face bold together.
-    face = cairo_ft_font_face_create_for_ft_face(openForDrawing(hb_font_get_face(font_)), FT_LOAD_NO_BITMAP);
+    FT_Face const drawn = openForDrawing(hb_font_get_face(font_));
+    // It opened before: FreeType takes some shortages of memory for an unknown format.
+    if (!drawn) throw std::bad_alloc();
+    face = cairo_ft_font_face_create_for_ft_face(drawn, FT_LOAD_NO_BITMAP);
     if (embolden) cairo_ft_font_face_set_synthesize(face, CAIRO_FT_SYNTHESIZE_BOLD);
     kept.store(face, std::memory_order_release);
     return face;

@@ -48,7 +48,8 @@ public:
         : report_(report),
           groups_(report.groups()),
           details_(static_cast<WORD>(groups_.size() + 1)),
-          isGrouping_(purpose == GroupByPurpose::grouping),
+          isGrouping_(purpose != GroupByPurpose::formatting),
+          isKeeping_(purpose == GroupByPurpose::keeping),
           event_(u"Analyzing report for group by") {}
 
     LevelRanges run(bool groupingRefused) {
@@ -65,10 +66,11 @@ public:
         checkWholeReport();
         LevelRanges ranges;
         for (WORD start = 0; level_ <= details_; start = ++level_) {
+            if (areDetailsShown()) checkFields(levelFields_[details_]);
             for (WORD level = start; level <= level_ && !isDone(); ++level) {
                 checkGroupLevel(level);
                 checkFields(levelFields_[level]);
-                if (!isDone() && looksIntoGroup(*report_.getAreaPairForLevel(level)))
+                if (!isDone() && !isKeeping_ && looksIntoGroup(*report_.getAreaPairForLevel(level)))
                     requireDetails(u"Formula looks at records within a group");
             }
             checkSharedVariables();
@@ -90,8 +92,10 @@ private:
     }
 
     void checkSettings() {
-        if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
-        if (!isGrouping_) return;
+        if (!isGrouping_) {
+            if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
+            return;
+        }
         if (!report_.groupingOnServer()) requireDetails(u"User selected not to group on server");
         if (report_.databaseSettings.convertNullFieldToDefault)
             requireDetails(u"Converting null to default prevents group-by");
@@ -145,12 +149,12 @@ private:
         checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
         for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
-        if (report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
+        if (!isKeeping_ && report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
             requireDetails(u"Formula looks at records within a group");
         if (isGrouping_) checkFields(collectConditionValues());
         for (const auto& pair : report_.areaPairs()) {
             const bool isOfPage = pair->areaPairKind() == AreaPairKind::page;
-            if (!isDone() && !isOfPage && pair->isHiddenOrSuppressed()) checkPageBreaks(*pair);
+            if (!isDone() && !isKeeping_ && !isOfPage && pair->isHiddenOrSuppressed()) checkPageBreaks(*pair);
         }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
@@ -312,6 +316,7 @@ private:
     const std::vector<RDGroupAreaPair*> groups_;
     const WORD details_;
     const bool isGrouping_;
+    const bool isKeeping_;
     DiagnosticsEvent event_;
     // Needed so far.
     WORD level_ = 1;

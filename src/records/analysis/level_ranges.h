@@ -25,6 +25,7 @@ using LevelRanges = std::vector<LevelRange>;
 
 enum class GroupByPurpose {
     grouping,   // what the server may group
+    keeping,    // what it may have grouped for the records of older files, which pages need not agree with
     formatting  // which levels can be formatted without their details
 };
 

@@ -136,7 +136,21 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
 
     if (ErrorNumber error = compileReportFormulas(false)) return error;
     if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
-    setLevelRanges(analyzeGroupBy(report(), GroupByPurpose::grouping, serverGroupingRefused_));
+    LevelRanges ranges = analyzeGroupBy(report(), GroupByPurpose::grouping, serverGroupingRefused_);
+    const auto fitsRecords = [this](const LevelRanges& found) {
+        return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
+    };
+    // Older files hold records that the server would no longer group. They stay until they are read anew.
+    hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() &&
+                       std::ranges::any_of(nodes_, [](const auto& node) {
+                           return node.second.source->hasSavedRecords(true);
+                       });
+    if (hasRangesOfFile_) {
+        LevelRanges kept = analyzeGroupBy(report(), GroupByPurpose::keeping, serverGroupingRefused_);
+        hasRangesOfFile_ = fitsRecords(kept);
+        if (hasRangesOfFile_) ranges = std::move(kept);
+    }
+    setLevelRanges(std::move(ranges));
     formattingLevelRanges_ = analyzeGroupBy(report(), GroupByPurpose::formatting);
     levelRangesStale_ = false;
     return errors::none;

@@ -291,6 +291,8 @@ private:
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;
+    // The records are those of a file, and no check has found yet that today's rules group them alike.
+    bool hasRangesOfFile_ = false;
     // The print date and time that formulas take for the present.
     std::pair<LONG, LONG> compiledForMoment_;
     std::vector<SpecialValue> specialValues_;

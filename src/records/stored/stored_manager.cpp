@@ -194,6 +194,7 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
         }
         if (ErrorNumber error = loadRecord(stream, dataSetEnd, [](RecordFields&) {})) return error;
     }
+    hasRangesOfFile_ = true;
     return loadRecord(stream, managerEnd, [](RecordFields&) {});
 }
 

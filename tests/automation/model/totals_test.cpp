@@ -225,14 +225,6 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
     }
 }
 
-TEST_F(HostTotals, ShownDetailsAreNotGroupedOnTheServer) {
-    groupBy({"Region"});
-    areaOf(report, "D").Suppress(false);
-    put("D", "{L.Region}");
-    report.PerformGroupingOnServer(true);
-    expectFigures("SELECT Region FROM L UNION ALL SELECT DISTINCT Region FROM L ORDER BY 1");
-}
-
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     runSqlite(
         database,
