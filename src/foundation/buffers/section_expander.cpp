@@ -13,7 +13,7 @@ SectionExpander::SectionExpander(const SectionCipher* cipher, Source source)
 ErrorNumber SectionExpander::read(std::span<BYTE> output, std::uint32_t& done) {
     const std::size_t wanted = output.size();
     done = 0;
-    if (!zlib_ && zlibOpenInflate(zlib_) != ZlibResult::goOn) return errors::memoryFull;
+    if (!zlib_ && zlibOpenInflate(zlib_) != ZlibResult::goOn) return setError(errors::memoryFull);
     while (!output.empty() && !ended_) {
         if (input_.empty()) {
             std::uint32_t count = 0;
@@ -27,7 +27,7 @@ ErrorNumber SectionExpander::read(std::span<BYTE> output, std::uint32_t& done) {
         ended_ = result == ZlibResult::ended;
         done = static_cast<std::uint32_t>(wanted - output.size());
         const bool stuck = starved && !ended_ && output.size() == left;
-        if (result == ZlibResult::noMemory) return errors::memoryFull;
+        if (result == ZlibResult::noMemory) return setError(errors::memoryFull);
         if (stuck || result == ZlibResult::failed) return setError(errors::invalidRecord);
     }
     return errors::none;

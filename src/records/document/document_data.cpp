@@ -85,8 +85,8 @@ ErrorNumber DataDocument::storeReportParameters(WORD format) {
 
 // --- Loading
 
-// The report itself is sound, and runs from its database when its data can't be used. Data that only lacked
-// memory isn't given up, since a save would lose it.
+// The report itself is sound, and runs from its database when its data can't be used. Data that
+// only the machine failed to read isn't given up, since a save would lose it.
 ErrorNumber DataDocument::loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) {
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = reportDefinition()->prepareSavedDataLoad()) return failed;
@@ -95,7 +95,7 @@ ErrorNumber DataDocument::loadSavedData(TslvStream& stream, DWORD number, WORD f
         return manager_->loadObjectData(stream);
     });
     if (error) {
-        if (ensureCurrentError(error)->hasCode(errors::memoryFull)) return error;
+        if (ensureCurrentError(error)->isOfMachine()) return error;
         usable = false;
         pool_->clear();
         manager_->closeAllSubStorages().ignore();

@@ -86,8 +86,10 @@ ErrorNumber StoredStream::expandWhole(const CZBatchStreamCodec::Sink& sink,
     CZFileBase* file = nullptr;
     if (ErrorNumber error = open(file)) return error;
     if (const std::optional<SectionCipher> cipher = wholeStreamCipher(document())) {
-        if (!CZBatchStreamCodec::expand(*file, locator_.baseOffset, locator_.length, &*cipher, sink))
-            return errors::none;
+        const ErrorNumber error =
+            CZBatchStreamCodec::expand(*file, locator_.baseOffset, locator_.length, &*cipher, sink);
+        // Only a stream that isn't enciphered is read again as it stands.
+        if (!error || ensureCurrentError(error)->isOfMachine()) return error;
         restart();
     }
     return CZBatchStreamCodec::expand(*file, locator_.baseOffset, locator_.length, nullptr, sink);

@@ -104,7 +104,12 @@ ErrorNumber SpillFile::compressTo(CZFileBase& stream, DWORD& length, CZStatusSin
 ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length) {
     const std::optional<SectionCipher> cipher = document_ ? wholeStreamCipher(*document_) : std::nullopt;
     const auto sink = [this](std::span<const BYTE> bytes) { return append(bytes); };
-    if (cipher && !CZBatchStreamCodec::expand(stream, offset, length, &*cipher, sink)) return errors::none;
+    if (cipher) {
+        const ErrorNumber error = CZBatchStreamCodec::expand(stream, offset, length, &*cipher, sink);
+        // Only a stream that isn't enciphered is read again as it stands.
+        if (!error || ensureCurrentError(error)->isOfMachine())
+            return totallerErrors::because(totallerErrors::expansionFailed, error);
+    }
     clear();
     return totallerErrors::because(totallerErrors::expansionFailed,
                                    CZBatchStreamCodec::expand(stream, offset, length, nullptr, sink));
@@ -113,7 +118,8 @@ ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length
 ErrorNumber SpillFile::explodeFrom(CZFileBase& stream, DWORD offset) {
     LengthLimited<CZMemoryFile> exploded(largestOlderSpill);
     if (ErrorNumber error = stream.seekTo(offset)) return setError(totallerErrors::expansionFailed, error);
-    if (!CZImploder(&stream, &exploded).explode()) return setError(totallerErrors::expansionFailed);
+    if (!CZImploder(&stream, &exploded).explode())
+        return setErrorWithCause(totallerErrors::expansionFailed, getCurrentError());
     return append(exploded.detach());
 }
 
