@@ -205,11 +205,6 @@ bool DataSourceManager::hasRecords() const {
                                [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
 }
 
-bool DataSourceManager::hasDataSourceWithOldRecordForm() const {
-    return std::ranges::any_of(
-        nodes_, [](const auto& entry) { return entry.second.source->recordHolder().hasOldRecordForm(); });
-}
-
 ErrorNumber DataSourceManager::verifyNextDataSources() {
     for (auto next = nodes_.upper_bound(lastVerifiedHandle_); next != nodes_.end(); ++next) {
         if (ErrorNumber error = next->second.source->recordHolder().verifySavedRecords()) return error;

@@ -136,7 +136,6 @@ public:
     bool canUseSavedData() const;
     // At least one source has all its records.
     bool hasRecords() const;
-    bool hasDataSourceWithOldRecordForm() const;
     // Sources in use stay, without their records.
     void discardAllSavedData(bool includeSubreports);
     void deleteAllDataSources();

@@ -82,8 +82,11 @@ ErrorNumber DataSourceManager::closeAllSubStorages() {
 ErrorNumber DataSourceManager::discardAllStoredData() {
     for (const auto& source : observeAllSources()) {
         if (!source || source->getKind() != DSDataSourceBase::Kind::reading) continue;
-        // Data that can't be brought in is read anew.
-        if (source->recordHolder().discardSavedData()) source->invalidate();
+        if (ErrorNumber error = source->recordHolder().discardSavedData()) {
+            // Damaged data is read anew. What only the machine failed to bring in stays, and the save fails.
+            if (ensureCurrentError(error)->isOfMachine()) return error;
+            source->invalidate();
+        }
     }
     return closeAllSubStorages();
 }
