@@ -80,6 +80,7 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
 
     std::error_code error;
     const std::uintmax_t size = fs::file_size(file.path, error);
+    throwFailureOfMachine(error.value());
     if (error || size > largestLayerFile) return std::make_shared<LayerContent>();
     const fs::file_time_type changed = fs::last_write_time(file.path, error);
 
@@ -88,9 +89,14 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
     if (known.content && known.changed == changed && known.size == size) return known.content;
     std::ifstream stream(file.path, std::ios::binary);
     if (!stream.is_open()) throwFailureOfMachine(errno);
-    auto content = std::make_shared<const LayerContent>(readGeoJson(stream));
+    std::shared_ptr<const LayerContent> content;
+    try {
+        content = std::make_shared<const LayerContent>(readGeoJson(stream));
+    } catch (const std::ios_base::failure&) {
+        throw COleException(STG_E_READFAULT);
+    }
     // What can't be read now may be there the next time.
-    if (stream.is_open() && !stream.bad()) known = {changed, size, content};
+    if (stream.is_open()) known = {changed, size, content};
     return content;
 }
 

@@ -98,7 +98,9 @@ const Settings& Connection::settings() const {
 LinkPtr Connection::link() const {
     LinkPtr link = openLink();
     if (link) return link;
-    if (share_ && settings().kind == DriverKind::sqlite) {
+    const DriverKind kind = settings().kind;
+    if (unresolved_) throw *unresolved_;
+    if (share_ && kind == DriverKind::sqlite) {
         fail(u"The database file " + inQuotes(databaseText()) +
              u" was replaced or closed meanwhile. Run the report again.");
     }
