@@ -45,9 +45,11 @@ void RDSummaryFieldDefinitionBase::change(const SummarySettings& settings) {
     announceChange(oldType, oldLength);
 }
 
-// What has no numbers can still be counted. True when the operation has changed.
+// What has no numbers can still be counted, and memos and blobs can only be counted. True when the operation
+// has changed.
 bool RDSummaryFieldDefinitionBase::suitOperationTo(ValueType type) {
-    if (!isMemoType(type) && (isNumericType(type) || !needsNumbers(operation_))) return false;
+    const bool isOnlyCounted = isMemoType(type) || isBlobOrGraphicType(type);
+    if (!isOnlyCounted && (isNumericType(type) || !needsNumbers(operation_))) return false;
     operationParameter_ = 0;
     secondaryField_.set(nullptr);
     return std::exchange(operation_, QVSummaryType::count) != QVSummaryType::count;

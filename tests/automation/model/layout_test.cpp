@@ -403,6 +403,11 @@ TEST_F(HostLayout, BlobsAreOnlyCounted) {
     EXPECT_TRUE(failed(failureOf([&] {
                            count.Field().as<SummaryFieldDefinition>().SummaryType(qvSTDistinctCount);
                        }).result));
+    const auto other = footer.AddSummaryFieldObject("{Customers.Id}", qvSTDistinctCount, 0, 500)
+                           .Field()
+                           .as<SummaryFieldDefinition>();
+    other.SetSummarizedField("{Customers.Logo}");
+    EXPECT_EQ(other.SummaryType(), qvSTCount);
     EXPECT_THAT(printedRows(report), ::testing::Contains("2"));
 }
 
