@@ -16,7 +16,8 @@ namespace {
 // An empty file in the engine's memory.
 class OpenRamFile {
 public:
-    OpenRamFile() : file_(chart::AllocRamFile(0)) {
+    // Delegates, so that the file is freed when opening it throws.
+    OpenRamFile() : OpenRamFile(chart::AllocRamFile(0)) {
         if (!file_) return;
         CString name;
         varnock::GetRamFileName(file_, name);
@@ -46,6 +47,8 @@ public:
     }
 
 private:
+    explicit OpenRamFile(chart::RamFile* file) noexcept : file_(file) {}
+
     static constexpr short fromStart = 0;
     static constexpr short fromEnd = 2;
 

@@ -126,6 +126,7 @@ void CairoTarget::invert(const RECT& box) {
     cairo_set_operator(context_, CAIRO_OPERATOR_DIFFERENCE);
     cairo_rectangle(context_, box.left, box.top, box.width(), box.height());
     cairo_fill(context_);
+    checkMemory();
 }
 
 void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {

@@ -362,7 +362,8 @@ struct Catalogue {
             }
             opened = openFrom(fonts(), choose);
         }
-        // Another serves until a damaged font is mended, or one that is still being written is whole.
+        // Another serves until a damaged font is mended, or one that is still being written is whole. A
+        // character that `fallbackFor` found keeps its font until the list of fonts changes.
         DamagedEntries damaged;
         for (Opened next = opened; next.choice && canOpenFiles();) {
             if (next.face) return next;
