@@ -1,10 +1,16 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <sstream>
 
 #include "platform/files/memory_file.h"
 #include "platform/files/network_mounts.h"
 #include "platform/files/own_shares.h"
+#include "platform/files/replacement_file.h"
+#include "platform/storage/storage.h"
+#include "platform/threads/sync.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -118,6 +124,32 @@ TEST(Files, OpenAsTheirModeSays) {
         EXPECT_EQ(file.open(folder.text("a"), each.mode), each.cause) << each.mode;
         EXPECT_EQ(folder.read("a"), each.after) << each.mode;
     }
+}
+
+// A host may write to standard streams that it has closed, and start programs that outlive a report.
+TEST(Files, StayOutOfReachOfTheHostAndItsPrograms) {
+    const TempFolder folder;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        constexpr int most = 64;
+        for (int descriptor = 0; descriptor < most; ++descriptor) ::close(descriptor);
+        const CEvent event;
+        CFile file;
+        ReplacementFile other;
+        CountedPtr<IStorage> storage;
+        constexpr DWORD mode = CFile::modeCreate | CFile::modeReadWrite;
+        bool isSound = file.open(folder.text("a"), mode) == Cause::none &&
+                       other.create(folder.path("b")) == 0 &&
+                       StgCreateDocfile(folder.text("c"), mode, storage.out()) == S_OK;
+        for (int descriptor = 0; descriptor < most; ++descriptor) {
+            const int flags = ::fcntl(descriptor, F_GETFD);
+            isSound &= flags == -1 || (descriptor > STDERR_FILENO && (flags & FD_CLOEXEC));
+        }
+        ::_exit(isSound ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 }  // namespace varnock

@@ -9,6 +9,7 @@
 #include "foundation/files/disk_file.h"
 #include "foundation/files/path_text.h"
 #include "foundation/text/message_texts.h"
+#include "platform/base/own_descriptor.h"
 #include "platform/com/guid.h"
 #include "platform/files/native_path.h"
 #include "platform/files/replacement_file.h"
@@ -32,7 +33,8 @@ CFileException::Cause createIn(TextView folder, TextView start, DWORD mode, CFil
     for (int attempt = 0; attempt < attempts; ++attempt) {
         const CString name = makePath(folder, start + guidText(createGuid()), u".tmp");
         const std::string path = nativePath(name);
-        const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        const int descriptor =
+            ownDescriptor(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (descriptor >= 0) {
             const CFileException::Cause cause = file.adopt(descriptor, name, mode);
             if (cause != CFileException::Cause::none) ::unlink(path.c_str());

@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "platform/base/own_descriptor.h"
 #include "platform/files/file_rights.h"
 #include "platform/files/native_path.h"
 #include "platform/files/share_locks.h"
@@ -135,7 +136,8 @@ private:
 // A device, or a pipe that somebody reads.
 int writeToDevice(int from, const std::string& path) {
     // Without O_NONBLOCK a pipe that nobody reads would hold the host for ever.
-    const Descriptor device(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    const Descriptor device(
+        ownDescriptor(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC)));
     if (device < 0) return errno;
     ::fcntl(device, F_SETFL, 0);
     const BrokenPipesAreErrors blocked;
@@ -196,12 +198,13 @@ void ReplacementFile::discard() noexcept {
 int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
     discard();
     // Without a name until it is complete: a process that is killed leaves nothing behind.
-    descriptor_ = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, permissions);
+    descriptor_ = ownDescriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, permissions));
     if (descriptor_ >= 0 && ::access(openDescriptorPath(descriptor_).c_str(), F_OK) == 0) return 0;
     discard();
     for (int attempt = 0; attempt < 100; ++attempt) {
         name_ = temporaryName(folder);
-        descriptor_ = ::open(name_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, permissions);
+        descriptor_ =
+            ownDescriptor(::open(name_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, permissions));
         if (descriptor_ >= 0) return 0;
         name_.clear();
         if (errno != EEXIST) break;
@@ -255,7 +258,7 @@ int ReplacementFile::create(const std::string& target) {
 
 int ReplacementFile::adopt(std::string name, const std::string& target) {
     if (const int error = aimAt(target)) return error;
-    descriptor_ = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
+    descriptor_ = ownDescriptor(::open(name.c_str(), O_RDWR | O_CLOEXEC));
     if (descriptor_ < 0) return errno;
     name_ = std::move(name);
     isBeside_ = true;

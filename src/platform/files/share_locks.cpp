@@ -6,6 +6,8 @@
 
 #include <cerrno>
 
+#include "platform/base/own_descriptor.h"
+
 namespace varnock {
 
 namespace {
@@ -93,7 +95,7 @@ void dropShareMode(int descriptor) noexcept {
 
 int openLeased(const std::string& path, int flags, unsigned permissions) {
     for (;;) {
-        const int descriptor = ::open(path.c_str(), flags | O_CLOEXEC, permissions);
+        const int descriptor = ownDescriptor(::open(path.c_str(), flags | O_CLOEXEC, permissions));
         if (descriptor >= 0) return descriptor;
         // A host's signals may interrupt the wait for a leased file.
         if (errno == EINTR) continue;

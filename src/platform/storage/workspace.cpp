@@ -1,5 +1,6 @@
 #include "platform/storage/workspace.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <new>
@@ -20,7 +21,7 @@ constexpr std::uint64_t firstPage = 4096;
 
 Workspace::Workspace(ReplacementFile file, DWORD sectorSize)
     : file_(std::move(file)),
-      bytes_(new DiskBytes(::dup(file_.descriptor()))),
+      bytes_(new DiskBytes(::fcntl(file_.descriptor(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1))),
       sectorSize_(sectorSize),
       sectors_(static_cast<DWORD>(firstPage / sectorSize - 1),
                static_cast<DWORD>(lockedRange / sectorSize - 1)) {}

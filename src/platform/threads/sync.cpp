@@ -8,12 +8,13 @@
 #include <algorithm>
 #include <climits>
 
+#include "platform/base/own_descriptor.h"
 #include "platform/objects/exceptions.h"
 
 namespace varnock {
 
 CEvent::CEvent(Reset reset, bool signalled)
-    : descriptor_(::eventfd(signalled ? 1 : 0, EFD_NONBLOCK | EFD_CLOEXEC)), reset_(reset) {
+    : descriptor_(ownDescriptor(::eventfd(signalled ? 1 : 0, EFD_NONBLOCK | EFD_CLOEXEC))), reset_(reset) {
     if (descriptor_ < 0) throw CResourceException();
 }
 
