@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <span>
 #include <stop_token>
 #include <unordered_map>
@@ -68,25 +67,23 @@ private:
 // Made by `makeForThisProcess`, so that no forked child ends the session.
 using LinkPtr = std::shared_ptr<Link>;
 
-// Prepared statements that wait for their next run: a subreport asks the same for each group.
+// Prepared statements that wait for their next run: a subreport asks the same for each group. Their link lets
+// only one thread in at a time.
 template <class Handle>
 class IdleStatements {
 public:
     // None when no statement with the text waits.
     Handle take(const std::u16string& text) {
-        const std::lock_guard hold(lock_);
         auto node = idle_.extract(text);
         return node ? std::move(node.mapped()) : Handle();
     }
     void keep(std::u16string text, Handle handle) {
         constexpr std::size_t mostStatements = 32;
-        const std::lock_guard hold(lock_);
         if (idle_.size() == mostStatements) idle_.clear();
         idle_.emplace(std::move(text), std::move(handle));
     }
 
 private:
-    std::mutex lock_;
     std::unordered_map<std::u16string, Handle> idle_;
 };
 

@@ -12,7 +12,7 @@ bool OdbcSession::isAlive() {
     // other.
     constexpr std::chrono::milliseconds longestTrust{50};
     if (isLost_) return false;
-    const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
+    const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
     // A driver without a `probe` may have to ask its server for the attribute below.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
@@ -31,11 +31,11 @@ bool OdbcSession::isLostAfter(const CString& state) {
 
 bool OdbcSession::answers() {
     if (driver->probe().empty()) return true;
-    const Call underWay(*this);
     SQLHANDLE statement = nullptr;
     if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement))) return false;
     const bool succeeded =
         SQL_SUCCEEDED(SQLExecDirectW(statement, odbcText(driver->probe().data()), SQL_NTS));
+    noteCall();
     // A server that refuses the statement answers, too.
     char16_t state[6] = {};
     SQLINTEGER nativeError = 0;
@@ -43,24 +43,6 @@ bool OdbcSession::answers() {
         SQLGetDiagRecW(SQL_HANDLE_STMT, statement, 1, odbcText(state), &nativeError, nullptr, 0, nullptr);
     SQLFreeHandle(SQL_HANDLE_STMT, statement);
     return succeeded || (state != generalState && driver->faultOf(state) != OdbcDriver::Fault::link);
-}
-
-std::int64_t OdbcSession::beginCursor() {
-    const std::lock_guard hold(cursorLock_);
-    // The next statement then begins the transaction.
-    if (++openCursors_ == 1)
-        SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, odbcNumber(SQL_AUTOCOMMIT_OFF), 0);
-    return ++lastCursor_;
-}
-
-bool OdbcSession::endCursor(bool wasReadToEnd) {
-    const std::lock_guard hold(cursorLock_);
-    keepsTransaction_ |= wasReadToEnd;
-    if (--openCursors_ > 0) return false;
-    const Call underWay(*this);
-    if (!std::exchange(keepsTransaction_, false)) SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK);
-    SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, odbcNumber(SQL_AUTOCOMMIT_ON), 0);
-    return true;
 }
 
 OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent)

@@ -1,7 +1,6 @@
 // The handles of ODBC, and its failures as the engine's.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 
 // Ours first: ODBC's headers have their own idea of some basic names.
@@ -15,35 +14,15 @@ namespace varnock::engine {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 
-// What the handles of one connection share.
+// What the handles of one connection share. It has one user at a time (see spare_links.h).
 class OdbcSession {
 public:
-    // Marks a call that may wait for the server.
-    class Call {
-    public:
-        explicit Call(OdbcSession& session) noexcept : session_(session) { ++session.callsUnderWay_; }
-        ~Call() {
-            session_.lastCall_ = Clock::now();
-            --session_.callsUnderWay_;
-        }
-        Call(const Call&) = delete;
-        Call& operator=(const Call&) = delete;
-
-    private:
-        OdbcSession& session_;
-    };
-
     // Asks a server that hasn't been asked for a while.
     bool isAlive();
     // Whether the failure means that the server is gone.
     bool isLostAfter(const CString& state);
-
-    // The server's cursors live within a transaction, which all that are open share. Answers a number that no
-    // other has.
-    std::int64_t beginCursor();
-    // Whether it was the last open cursor, with which the transaction and all that it held have ended. What
-    // was written in it is undone when no cursor was read to its end.
-    bool endCursor(bool wasReadToEnd);
+    // The server has just been asked something.
+    void noteCall() noexcept { lastCall_ = Clock::now(); }
 
     SQLHANDLE connection = nullptr;
     const OdbcDriver* driver = &odbcDriverNamed({});
@@ -53,14 +32,8 @@ private:
 
     bool answers();
 
-    std::atomic<bool> isLost_ = false;
-    std::atomic<int> callsUnderWay_ = 0;
-    std::atomic<Clock::time_point> lastCall_ = Clock::now();
-
-    std::mutex cursorLock_;
-    std::int64_t lastCursor_ = 0;
-    int openCursors_ = 0;
-    bool keepsTransaction_ = false;
+    bool isLost_ = false;
+    Clock::time_point lastCall_ = Clock::now();
 };
 
 class OdbcHandle {
@@ -90,11 +63,8 @@ public:
     // Like `check`, for a call that may wait for the server.
     template <class Call>
     bool ask(Call&& call) const {
-        SQLRETURN result;
-        {
-            const OdbcSession::Call underWay(*session_);
-            result = call();
-        }
+        const SQLRETURN result = call();
+        session_->noteCall();
         return check(result);
     }
     OdbcSession& session() const noexcept { return *session_; }

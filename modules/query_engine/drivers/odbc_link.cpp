@@ -154,7 +154,6 @@ private:
     // Empty where owners are no catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
-    std::mutex dialectLock_;
     CString dialectLanguage_;
     std::shared_ptr<const Dialect> dialect_;
 };
@@ -180,7 +179,7 @@ public:
     ~Rows() override {
         canceller_.reset();
         reader_.reset();
-        // A cursor's statement holds its name, which serves once.
+        // A cursor's statement gets other texts for its next parts.
         if (isSound_ && !cursor_) link_->idle_.keep(std::move(text_), std::move(statement_));
     }
 
@@ -245,7 +244,6 @@ Owner OdbcLink::chooseOwner() const {
 
 std::shared_ptr<const Dialect> OdbcLink::dialect() {
     const CString language = userTextOrderTag();
-    const std::lock_guard hold(dialectLock_);
     if (!dialect_ || language != dialectLanguage_) {
         const CString quote = information(SQL_IDENTIFIER_QUOTE_CHAR);
         dialect_ = driver().dialect(quote.empty() ? u' ' : quote[0], language,

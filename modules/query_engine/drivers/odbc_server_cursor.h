@@ -7,7 +7,7 @@ namespace varnock::engine {
 
 // A driver that makes such a cursor by itself asks for the next part while its rows are being read, and
 // PostgreSQL's then crashes when the session is cut off. Here each part is the answer to a statement of its
-// own, which has arrived before its first row is read.
+// own, which has arrived before its first row is read. A connection has one at a time.
 class OdbcServerCursor {
 public:
     static constexpr std::size_t rowsInPart = 10'000;
@@ -26,8 +26,9 @@ public:
     void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:
+    void setAutocommit(SQLULEN value) const;
+
     const OdbcHandle& statement_;
-    const CString name_;
     const CString nextPart_;
     bool wasReadToEnd_ = false;
 };
