@@ -1,5 +1,6 @@
 // Values of every type, joins, commands and procedures, on their way from real databases into records.
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <future>
 #include <set>
@@ -377,6 +378,21 @@ TEST_F(PostgresTest, OpenRowsOutliveOtherQueriesOfTheirConnection) {
         EXPECT_EQ(std::ranges::count(document->rows({u"t.n"}), '\n'), 50'000);
     }
     EXPECT_EQ(count, 50'000);
+}
+
+TEST_F(PostgresTest, FewPicturesAreInMemoryAtOnce) {
+    run("CREATE TABLE t (picture bytea); ALTER TABLE t ALTER picture SET STORAGE EXTERNAL;"
+        "INSERT INTO t SELECT decode(repeat('ab', 262144), 'hex') FROM generate_series(1, 400);");
+    add(u"t");
+    QEFieldReader reader(database(), false);
+    ASSERT_FALSE(reader.addField(document->field(u"t.picture")) || reader.prepare());
+    const auto allocated = [] { return ::mallinfo2().uordblks + ::mallinfo2().hblkhd; };
+    const std::size_t before = allocated();
+    std::size_t most = before;
+    int count = 0;
+    for (bool gotRow = true; !reader.fetchNext(gotRow) && gotRow; ++count) most = std::max(most, allocated());
+    EXPECT_EQ(count, 400);
+    EXPECT_LT(most - before, std::size_t{64} << 20);
 }
 
 TEST_F(PostgresTest, WhatAQueryWritesStaysOnceAllItsRowsAreRead) {

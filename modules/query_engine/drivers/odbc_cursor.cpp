@@ -176,7 +176,7 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
 }
 
 OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
-                             const OdbcServerCursor* cursor)
+                             OdbcServerCursor* cursor)
     : statement_(statement),
       canReadAgain_(canReadAgain),
       guessesMoments_(canReadAgain && statement.session().driver->guessesMoments()),
@@ -286,12 +286,11 @@ bool OdbcRowReader::bindBlock() {
 bool OdbcRowReader::advance() {
     const auto next = [this] { return SQLFetch(statement_); };
     while (!statement_.ask(next)) {
-        // Only the last part has fewer rows.
-        if (!cursor_ || rowsOfPart_ < OdbcServerCursor::rowsInPart) return false;
-        rowsOfPart_ = 0;
+        if (!cursor_ || rowsOfPart_ < cursor_->rowsInPart()) return false;
+        const std::u16string nextPart = cursor_->nextPart(longBytesOfPart_ / rowsOfPart_);
+        rowsOfPart_ = longBytesOfPart_ = 0;
         SQLFreeStmt(statement_, SQL_CLOSE);
-        statement_.ask(
-            [&] { return SQLExecDirectW(statement_, odbcText(cursor_->nextPart().c_str()), SQL_NTS); });
+        statement_.ask([&] { return SQLExecDirectW(statement_, odbcText(nextPart.c_str()), SQL_NTS); });
     }
     rowsOfPart_ += usesBlocks_ ? rowsInBlock_ : 1;
     return true;
@@ -328,6 +327,7 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
         } else if (!canReadAgain_) {
             takeBeginning(column, {place, column.width}, value);
         } else {
+            if (length > 0) longBytesOfPart_ += size;
             readAgain(column, index, column.cType, value);
         }
     }

@@ -23,7 +23,7 @@ public:
     // `canReadAgain`: the driver gives the rest of a long value out of a block of rows. `cursor`: where the
     // statement has opened one.
     OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
-                  const OdbcServerCursor* cursor = nullptr);
+                  OdbcServerCursor* cursor = nullptr);
     ~OdbcRowReader();
     OdbcRowReader(const OdbcRowReader&) = delete;
     OdbcRowReader& operator=(const OdbcRowReader&) = delete;
@@ -57,8 +57,9 @@ private:
     std::vector<Column> columns_;
     bool canReadAgain_;
     const bool guessesMoments_;
-    const OdbcServerCursor* cursor_;
+    OdbcServerCursor* cursor_;
     std::size_t rowsOfPart_ = 0;
+    std::size_t longBytesOfPart_ = 0;
     bool usesBlocks_ = false;
     std::unique_ptr<BYTE[]> block_;
     std::vector<SQLUSMALLINT> statuses_;

@@ -167,7 +167,7 @@ public:
           stop_(std::move(stop)) {
         if (!statement_) {
             statement_ = OdbcHandle(SQL_HANDLE_STMT, link_->connection_);
-            if (link_->driver().holdsAllRows()) cursor_.emplace(statement_);
+            if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
             prepareOdbc(statement_, cursor_ ? cursor_->opening(text_) : text_);
         }
         canceller_.emplace(stop_, Cancel{statement_});

@@ -4,8 +4,10 @@
 
 namespace varnock::engine {
 
-OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement)
-    : statement_(statement), nextPart_(u"FETCH FORWARD " + integerText(rowsInPart) + u" FROM report_rows") {
+// Nobody knows yet how long the rows are, and those with pictures may take megabytes.
+OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement, const Request& request)
+    : statement_(statement),
+      rowsInPart_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 10 : 100) {
     // The server's cursors live within a transaction, which the next statement then begins.
     setAutocommit(SQL_AUTOCOMMIT_OFF);
 }
@@ -25,8 +27,19 @@ void OdbcServerCursor::setAutocommit(SQLULEN value) const {
 std::u16string OdbcServerCursor::opening(TextView query) const {
     // A server takes for granted that a tenth of a cursor's rows will do, and would choose its plan for that.
     return std::u16string((u"SET LOCAL cursor_tuple_fraction = 1; DECLARE report_rows NO SCROLL CURSOR FOR " +
-                           CString(query) + u"; " + nextPart_)
+                           CString(query) + u"; " + fetching())
                               .view());
+}
+
+std::u16string OdbcServerCursor::nextPart(std::size_t longBytes) {
+    constexpr std::size_t mostRows = 10'000;
+    constexpr std::size_t mostBytes = 16 << 20;
+    rowsInPart_ = std::clamp<std::size_t>(mostBytes / (longBytes + 1), 1, mostRows);
+    return std::u16string(fetching().view());
+}
+
+CString OdbcServerCursor::fetching() const {
+    return u"FETCH FORWARD " + integerText(static_cast<std::int64_t>(rowsInPart_)) + u" FROM report_rows";
 }
 
 }  // namespace varnock::engine

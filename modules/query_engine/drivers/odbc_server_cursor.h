@@ -10,26 +10,28 @@ namespace varnock::engine {
 // own, which has arrived before its first row is read. A connection has one at a time.
 class OdbcServerCursor {
 public:
-    static constexpr std::size_t rowsInPart = 10'000;
-
     // Runs nothing yet. The statement must outlive it.
-    explicit OdbcServerCursor(const OdbcHandle& statement);
+    OdbcServerCursor(const OdbcHandle& statement, const Request& request);
     ~OdbcServerCursor();
     OdbcServerCursor(const OdbcServerCursor&) = delete;
     OdbcServerCursor& operator=(const OdbcServerCursor&) = delete;
 
     // Opens it for the query and gives the first part.
     std::u16string opening(TextView query) const;
-    const CString& nextPart() const noexcept { return nextPart_; }
+    // Fewer come only in the last part.
+    std::size_t rowsInPart() const noexcept { return rowsInPart_; }
+    // `longBytes` is what the long values of a row have taken so far, on average.
+    std::u16string nextPart(std::size_t longBytes);
     // Keeps what functions in the query have written; of a report that failed or was cancelled, no half
     // stays.
     void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:
     void setAutocommit(SQLULEN value) const;
+    CString fetching() const;
 
     const OdbcHandle& statement_;
-    const CString nextPart_;
+    std::size_t rowsInPart_;
     bool wasReadToEnd_ = false;
 };
 
