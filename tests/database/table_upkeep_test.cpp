@@ -268,6 +268,17 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
     }
 }
 
+// As those of a join do.
+TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
+    run("CREATE TABLE t (n INTEGER);");
+    add(u"t");
+    HostObject::Rows rows{{{u"id", VT_I4}, {u"ID", VT_I4}, {u"id", VT_I4}},
+                          {{Variant(LONG{1}), Variant(LONG{2}), Variant(LONG{3})}}};
+    ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none)
+        << lastErrorText();
+    EXPECT_EQ(document->rows({u"t.id", u"t.ID_1", u"t.id_2"}), "1|2|3\n");
+}
+
 TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
     run("CREATE TABLE t (day DATE, clock TIME);");
     add(u"t");

@@ -21,14 +21,18 @@ QEField stringField(std::uint64_t characters) {
     return field;
 }
 
-void nameApart(std::span<CString* const> names) {
+void nameApart(std::span<CString* const> names, LetterCase letterCase) {
+    const auto keyOf = [&](CString name) {
+        if (letterCase == LetterCase::ignored) name.makeLower();
+        return name;
+    };
     std::unordered_set<CString> taken, seen;
-    for (const CString* name : names) taken.insert(*name);
+    for (const CString* name : names) taken.insert(keyOf(*name));
     if (taken.size() == names.size()) return;
     for (CString* name : names) {
-        if (seen.insert(*name).second) continue;
+        if (seen.insert(keyOf(*name)).second) continue;
         const CString base = *name + u"_";
-        for (std::int64_t number = 1; !taken.insert(*name).second; ++number)
+        for (std::int64_t number = 1; !taken.insert(keyOf(*name)).second; ++number)
             *name = base + integerText(number);
     }
 }

@@ -93,7 +93,8 @@ QEField fieldOfType(ValueType type);
 QEField stringField(std::uint64_t characters);
 
 // Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
-void nameApart(std::span<CString* const> names);
+enum class LetterCase { counts, ignored };
+void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCase::counts);
 // The names that may come from `nameApart`, in their order.
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 

@@ -144,6 +144,9 @@ public:
             fields.back().name = HostMember(field, u"Name").callFor(VT_BSTR).textView();
             values_.emplace_back(field, u"Value");
         }
+        std::vector<CString*> names;
+        for (QEField& field : fields) names.push_back(&field.name);
+        nameApart(names, LetterCase::ignored);
         if (const HostMember moveFirst(&rows, u"MoveFirst"); moveFirst.exists()) {
             try {
                 moveFirst.call();
