@@ -346,9 +346,10 @@ TEST_F(RepeatedLookups, FindRowsThatHaveNoRowid) {
     }
 }
 
-// As docs/databases.md advises.
+// As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.
 TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
-    run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;");
+    run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"
+        "ALTER ROLE reporter SET standard_conforming_strings = off;");
     add(u"t");
     RDFormulaFieldDefinition& formula = document->addFormula(u"f", u"{t.s} = 'k7'");
     const FieldReference used(&formula);
@@ -366,6 +367,7 @@ TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     const std::size_t left = sql.find("normalize(");
     run("CREATE INDEX by_text ON t ((" + sql.substr(left, sql.find(" = ") - left) + ")); ANALYZE t;");
     const std::string plan = run("EXPLAIN " + sql);
+    run("ALTER ROLE reporter RESET ALL;");
     EXPECT_NE(plan.find("Index Scan using by_text"), std::string::npos) << plan;
 }
 

@@ -6,13 +6,13 @@ namespace varnock::engine {
 
 namespace {
 
-// All that isBlankChar knows, as a literal.
+// All that isBlankChar knows, as a literal that means the same however the server is set to read backslashes.
 const Sql& postgresBlanks() {
     static const Sql blanks = [] {
-        std::u16string text = u"U&'";
+        std::u16string text = u"E'";
         for (char16_t c = 1; c != 0; ++c) {
             if (!isBlankChar(c)) continue;
-            text += u'\\';
+            text += u"\\u";
             for (int shift = 12; shift >= 0; shift -= 4) text += u"0123456789ABCDEF"[c >> shift & 15];
         }
         return Sql(text + u"'");
