@@ -179,6 +179,36 @@ TEST(DrillDown, HasRecordsAfterEachNewSelectionWhereTheServerHasGrouped) {
     }
 }
 
+TEST(DrillDown, FollowsTablesThatMoveWhereTheServerHasGrouped) {
+    SalesReport sales(1500);
+    sales.report().toggleAreaHideForDrillDown(*sales.details().area());
+    sales.report().setGroupingOnServer(true, true);
+    DSReportParametersRef& city = sales.document->internSharedObject(drillInto(sales.parameters(), {1, 2}));
+    ASSERT_EQ(preparedSource(city).startBackgroundProcessing(), errors::none);
+
+    runSqlite(sales.folder.path("other.db"), SalesReport<>::ordersScript(300));
+    DataSourceManager& manager = sales.document->dataSourceManager();
+    manager.beginTableChange();
+    ASSERT_EQ(sales.report().setTableLocation(0, sales.folder.text("other.db"), {}, {}), errors::none)
+        << lastErrorChain();
+    manager.endTableChange();
+    const auto totals = [&] {
+        return walk(sales.runToEnd(), {&sales.total(2), &sales.total(1)}, lastOfGroups(2));
+    };
+    const std::string moved = totals();
+    // The city's orders are still those of the former place.
+    sales.saveWithData();
+
+    EXPECT_TRUE(
+        sameRows(walk(preparedSource(city), {&sales.field(u"Orders.Id")}),
+                 runSqlite(sales.folder.path("other.db"),
+                           "SELECT " + money("Id") +
+                               " FROM Orders WHERE Region = 'North' AND City = 'City B' ORDER BY Id;")));
+    std::filesystem::remove(sales.folder.path("other.db"));
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+    EXPECT_TRUE(sameRows(totals(), moved));
+}
+
 TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
     SalesReport sales(1500, 0);
     while (!sales.details().objects().empty())

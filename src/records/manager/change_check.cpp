@@ -39,7 +39,8 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
                                                          const ChangeCheck& check) {
     if (!source) return errors::none;
     DiagnosticsEvent event(u"Checking for data source changes");
-    takeRecordsBack();
+    // A source that reads a group itself has the one around it checked on the way.
+    if (const DSDataNode* node = nodeOf(*source)) takeRecordsBack(node->dataSet);
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
@@ -140,13 +141,17 @@ std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& 
     return sources;
 }
 
-void DataSourceManager::takeRecordsBack() {
+void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
     if (isSearching_) return;
     for (const DWORD handle : std::exchange(setAside_, {})) {
         const auto node = nodes_.find(handle);
         if (node == nodes_.end() || !node->second.source->recordHolder().hasFormerRun()) continue;
         DSDataSource& source = node->second.source->recordHolder();
         DSDataSet& dataSet = *node->second.dataSet;
+        if (only && only != &dataSet) {
+            setAside_.push_back(handle);
+            continue;
+        }
         const FormerRun* waiting = source.waitingRun();
         const CountedPtr<FirstPassAnalysisObject> analysis = waiting ? waiting->analysis : nullptr;
         const std::vector<DSDataSource*> sources =

@@ -86,8 +86,8 @@ public:
     // To the end; userCancelled when the records aren't all there afterwards.
     ErrorNumber readWithoutAsking(DSDataSourceBase& source);
     // Brings back records that a run was to replace, where it has failed or never begun to read. The next
-    // check compares the report with what it was when they were read.
-    void takeRecordsBack();
+    // check compares the report with what it was when they were read. `only`: those of one range of levels.
+    void takeRecordsBack(const DSDataSet* only = nullptr);
     void noteRecordsAside(const DSDataSourceBase& source);
     // Brings back the records of other parameter values too, which the failed run has left for later.
     void takeAllRecordsBack();

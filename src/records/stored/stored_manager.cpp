@@ -110,10 +110,17 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     // From the outermost range on, so that each source is read after the one above it.
     std::vector<DSDataSet*> sets;
     for (const auto& dataSet : dataSets_) {
-        if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed() && !haveTablesMoved())
-            sets.push_back(dataSet.get());
+        if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
+    // Records from another place stay out, and so do those that are found through them.
+    if (haveTablesMoved_) {
+        sets.erase(std::ranges::find_if(sets,
+                                        [this](const DSDataSet* dataSet) {
+                                            return dataSet->analysis().rowsOrigin() != rowsOrigin_;
+                                        }),
+                   sets.end());
+    }
 
     auto setCount = static_cast<WORD>(sets.size());
     if (ErrorNumber error =
