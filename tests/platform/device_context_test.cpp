@@ -91,6 +91,9 @@ TEST_F(DeviceContextTest, DrawsInsideItsClipOnly) {
     EXPECT_EQ(inkBox(*paper_), (RECT{40, 20, 60, 60}));
     context_->selectClip(std::nullopt);
     EXPECT_EQ(context_->clipBox(), (RECT{0, 0, 200, 100}));
+    context_->excludeClip({20, 0, 200, 100});
+    context_->fillRect({0, 0, 200, 100}, Brush::solid(black));
+    EXPECT_EQ(inkBox(*paper_), (RECT{0, 0, 60, 100})) << "what is left reaches far beyond the paper";
 }
 
 TEST_F(DeviceContextTest, StretchesAndMirrorsPictures) {

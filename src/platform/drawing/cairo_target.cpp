@@ -24,6 +24,19 @@ private:
     cairo_t* context_;
 };
 
+// Cairo counts 256ths of a pixel in 32 bits, also between two points. Beyond that it takes another place, or
+// writes outside its memory.
+double bounded(double place) {
+    constexpr double farthest = 1 << 22;
+    // What is no number becomes `farthest`, too.
+    return std::max(-farthest, std::min(farthest, place));
+}
+
+void addBox(cairo_t* context, const RECT& box) {
+    const double left = bounded(box.left), top = bounded(box.top);
+    cairo_rectangle(context, left, top, bounded(box.right) - left, bounded(box.bottom) - top);
+}
+
 }  // namespace
 
 CairoTarget::CairoTarget(BitmapPtr bitmap, LONG dotsPerInch)
@@ -54,12 +67,7 @@ void CairoTarget::setColour(COLORREF colour) {
     cairo_set_source_rgb(context_, redOf(colour) / 255.0, greenOf(colour) / 255.0, blueOf(colour) / 255.0);
 }
 
-// Cairo counts 256ths of a pixel in 32 bits, also between two points. Beyond that it writes outside its
-// memory.
 void CairoTarget::addPath(const Path& path, PathPoint shift) {
-    constexpr double farthest = 1 << 22;
-    // What is no number becomes `farthest`, too.
-    const auto bounded = [&](double place) { return std::max(-farthest, std::min(farthest, place)); };
     const auto placeOf = [&](PathPoint point) {
         return PathPoint{bounded(point.x + shift.x), bounded(point.y + shift.y)};
     };
@@ -86,10 +94,7 @@ void CairoTarget::setClip(const Clip& clip) {
     cairo_reset_clip(context_);
     if (clip.region) {
         cairo_new_path(context_);
-        for (const RECT& r : clip.region->rectangles()) {
-            cairo_rectangle(context_, r.left, r.top, static_cast<double>(r.right) - r.left,
-                            static_cast<double>(r.bottom) - r.top);
-        }
+        for (const RECT& r : clip.region->rectangles()) addBox(context_, r);
         cairo_set_fill_rule(context_, CAIRO_FILL_RULE_WINDING);
         cairo_clip(context_);
     }
@@ -124,7 +129,7 @@ void CairoTarget::invert(const RECT& box) {
     const Saved saved(context_);
     setColour(white);
     cairo_set_operator(context_, CAIRO_OPERATOR_DIFFERENCE);
-    cairo_rectangle(context_, box.left, box.top, box.width(), box.height());
+    addBox(context_, box);
     cairo_fill(context_);
     checkMemory();
 }
@@ -199,7 +204,7 @@ void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const REC
         bitmap.width() * 4);
     const double width = static_cast<double>(target.right) - target.left;
     const double height = static_cast<double>(target.bottom) - target.top;
-    cairo_rectangle(context_, target.left, target.top, width, height);
+    addBox(context_, target);
     cairo_clip(context_);
     cairo_translate(context_, target.left, target.top);
     cairo_scale(context_, width / source.width(), height / source.height());
