@@ -195,7 +195,7 @@ TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
              context.stretchBitmap({100, 100, 500, 300}, *logo(), {0, 0, 4, 2});
              context.stretchBitmap({1000, 100, 600, 300}, *logo(), {0, 0, 2, 2});
              context.stretchBitmap({100, 700, 500, 900}, *logo(true), {0, 0, 4, 2});
-             context.stretchBitmap({600, 700, 1000, 900}, *logo(), {0, 0, 4, 2}, rasterOperation::sourceOr);
+             context.stretchBitmap({600, 500, 1000, 900}, *logo(), {0, 0, 4, 2}, rasterOperation::sourceOr);
          }},
     };
     for (const auto& [name, draw] : cases) EXPECT_LT(differenceFromBitmap(draw), 64) << name;

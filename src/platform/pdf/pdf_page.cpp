@@ -230,7 +230,13 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
     out_ << "q ";
     if (blend != Blend::copy) {
         blends_ = true;
-        out_ << (blend == Blend::multiply ? "/Multiply gs " : "/Screen gs ");
+        out_ << "/Multiply gs ";
+    }
+    if (blend == Blend::screen) {
+        // To readers, paper that nothing was drawn on isn't white but empty, where a picture shows as it is.
+        out_ << "1 1 1 rg ";
+        addBox(out_, paper_);
+        out_ << "f/Screen gs ";
     }
     // A picture fills the unit square, with its first row at 1.
     out_ << corners[1].x - corners[0].x << "0 0 " << corners[0].y - corners[1].y << corners[0].x
