@@ -12,6 +12,8 @@
 #include "model/grids/cross_tab_object.h"
 #include "platform/text/code_page.h"
 #include "records/manager/data_source_manager.h"
+#include "records/parameters/parameter_handle.h"
+#include "rows/progress/status_sinks.h"
 #include "saved/batches/record_batch.h"
 #include "support/old_objects.h"
 #include "support/sql_databases.h"
@@ -513,6 +515,21 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
         EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
     }
     EXPECT_TRUE(folder_.read("old.rpt") == before);
+}
+
+TEST_F(ArchivedData, TellsThatItIsWidenedAndLetsNoMessagesThroughMeanwhile) {
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
+    const Document document = open("old.rpt");
+    int polls = 0;
+    const CountedPtr<DSSyncStatusSink> sink =
+        new DSSyncStatusSink([&] { polls += document->isCancelPollingEnabled(); });
+    std::unique_ptr<DSReportParametersRef> run;
+    ASSERT_EQ(DSReportParametersRef::create(*document, {}, run), errors::none);
+    DSDataSourceBase* source = nullptr;
+    ASSERT_EQ(run->prepareDataSource(source, false, sink.get()), errors::none);
+    EXPECT_EQ(sink->status().text, u"Converting Saved Records");
+    EXPECT_EQ(sink->status().total, 3u);
+    EXPECT_EQ(polls, 0);
 }
 
 TEST_F(ArchivedData, KeepsItsRecordsThroughSavesWithOtherSelections) {

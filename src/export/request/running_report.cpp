@@ -171,12 +171,12 @@ ErrorNumber RunningReport::searchView(const PageRequestContext* view, bool promp
 
 ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {
     DSDataSourceBase* prepared = nullptr;
-    if (ErrorNumber error = run_->prepareDataSource(prepared, prompt && isPromptPending_)) return error;
+    sink_->reset();
+    if (ErrorNumber error = run_->prepareDataSource(prepared, prompt && isPromptPending_, sink_.get()))
+        return error;
     if (!prepared) return setError(errors::notSupported);
     // A cancel was meant for an earlier job.
     prepared->cancel(false);
-    sink_->reset();
-    prepared->setStatusSink(sink_.get());
     return readsRecords ? readRecords() : errors::none;
 }
 

@@ -109,7 +109,8 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
     return error;
 }
 
-ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues) {
+ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues,
+                                                     DSStatusSink* sink) {
     source = nullptr;
     // A parameter may have come into use since the values were given. That alone is no reason to read again.
     if (!parameters_->isComplete(requireValues)) {
@@ -120,8 +121,11 @@ ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, 
     }
     if (ErrorNumber error = findDataSource(source)) return error;
     if (!source) return setError(errors::notSupported);
+    if (sink) source->setStatusSink(sink);
     const ErrorNumber error = getOwner()->dataSourceManager().checkForDataSourceChanges(
         source, {.parameters = parameters_.get(), .requireValues = requireValues});
+    // The check may have replaced the source.
+    if (sink && source) source->setStatusSink(sink);
     setDataSource(source);
     return error;
 }

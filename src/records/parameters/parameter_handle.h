@@ -8,6 +8,7 @@
 namespace varnock {
 
 class DSDataSourceBase;
+class DSStatusSink;
 
 // The way to a run:
 //
@@ -39,8 +40,9 @@ public:
     // given up, as the setting for parameter changes says.
     ErrorNumber findDataSource(DSDataSourceBase*& source);
     // Finds the source and brings it in line with the report (`checkForDataSourceChanges`), ready for a
-    // cursor.
-    ErrorNumber prepareDataSource(DSDataSourceBase*& source, bool requireValues = true);
+    // cursor. The sink becomes the source's own, and hears what that takes.
+    ErrorNumber prepareDataSource(DSDataSourceBase*& source, bool requireValues = true,
+                                  DSStatusSink* sink = nullptr);
     // Only to a source that is there already.
     void bindExistingDataSource();
     DSDataSourceBase* boundDataSource() const noexcept { return source_.get(); }

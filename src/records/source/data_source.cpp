@@ -12,6 +12,7 @@
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
+#include "records/source/cancel_polling.h"
 #include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 #include "rows/parameters/prompting_value.h"
@@ -23,19 +24,6 @@ namespace {
 
 // To the document's views: the groups of a source have gone, or have other names.
 constexpr DWORD totalsChangedHint = 1048;
-
-// Nothing of the host's runs while saved data is read.
-class CancelPollingOff {
-public:
-    explicit CancelPollingOff(RDReportDocument& root) : root_(root), wasOn_(root.isCancelPollingEnabled()) {
-        root.setCancelPollingEnabled(false);
-    }
-    ~CancelPollingOff() { root_.setCancelPollingEnabled(wasOn_); }
-
-private:
-    RDReportDocument& root_;
-    bool wasOn_;
-};
 
 }  // namespace
 

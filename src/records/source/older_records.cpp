@@ -4,6 +4,8 @@
 #include "foundation/logs/diagnostics_log.h"
 #include "model/data/saved_record_file.h"
 #include "records/analysis/record_widening.h"
+#include "records/document/data_document.h"
+#include "records/source/cancel_polling.h"
 #include "records/source/data_source.h"
 
 namespace varnock {
@@ -38,6 +40,8 @@ ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
     widening->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_, constants_);
     const std::unique_ptr<RowReader> reader = oldest ? makeOlderFileReader(*oldest, *widening)
                                                      : makeSavedRecordsReader(*previousRecords_, widening);
+    const CancelPollingOff quiet(document().rootReport());
+    if (sink_) sink_->readingRecords(0, reader->expectedCount(), true, false);
     CountedPtr<SRSavedRecords> records(new SRSavedRecords(*context_, layout_, StoreMode::arrivalOrder));
     DSRecordValueBuffer record(layout_);
     clearCurrentError();

@@ -1,0 +1,20 @@
+// Nothing of the host's runs while saved data is read.
+#pragma once
+
+#include "model/document/report_document.h"
+
+namespace varnock {
+
+class CancelPollingOff {
+public:
+    explicit CancelPollingOff(RDReportDocument& root) : root_(root), wasOn_(root.isCancelPollingEnabled()) {
+        root.setCancelPollingEnabled(false);
+    }
+    ~CancelPollingOff() { root_.setCancelPollingEnabled(wasOn_); }
+
+private:
+    RDReportDocument& root_;
+    bool wasOn_;
+};
+
+}  // namespace varnock
