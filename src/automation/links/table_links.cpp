@@ -182,17 +182,15 @@ struct TableLinksMembers : CollectionMembers {
         for (std::size_t i = 0; i < pairs; ++i)
             require(from[i] < sourceColumns.size() && to[i] < destinationColumns.size(), linkFailed);
 
-        beginTableChange(database);
-        TableLinks before = database.links;
-        database.links.removeBetween(source.table(), destination.table());
+        TableLinks links = database.links;
+        links.removeBetween(source.table(), destination.table());
         for (std::size_t i = 0; i < pairs; ++i) {
-            const ErrorNumber error =
-                database.links.add({sourceColumns[from[i]]->column(), destinationColumns[to[i]]->column(),
-                                    comparison, joinType});
-            if (!error) continue;
-            database.links = std::move(before);
-            refuse(error == linkFailed ? error : setError(linkFailed, error));
+            const ErrorNumber error = links.add({sourceColumns[from[i]]->column(),
+                                                 destinationColumns[to[i]]->column(), comparison, joinType});
+            if (error) refuse(error == linkFailed ? error : setError(linkFailed, error));
         }
+        beginTableChange(database);
+        database.links = std::move(links);
         noteNewLinks(database);
         return Item(database, static_cast<LONG>(Count(database)));
     }
