@@ -9,7 +9,8 @@
 #include "database/connections/server_logon.h"
 #include "database/tables/table_aliases.h"
 #include "fields/definitions/database_field.h"
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "fields/manager/saved_data_fields.h"
 #include "foundation/text/text_compare.h"
 #include "rows/context/report_context.h"
@@ -65,15 +66,22 @@ bool isMonitorDriver(TextView name) {
 bool isTableNeeded(RDReportDefinition& report, TextView alias) {
     DSReportContext context(report);
     context.prepare(0, static_cast<WORD>(report.getGroupCount() + 1), true, true);
-    std::vector<RDFieldDefinition*> needed = context.fields().getFields(FieldKind::database);
-    for (const RDFieldDefinition* field : report.getFieldManager()->getFields(FieldKind::formula)) {
-        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*field);
-        for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i)
-            needed.push_back(formula.getUsedField(i));
+    FieldCollector needed(FieldCollector::Choice::all, true);
+    for (const FieldKind kind : {FieldKind::database, FieldKind::sqlExpression}) {
+        for (RDFieldDefinition* field : context.fields().getFields(kind)) needed.add(*field);
     }
-    return std::ranges::any_of(needed, [&](const RDFieldDefinition* field) {
+    // These need their fields even where nothing shows them.
+    for (const FieldKind kind : {FieldKind::formula, FieldKind::summary, FieldKind::runningTotal}) {
+        for (RDFieldDefinition* field : report.getFieldManager()->getFields(kind))
+            field->collectFields(needed);
+    }
+    const auto isOfTable = [&](const RDFieldDefinition* field) {
         const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
         return column && isSameAlias(column->tableName(), alias);
+    };
+    return std::ranges::any_of(needed.fields(), [&](const RDFieldDefinition* field) {
+        const auto* expression = objectCast<RDSQLExpressionFieldDefinition>(field);
+        return isOfTable(field) || (expression && std::ranges::any_of(expression->usedFields(), isOfTable));
     });
 }
 

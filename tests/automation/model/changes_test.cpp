@@ -128,6 +128,23 @@ TEST_F(ChangedReport, HasNoRecordsLeftOfTheLinksOfARemovedTable) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L ORDER BY Id"));
 }
 
+// What nothing shows needs its table, too.
+TEST_F(ChangedReport, KeepsItsRecordsWhenATableCannotBeDeleted) {
+    const std::function<void()> uses[] = {
+        [&] { report.SummaryFields().Add(0, "{Orders.Quantity}", qvSTSum); },
+        [&] { report.RunningTotalFields().Add("So far").SetSummarizedField("{Orders.Quantity}"); },
+        [&] { put("D", "{%Twice}"); }};
+    for (const auto& use : uses) {
+        report = newReport({"L", "Orders"});
+        report.SQLExpressionFields().Add("Twice", "Orders.Quantity * 2");
+        put("D", "{L.Id}");
+        use();
+        printedRows(report);
+        EXPECT_EQ(failureOf([&] { tablesOf(report).Delete(2); }).result, resultOfError(31817));
+        EXPECT_TRUE(report.HasSavedData());
+    }
+}
+
 // The footer and the formula share one summary until it becomes another.
 TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     groupBy({"Region"});
