@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "objects.h"
+#include "platform/storage/read_failures.h"
 
 namespace varnock::map {
 namespace {
@@ -10,6 +11,12 @@ namespace {
 constexpr std::size_t mostCandidates = 1000;
 // Ends the reading from a host whose rows never end.
 constexpr LONG mostRows = 1 << 20;
+
+// Whether the host has answered. When only memory was short, the map would lack what it asked for.
+bool isAnswered(HRESULT result) {
+    if (isFailureOfMachine(result)) throw COleException(result);
+    return !failed(result);
+}
 
 std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std::size_t fieldCount) {
     std::vector<Row> rows;
@@ -19,7 +26,8 @@ std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std
             Variant cell;
             VARIANT_BOOL done = VARIANT_FALSE;
             const auto fieldNumber = static_cast<std::int16_t>(field);
-            if (failed(events.onRequestData(dataset.get(), number, fieldNumber, cell.out(), &done)) || done)
+            if (!isAnswered(events.onRequestData(dataset.get(), number, fieldNumber, cell.out(), &done)) ||
+                done)
                 return rows;
             if (field == 1) {
                 row.name = cell.textView();
@@ -81,14 +89,15 @@ const Candidate* askForChoice(IMapControlEvents& events, const std::vector<Candi
     std::int16_t choice = 1;
     VARIANT_BOOL cancel = VARIANT_FALSE;
     const Variant offered(static_cast<IDispatch*>(viewOfCandidates(candidates).get()));
-    if (failed(events.onResolveDataBind(0, count, offered, &choice, &cancel)) || cancel) return nullptr;
+    if (!isAnswered(events.onResolveDataBind(0, count, offered, &choice, &cancel)) || cancel) return nullptr;
     return choice >= 1 && choice <= count ? &candidates[choice - 1] : nullptr;
 }
 
 void reportMismatch(IMapControlEvents& events, const Bstr& dataset, LONG number, const Row& row) {
     BSTR name = Bstr(row.name).detach();
-    events.onDataMismatch(dataset.get(), number, &name);
+    const HRESULT result = events.onDataMismatch(dataset.get(), number, &name);
     freeBstr(name);
+    isAnswered(result);
 }
 
 // Answers the index of the region's row.

@@ -7,6 +7,7 @@
 
 #include "charts/maps/map_control_protocol.h"
 #include "geojson.h"
+#include "platform/files/folder_names.h"
 #include "platform/files/native_path.h"
 #include "platform/modules/loader.h"
 #include "platform/objects/exceptions.h"
@@ -41,13 +42,13 @@ std::vector<LayerFile> listLayerFiles() {
                                   currentInstanceFolder() + u"maps"}) {
         std::error_code error;
         if (folder.empty()) continue;
-        for (fs::directory_iterator entry(nativePath(folder), error), end; entry != end;
-             entry.increment(error)) {
-            const CString extension = comparableName(textFromNative(entry->path().extension().string()));
+        const fs::path place = nativePath(folder);
+        for (const fs::path native : namesInFolder(place, error)) {
+            const CString extension = comparableName(textFromNative(native.extension().string()));
             if (extension != u".geojson" && extension != u".json") continue;
-            const CString fileName = textFromNative(entry->path().filename().string());
+            const CString fileName = textFromNative(native.string());
             const CString name = withoutExtension(fileName);
-            byName.try_emplace(comparableName(name), LayerFile{name, fileName, entry->path().string()});
+            byName.try_emplace(comparableName(name), LayerFile{name, fileName, (place / native).string()});
         }
         throwFailureOfMachine(error.value());
     }

@@ -1,6 +1,7 @@
 #include "charts/maps/map_dispatcher.h"
 
 #include "charts/maps/map_host.h"
+#include "foundation/errors/machine_failures.h"
 #include "foundation/modules/server_thread.h"
 #include "foundation/threads/conditional_lock.h"
 #include "foundation/threads/thread_context.h"
@@ -21,7 +22,7 @@ DSMapJobDispatcher::~DSMapJobDispatcher() {
 }
 
 ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
-    if (!findMapControlModule()) return errors::memoryFull;
+    if (!findMapControlModule()) return errors::notSupported;
     try {
         if (locksAreOn()) worker_ = std::thread(&DSMapJobDispatcher::workerMain, this);
     } catch (const std::system_error&) {
@@ -95,7 +96,11 @@ std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher() {
     std::shared_ptr<DSMapJobDispatcher> dispatcher = shared.dispatcher.lock();
     if (dispatcher && !dispatcher->isInherited()) return dispatcher;
     dispatcher = makeForThisProcess<DSMapJobDispatcher>();
-    if (dispatcher->initializeMapInterface()) return nullptr;
+    if (const ErrorNumber error = dispatcher->initializeMapInterface()) {
+        // A map must not be missing from a page that passes for whole.
+        if (isFailureOfMachine(error)) throwErrorCode(error);
+        return nullptr;
+    }
     shared.dispatcher = dispatcher;
     return dispatcher;
 }

@@ -24,7 +24,7 @@ public:
     DSMapJobDispatcher();
     ~DSMapJobDispatcher();
 
-    // memoryFull without a control, or when the worker can't be started.
+    // notSupported without a control, and memoryFull when the worker can't be started.
     ErrorNumber initializeMapInterface();
     // Jobs are done one at a time, the oldest first, so all that needs one instance in the control belongs
     // into one job. The caller's messages are served while it waits.
@@ -56,7 +56,7 @@ private:
     bool isStopping_ = false;
 };
 
-// Made when nobody holds one. None without a map control.
+// Made when nobody holds one. None without a map control; throws when only the machine failed to make it.
 std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher();
 
 }  // namespace varnock

@@ -8,7 +8,8 @@ namespace {
 
 template <class Answer>
 HRESULT answerMapEvent(Answer&& answer) {
-    return guardedMapCall(answer) ? E_FAIL : S_OK;
+    const ErrorNumber error = guardedMapCall(answer);
+    return error == errors::memoryFull ? E_OUTOFMEMORY : error ? E_FAIL : S_OK;
 }
 
 }  // namespace

@@ -130,7 +130,7 @@ ErrorNumber DSMapControl::initializeControl() {
         control_.call(&IMapControl::put_Tool, restingTool);
         makePlaceholder();
     });
-    return error || control_ ? error : errors::memoryFull;
+    return error || control_ ? error : errors::notSupported;
 }
 
 DSMapInstance& DSMapControl::instance() const {

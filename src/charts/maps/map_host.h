@@ -21,7 +21,7 @@ public:
     ~DSMapControl();
 
     // --- The control and its layers (map_host.cpp).
-    // memoryFull without a control.
+    // notSupported without a control.
     ErrorNumber initializeControl();
     // `keepView`: loads only the data layer, and builds nothing.
     ErrorNumber setMapInstance(DSMapInstance* instance, bool keepView);

@@ -12,6 +12,12 @@ namespace varnock {
 // The control refused a call, or the object that was to be called is missing.
 struct MapCallFailure {};
 
+// For what a call answered. Only a failure of the machine is an error: the next attempt may succeed.
+inline void checkMapCall(HRESULT result) {
+    if (isFailureOfMachine(result)) throw COleException(result);
+    if (failed(result)) throw MapCallFailure{};
+}
+
 // Runs an operation of the host. It ends at the first call that the control refuses, and that is no error.
 template <class Operation>
 ErrorNumber guardedMapCall(Operation&& operation) {
@@ -44,10 +50,7 @@ public:
 
     template <class... Parameters, class... Arguments>
     void call(HRESULT (Interface::*member)(Parameters...), const Arguments&... arguments) const {
-        const HRESULT result =
-            object_ ? (object_.get()->*member)(Passed<Parameters>(arguments).value...) : E_POINTER;
-        if (isFailureOfMachine(result)) throw COleException(result);
-        if (failed(result)) throw MapCallFailure{};
+        checkMapCall(object_ ? (object_.get()->*member)(Passed<Parameters>(arguments).value...) : E_POINTER);
     }
 
     // For members whose last parameter is their result.
@@ -104,7 +107,7 @@ template <class Interface>
 MapPart<Interface> createMapPart() {
     void* made = nullptr;
     map::CreateObject* create = findMapControlModule();
-    if (!create || failed(create(Interface::iid, &made))) throw MapCallFailure{};
+    checkMapCall(create ? create(Interface::iid, &made) : E_POINTER);
     return MapPart<Interface>(static_cast<Interface*>(made));
 }
 

@@ -9,6 +9,7 @@
 #include "foundation/files/disk_file.h"
 #include "foundation/files/path_text.h"
 #include "foundation/text/text_compare.h"
+#include "platform/files/folder_names.h"
 #include "platform/files/native_path.h"
 #include "platform/modules/loader.h"
 #include "platform/settings/registry.h"
@@ -60,12 +61,12 @@ void CZFileFinder::addFolders(TextView list, char16_t separator) {
 ErrorNumber CZFileFinder::listFolder(const CString& folder) {
     folder_ = folder;
     std::error_code error;
-    for (std::filesystem::directory_iterator entry(nativePath(folder), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const CString name = textFromNative(entry->path().filename().native());
+    const std::filesystem::path place = nativePath(folder);
+    for (const std::string& native : namesInFolder(place, error)) {
+        const CString name = textFromNative(native);
         if (!matchWildcard(name, pattern_, false)) continue;
         std::error_code unreadable;
-        if (entry->is_regular_file(unreadable)) names_.push_back(name);
+        if (std::filesystem::is_regular_file(place / native, unreadable)) names_.push_back(name);
         if (const ErrorNumber failure = failureOfMachine(unreadable)) return setError(failure);
     }
     if (const ErrorNumber failure = failureOfMachine(error)) return setError(failure);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 
 namespace varnock {
 
@@ -17,6 +18,11 @@ using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 // Widths between edges up to this one fit the 32 bits that cairo has for them.
 constexpr LONG furthestEdge = 1 << 29;
 
+// Without memory cairo answers an empty region, which would clip all away.
+void requireRegion(cairo_status_t status) {
+    if (status != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+}
+
 RegionHandle toHandle(const std::vector<RECT>& rectangles) {
     std::vector<cairo_rectangle_int_t> boxes;
     for (const RECT& r : rectangles) {
@@ -26,7 +32,9 @@ RegionHandle toHandle(const std::vector<RECT>& rectangles) {
         const LONG bottom = std::clamp(r.bottom, -furthestEdge, furthestEdge);
         if (left < right && top < bottom) boxes.push_back({left, top, right - left, bottom - top});
     }
-    return RegionHandle(cairo_region_create_rectangles(boxes.data(), static_cast<int>(boxes.size())));
+    RegionHandle region(cairo_region_create_rectangles(boxes.data(), static_cast<int>(boxes.size())));
+    requireRegion(cairo_region_status(region.get()));
+    return region;
 }
 
 std::vector<RECT> fromHandle(const cairo_region_t* region) {
@@ -43,7 +51,7 @@ template <class Operation>
 void combine(std::vector<RECT>& rectangles, const std::vector<RECT>& other, Operation operation) {
     const RegionHandle region = toHandle(rectangles);
     const RegionHandle second = toHandle(other);
-    operation(region.get(), second.get());
+    requireRegion(operation(region.get(), second.get()));
     rectangles = fromHandle(region.get());
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/files/folder_names.h"
 #include "platform/files/share_names.h"
 
 namespace varnock {
@@ -42,14 +43,14 @@ OwnShares OwnShares::present() {
     std::ifstream settings("/etc/samba/smb.conf");
     OwnShares shares(settings, computerName());
     // Users share folders of their own with a file for each, named like the share.
-    std::error_code error;
-    std::filesystem::directory_iterator file("/var/lib/samba/usershares", error);
-    for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
+    const std::filesystem::path folder = "/var/lib/samba/usershares";
+    std::error_code unreadable;
+    for (const std::string& name : namesInFolder(folder, unreadable)) {
         // Reading anything but a regular file could wait for ever.
-        std::error_code unreadable;
-        if (!std::filesystem::is_regular_file(file->symlink_status(unreadable))) continue;
-        std::ifstream own(file->path());
-        shares.read(own, file->path().filename().native());
+        if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(folder / name, unreadable)))
+            continue;
+        std::ifstream own(folder / name);
+        shares.read(own, name);
     }
     return shares;
 }

@@ -1,0 +1,53 @@
+// Maps when memory ends for a moment.
+#include "support/failing_memory.h"
+#include "charts/maps/map_dispatcher.h"
+#include "charts/maps/map_parts.h"
+#include "mapped_sales.h"
+
+namespace varnock::maps {
+
+TEST(MapControl, IsNeverTakenForMissingWhenMemoryRunsOut) {
+    ASSERT_TRUE(findMapControlModule());
+    int failures = 0;
+    bool isWhole = false;
+    for (int last = 1; !isWhole; ++last) {
+        allocationsLeft = last;
+        const ErrorNumber error = guarded([] { EXPECT_TRUE(getMapJobDispatcher()); });
+        isWhole = allocationsLeft > 0;
+        allocationsLeft = 0;
+        EXPECT_TRUE(!error || error == errors::memoryFull) << last;
+        if (error) ++failures;
+    }
+    EXPECT_GT(failures, 10);
+}
+
+TEST(MapControl, ShowsAllValuesOrFailsThePageWhenMemoryRunsOut) {
+    const MapFolder folder;
+    pinFonts();
+    PagedSales<> sales(20, 1);
+    RDMapObject& map = addGroupMap(sales, sales.header(0));
+    const auto picture = [&] {
+        const BitmapPtr drawn = pictureOf(*mapsOn(*sales.page(1)).at(0));
+        return drawn->hashOfPixels({0, 0, drawn->width(), drawn->height()});
+    };
+    const std::size_t sound = picture();
+    int failures = 0;
+    bool isWhole = false;
+    for (int last = 1; !isWhole; last += 7) {
+        map.invalidateInstancesOnly(false);
+        sales.startAnew();
+        std::size_t shown = 0;
+        allocationsLeft = last;
+        const ErrorNumber error = guarded([&] { shown = picture(); });
+        isWhole = allocationsLeft > 0;
+        allocationsLeft = 0;
+        if (error) {
+            ++failures;
+        } else {
+            EXPECT_EQ(shown, sound) << last;
+        }
+    }
+    EXPECT_GT(failures, 10);
+}
+
+}  // namespace varnock::maps
