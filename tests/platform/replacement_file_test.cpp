@@ -2,7 +2,12 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <thread>
@@ -87,6 +92,29 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
     EXPECT_EQ(folder.read("protected"), "old");
     EXPECT_EQ(folder.read("open"), "new");
     EXPECT_EQ(statusOf("open").st_ino, file) << "nothing could take its place";
+    EXPECT_EQ(countFiles(), 2);
+}
+
+TEST_F(Replacement, NeedsNoRightToMakeLinks) {
+    folder.write("old", "old");
+    const pid_t child = ::fork();
+    if (child == 0) {
+        sock_filter refuseLinks[] = {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_linkat, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EACCES),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        };
+        const sock_fprog program{std::size(refuseLinks), refuseLinks};
+        ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        if (::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0) ::_exit(2);
+        ::_exit(put(folder.path("old"), "new") || put(folder.path("fresh"), "fresh"));
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(folder.read("old"), "new");
+    EXPECT_EQ(folder.read("fresh"), "fresh");
     EXPECT_EQ(countFiles(), 2);
 }
 

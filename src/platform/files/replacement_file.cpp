@@ -200,6 +200,10 @@ int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
     // Without a name until it is complete: a process that is killed leaves nothing behind.
     descriptor_ = ownDescriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, permissions));
     if (descriptor_ >= 0 && ::access(openDescriptorPath(descriptor_).c_str(), F_OK) == 0) return 0;
+    return createNamed(folder, permissions);
+}
+
+int ReplacementFile::createNamed(const std::string& folder, unsigned permissions) {
     discard();
     for (int attempt = 0; attempt < 100; ++attempt) {
         name_ = temporaryName(folder);
@@ -285,6 +289,17 @@ int ReplacementFile::takeName() {
     return 0;
 }
 
+// For hosts that may make files but no links, as some security modules have it: a file without a name can't
+// get one then.
+int ReplacementFile::putCopy() const {
+    ReplacementFile copy;
+    copy.target_ = target_;
+    if (const int error = copy.createNamed(folderOf(target_), 0666)) return error;
+    if (const int error = copyBytes(descriptor_, copy.descriptor_)) return error;
+    if (const auto rights = FileRights::of(openDescriptorPath(descriptor_))) rights->giveTo(copy.descriptor_);
+    return ::fsync(copy.descriptor_) == 0 ? copy.takeName() : errno;
+}
+
 int ReplacementFile::writeInto(int former) const {
     if (!isOrdinary(target_)) return writeToDevice(descriptor_, target_);
     if (former >= 0) return overwrite(descriptor_, former);
@@ -310,7 +325,8 @@ int ReplacementFile::replaceTarget(Safety safety, int former) {
         if (isSynced && ::fsync(descriptor_) != 0) return errno;
         const int error = takeName();
         if (!error && isSynced) syncFolder(folderOf(target_));
-        if (!error || !exists) return error;
+        if (!error) return 0;
+        if (!exists) return name_.empty() ? putCopy() : error;
     }
     return writeInto(former);
 }

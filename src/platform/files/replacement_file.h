@@ -51,8 +51,10 @@ public:
 private:
     int aimAt(const std::string& target);
     int createIn(const std::string& folder, unsigned permissions);
+    int createNamed(const std::string& folder, unsigned permissions);
     int createUnnamed();
     int takeName();
+    int putCopy() const;
     int writeInto(int former) const;
     void discard() noexcept;
 
