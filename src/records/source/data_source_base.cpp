@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <unordered_set>
 
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"
+#include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
 #include "records/document/data_document.h"
@@ -195,11 +197,20 @@ std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
 void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
     // Kept records that a selection leaves out come back with their subreports when it goes.
     if (staleOnly && recordHolder().leavesRecordsOut()) return;
+    // So does a subreport that is hidden for now: nothing has taken the place of its data.
+    std::unordered_set<const DataDocument*> renewed;
+    for (const auto& [handle, link] : links_) {
+        if (link.generation == generation_) renewed.insert(&link.source->document());
+    }
+    const auto isReplaced = [&](const DataDocument& subreport) {
+        const RDSubreportObject* object = document_.reportDefinition()->subreports().find(&subreport);
+        return !object || object->isOnDemandSubreport() || renewed.contains(&subreport);
+    };
     // The end of one source may be that of others, whose links then go by themselves.
     std::vector<DWORD> handles;
     for (const auto& [handle, link] : links_) {
         if ((!document || &link.source->document() == document) &&
-            (!staleOnly || link.generation < generation_)) {
+            (!staleOnly || (link.generation < generation_ && isReplaced(link.source->document())))) {
             handles.push_back(handle);
         }
     }

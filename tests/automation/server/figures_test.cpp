@@ -189,20 +189,25 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
 }
 
-TEST_F(Figures, SubreportsOfLeftOutRecordsComeBackWithThemWithoutTheDatabase) {
+TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     const std::vector<std::string> all = printedRows(report);
     std::filesystem::rename(database, folder.path("away.db"));
     const std::string file = folder.path("kept.rpt");
-    for (const bool isSaved : {false, true}) {
-        report.RecordSelectionFormula("{Customers.Id} > 3");
-        EXPECT_NE(printedRows(report), all);
-        if (isSaved) {
-            report.Save(file);
-            report = application.OpenReport(file, qvOpenReportByTempCopy);
+    const std::function<void(bool)> ways[] = {
+        [&](bool leaves) { report.RecordSelectionFormula(leaves ? "{Customers.Id} > 3" : ""); },
+        [&](bool leaves) { sectionOf(report, "D").Suppress(leaves); }};
+    for (const auto& leaveOut : ways) {
+        for (const bool isSaved : {false, true}) {
+            leaveOut(true);
+            EXPECT_NE(printedRows(report), all);
+            if (isSaved) {
+                report.Save(file);
+                report = application.OpenReport(file, qvOpenReportByTempCopy);
+            }
+            leaveOut(false);
+            EXPECT_EQ(printedRows(report), all);
         }
-        report.RecordSelectionFormula("");
-        EXPECT_EQ(printedRows(report), all);
     }
 }
 
