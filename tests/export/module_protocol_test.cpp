@@ -79,6 +79,13 @@ TEST(DiskExport, LeavesAnOlderFileWholeWhenTheDiskIsFull) {
 // No memory beyond what the process has taken so far.
 class WithoutMoreMemory {
 public:
+    // They end the process when they get none themselves.
+#if defined(VARNOCK_SANITIZED) || defined(__SANITIZE_THREAD__)
+    static constexpr bool endsSanitizers = true;
+#else
+    static constexpr bool endsSanitizers = false;
+#endif
+
     WithoutMoreMemory() {
         std::size_t pages = 0;
         std::ifstream("/proc/self/statm") >> pages;
@@ -143,7 +150,7 @@ TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
 }
 
 TEST_F(ProbedExport, WhatCannotBeLoadedForAMomentIsNotSaidToBeMissing) {
-    if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
+    if (WithoutMoreMemory::endsSanitizers) GTEST_SKIP();
     {
         const WithoutDescriptors moment;
         EXPECT_TRUE(failed(exportToProbe()));
