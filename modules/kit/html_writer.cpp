@@ -55,6 +55,14 @@ std::string cssAlignment(const PageTextLine& line) {
                                                            : "");
 }
 
+// For a line that is an element of its own. What is too wide for a right-aligned field loses its beginning,
+// as on paper: the first digits of a number would pass for a whole one.
+std::string cssOverflow(const PageItem& item, const PageTextLine& line) {
+    if (!item.mayBeClipped) return ";overflow:visible";
+    const bool isCutAtLeft = line.alignment == PageAlignment::right && !line.rightToLeft;
+    return isCutAtLeft ? ";display:flex;justify-content:flex-end" : "";
+}
+
 std::string directionOf(const PageTextLine& line) {
     return line.rightToLeft ? " dir=\"rtl\"" : "";
 }
@@ -187,8 +195,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     if (classes.empty()) {
         HtmlLook look;
         styles_.add(look, *run->font);
-        styles_.add(look,
-                    cssPlace(box) + (item.mayBeClipped ? "" : ";overflow:visible") + cssAlignment(line));
+        styles_.add(look, cssPlace(box) + cssOverflow(item, line) + cssAlignment(line));
         // There are too many classes.
         if (!look.rules.empty()) return false;
         classes = std::move(look.classes);
@@ -224,10 +231,10 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
         item.lines.size() == 1 && first.leftIndent == 0 && first.rightIndent == 0 && onlyRunOf(first);
     HtmlLook look;
     std::string content;
-    std::string more = item.mayBeClipped ? "" : ";overflow:visible";
+    std::string more;
     if (isOneElement) {
         content = contentOf(first, look);
-        more += cssAlignment(first);
+        more = cssOverflow(item, first) + cssAlignment(first);
     } else {
         for (const PageTextLine& line : item.lines) {
             HtmlLook lineLook{{}, cssTop(item.topOf(line))};

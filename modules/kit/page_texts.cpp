@@ -156,9 +156,10 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     }
     PageTextLine& line = addTo(lines, allLines_);
     line.height = font.lineHeight;
-    line.alignment = wanted != PageAlignment::usual && wanted != PageAlignment::justified ? wanted
-                     : flags & isNumeric ? PageAlignment::right
-                                         : PageAlignment::left;
+    line.alignment = wanted == PageAlignment::justified ? PageAlignment::left
+                     : wanted != PageAlignment::usual   ? wanted
+                     : flags & isNumeric                ? PageAlignment::right
+                                                        : PageAlignment::left;
     if (isVisible) {
         PageTextLine::Run& run = addTo(addTo(line.pieces, pieces_).runs, runs_);
         run.font = &font;

@@ -181,9 +181,13 @@ TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     EXPECT_THAT(textOfHtml(sales.folder, sales.folder.path("out")), HasSubstr("<script>a&b\""));
 }
 
-TEST(HtmlExport, CutsNoNumberThatMustStayWhole) {
+TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     ExportedSales sales(1);
     RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(), {0, 0, 300, 240});
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("justify-content:flex-end;text-align:right"));
+    amount.formatToChange().horAlignment = QVAlignment::justified;
+    EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("text-align:right")));
+    amount.formatToChange().horAlignment = QVAlignment::standard;
     amount.fieldFormatToChange().common().useSystemDefaults = false;
     amount.fieldFormatToChange().number().allowFieldClipping = false;
     EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
