@@ -77,10 +77,14 @@ public:
         auto node = idle_.extract(text);
         return node ? std::move(node.mapped()) : Handle();
     }
-    void keep(std::u16string text, Handle handle) {
+    // For destructors: without room for it, the statement ends.
+    void keep(std::u16string text, Handle handle) noexcept {
         constexpr std::size_t mostStatements = 32;
         if (idle_.size() == mostStatements) idle_.clear();
-        idle_.emplace(std::move(text), std::move(handle));
+        try {
+            idle_.emplace(std::move(text), std::move(handle));
+        } catch (const std::bad_alloc&) {
+        }
     }
 
 private:

@@ -72,18 +72,19 @@ bool isConstantList(const FLParseNode* node) {
 }  // namespace
 
 FLParseNode::~FLParseNode() {
-    // Each child hands its own children over before it goes, so no tree is too deep to be freed.
-    std::vector<Ptr> doomed;
-    const auto take = [&doomed](Ptr& child) {
-        if (child && (child->left || child->right)) doomed.push_back(std::move(child));
-    };
-    take(left);
-    take(right);
-    while (!doomed.empty()) {
-        const Ptr node = std::move(doomed.back());
-        doomed.pop_back();
-        take(node->left);
-        take(node->right);
+    // Left children take the places of their parents until there are none, so that no tree is too deep to be
+    // freed, and freeing one needs no memory.
+    for (Ptr* child : {&left, &right}) {
+        Ptr node = std::move(*child);
+        while (node) {
+            if (Ptr first = std::move(node->left)) {
+                node->left = std::move(first->right);
+                first->right = std::move(node);
+                node = std::move(first);
+            } else {
+                node = std::move(node->right);
+            }
+        }
     }
 }
 
