@@ -394,6 +394,19 @@ TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     EXPECT_EQ(walk(sales.runToEnd(), {&sales.field(u"Orders.Region")}), "West\nSouth\nNorth\nEast\n");
 }
 
+TEST(KeptRecords, WithTheirDetailsStayWhereTheServerCouldGroup) {
+    SalesReport sales(300, 1);
+    sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
+    const auto totals = [&] { return walk(sales.runToEnd(), {&sales.total(1)}, lastOfGroups(1)); };
+    const std::string rows = totals();
+    sales.report().setGroupingOnServer(true, true);
+    sales.takeDatabaseAway();
+    EXPECT_TRUE(sameRows(totals(), rows));
+    sales.saveWithData();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+    EXPECT_TRUE(sameRows(totals(), rows));
+}
+
 TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {
     SalesReport sales(300, 0);
     const std::string rows = walk(sales.runToEnd(), {&sales.field(u"Orders.Id")});

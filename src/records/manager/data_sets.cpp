@@ -11,7 +11,7 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_set.h"
 #include "records/manager/data_source_manager.h"
-#include "records/source/data_source_base.h"
+#include "records/source/data_source.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -150,17 +150,30 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
         hasRangesOfFile_ = fitsRecords(kept);
         if (hasRangesOfFile_) ranges = std::move(kept);
     }
+    if (ranges.size() > 1 && hasDetailsOfAll())
+        ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
     setLevelRanges(std::move(ranges));
     formattingLevelRanges_ = analyzeGroupBy(report(), GroupByPurpose::formatting);
     levelRangesStale_ = false;
     return errors::none;
 }
 
+bool DataSourceManager::isOneRange() const {
+    return levelRanges_.size() == 1 && dataSets_.size() == 1 &&
+           dataSets_.front()->context().includesDetails();
+}
+
+// The server may have refused to group when they were read, or nobody had asked it to.
+bool DataSourceManager::hasDetailsOfAll() const {
+    return isOneRange() && std::ranges::any_of(nodes_, [](const auto& node) {
+               const DSDataSourceBase& source = *node.second.source;
+               return source.hasSavedRecords(true) || source.recordHolder().hasFormerRun();
+           });
+}
+
 void DataSourceManager::setLevelRanges(LevelRanges ranges) {
     // Records with all their details serve any groups.
-    const bool keepsDetails = ranges.size() == 1 && dataSets_.size() == 1 &&
-                              dataSets_.front()->context().includesDetails() && levelRanges_.size() == 1;
-    if (keepsDetails) {
+    if (ranges.size() == 1 && isOneRange()) {
         dataSets_.front()->setLevels(ranges.front());
     } else if (const auto [old, fresh] = std::ranges::mismatch(levelRanges_, ranges);
                old != levelRanges_.end()) {

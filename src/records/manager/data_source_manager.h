@@ -245,6 +245,9 @@ private:
     // --- data_sets.cpp
     void followSpecialValues();
     ErrorNumber updateLevelRanges();
+    // All levels are read together, with their details.
+    bool isOneRange() const;
+    bool hasDetailsOfAll() const;
     void setLevelRanges(LevelRanges ranges);
     const LevelRange* findLevelRange(WORD level) const;
     DSDataSet& findOrAddDataSet(LevelRange range);
