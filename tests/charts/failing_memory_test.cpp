@@ -1,8 +1,10 @@
-// Maps when memory ends for a moment.
+// Maps and charts when memory ends for a moment.
 #include "support/failing_memory.h"
+#include "charted_sales.h"
 #include "charts/maps/map_dispatcher.h"
 #include "charts/maps/map_parts.h"
 #include "mapped_sales.h"
+#include "support/shown_messages.h"
 
 namespace varnock::maps {
 
@@ -51,3 +53,30 @@ TEST(MapControl, ShowsAllValuesOrFailsThePageWhenMemoryRunsOut) {
 }
 
 }  // namespace varnock::maps
+
+namespace varnock::charts {
+
+TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
+    const TempFolder folder;
+    const ShownMessages unseen;
+    PagedSales<> sales(5, 1);
+    addGroupChart(sales, sales.header(0));
+    const std::string path = folder.path("charts.rpt");
+    const auto save = [&] { return sales.data().document->doSaveCopy(fromUtf8(path), false, 0); };
+    ASSERT_TRUE(save());
+    const auto whole = std::filesystem::file_size(path);
+    int failures = 0;
+    bool isWhole = false;
+    for (int last = 1; !isWhole; last += 3) {
+        allocationsLeft = last;
+        bool isSaved = false;
+        guarded([&] { isSaved = save(); }).ignore();
+        isWhole = allocationsLeft > 0;
+        allocationsLeft = 0;
+        failures += !isSaved;
+        EXPECT_TRUE(!isSaved || std::filesystem::file_size(path) == whole) << last;
+    }
+    EXPECT_GT(failures, 10);
+}
+
+}  // namespace varnock::charts

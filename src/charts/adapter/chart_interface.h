@@ -93,6 +93,7 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // The numbered stream of the document, which goes with the style's record in `records`; without those it
     // has the form of the oldest files. False for a graph that can't be read, which leaves the current one.
     bool readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records);
+    // False for a graph that the engine doesn't give. Throws when the file doesn't take it.
     bool writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const;
     static void destroyStoredGraph(CZDoc& document, DWORD number);
 

@@ -80,18 +80,21 @@ bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const Tsl
     // its data must not give away.
     std::string bytes;
     if (saveGraphToMemory(bytes, false)) return false;
+    clearCurrentError();
     const auto stream =
         document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
-    if (!stream) return false;
+    if (!stream) {
+        // None without an error is a document that has no file.
+        throwCurrentError();
+        return false;
+    }
     CZMemoryFile plain;
     plain.attach({bytes.begin(), bytes.end()}, 0);
     const auto cipher = cipherOfGraph(document, document.writtenHeaderVersion(), records, number);
     std::uint32_t length = 0;
-    const ErrorNumber error =
-        CZZFileBufferCompressor::compress(plain, *stream, cipher ? &*cipher : nullptr, length);
-    if (!stream->close() && !error) return true;
-    destroyStoredGraph(document, number);
-    return false;
+    orThrow(CZZFileBufferCompressor::compress(plain, *stream, cipher ? &*cipher : nullptr, length));
+    orThrow(stream->close());
+    return true;
 }
 
 void DSChartInterface::destroyStoredGraph(CZDoc& document, DWORD number) {
