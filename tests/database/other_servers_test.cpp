@@ -182,6 +182,14 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
     EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
 }
 
+// Its driver takes this for a statement without rows, and leaves them for the next one to read.
+TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
+    run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");
+    add(u"t");
+    static_cast<void>(document->addCommand(u"odd", u"VALUES (1, 'a'), (2, 'b')"));
+    EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
+}
+
 TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2), (3);"
         "\nDELIMITER //\nCREATE PROCEDURE some(IN least int, INOUT factor int, OUT found int) BEGIN "

@@ -11,22 +11,17 @@ bool OdbcSession::isAlive() {
     // For so long after a call the server counts as alive: asking costs nothing where queries follow each
     // other.
     constexpr std::chrono::milliseconds longestTrust{50};
-    if (isLost_) return false;
     const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
     // A driver without a `probe` may have to ask its server for the attribute below.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
-    if (isDead != SQL_CD_FALSE || (!isCurrent && !answers())) isLost_ = true;
-    return !isLost_;
+    return isDead == SQL_CD_FALSE && (isCurrent || answers());
 }
 
 bool OdbcSession::isLostAfter(const CString& state) {
-    const bool mayBeLost = state == generalState && connection;
-    const bool isLost = driver->faultOf(state) == OdbcDriver::Fault::link || (mayBeLost && !answers());
-    // Where the server can't be asked, what comes next gets another connection.
-    if (isLost || (mayBeLost && driver->probe().empty())) isLost_ = true;
-    return isLost;
+    if (driver->faultOf(state) == OdbcDriver::Fault::link) return true;
+    return state == generalState && connection && !answers();
 }
 
 bool OdbcSession::answers() {

@@ -32,7 +32,6 @@ private:
 
     bool answers();
 
-    bool isLost_ = false;
     Clock::time_point lastCall_ = Clock::now();
 };
 

@@ -1,6 +1,7 @@
 #include "query_engine/drivers/spare_links.h"
 
 #include <atomic>
+#include <exception>
 
 #include "query_engine/failure.h"
 
@@ -35,7 +36,12 @@ private:
     class Loan {
     public:
         explicit Loan(LinkWithSpares& owner) : owner_(owner), link_(owner.take()) {}
-        ~Loan() { owner_.giveBack(std::move(link_)); }
+        // Nobody gets the link of a statement that has failed: the connection may be lost, and some drivers
+        // leave an answer for the next statement to read.
+        ~Loan() {
+            const bool hasFailed = std::uncaught_exceptions() > exceptionsBefore_;
+            owner_.giveBack(hasFailed ? nullptr : std::move(link_));
+        }
         Loan(const Loan&) = delete;
         Loan& operator=(const Loan&) = delete;
         Link* operator->() const noexcept { return link_.get(); }
@@ -43,6 +49,7 @@ private:
     private:
         LinkWithSpares& owner_;
         LinkPtr link_;
+        const int exceptionsBefore_ = std::uncaught_exceptions();
     };
 
     class Rows final : public Cursor {
@@ -84,7 +91,7 @@ private:
     }
     void giveBack(LinkPtr link) const noexcept {
         const std::lock_guard hold(lock_);
-        if (idle_.size() < mostIdle) idle_.push_back(std::move(link));
+        if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
         --lent_;
     }
 
