@@ -190,6 +190,16 @@ TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
     EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
 }
 
+// Its driver would read a statement that it has prepared before by the columns of that time.
+TEST_F(MariaDbTest, CommandsReadTablesThatHaveChangedSinceTheLastRun) {
+    run("CREATE TABLE t (id int, sold int); INSERT INTO t VALUES (1, 10);");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"c", u"SELECT * FROM t"), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"c.id", u"c.sold"}), "1|10\n");
+    run("CREATE OR REPLACE TABLE t (sold int, id int); INSERT INTO t VALUES (10, 1);");
+    EXPECT_EQ(document->rows({u"c.id", u"c.sold"}), "1|10\n");
+}
+
 TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2), (3);"
         "\nDELIMITER //\nCREATE PROCEDURE some(IN least int, INOUT factor int, OUT found int) BEGIN "

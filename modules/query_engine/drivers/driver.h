@@ -4,7 +4,6 @@
 #include <memory>
 #include <span>
 #include <stop_token>
-#include <unordered_map>
 
 #include "platform/threads/forking.h"
 #include "query_engine/sql/dialect.h"
@@ -66,30 +65,6 @@ private:
 };
 // Made by `makeForThisProcess`, so that no forked child ends the session.
 using LinkPtr = std::shared_ptr<Link>;
-
-// Prepared statements that wait for their next run: a subreport asks the same for each group. Their link lets
-// only one thread in at a time.
-template <class Handle>
-class IdleStatements {
-public:
-    // None when no statement with the text waits.
-    Handle take(const std::u16string& text) {
-        auto node = idle_.extract(text);
-        return node ? std::move(node.mapped()) : Handle();
-    }
-    // For destructors: without room for it, the statement ends.
-    void keep(std::u16string text, Handle handle) noexcept {
-        constexpr std::size_t mostStatements = 32;
-        if (idle_.size() == mostStatements) idle_.clear();
-        try {
-            idle_.emplace(std::move(text), std::move(handle));
-        } catch (const std::bad_alloc&) {
-        }
-    }
-
-private:
-    std::unordered_map<std::u16string, Handle> idle_;
-};
 
 // With the length that all drivers give to the type.
 QEField fieldOfType(ValueType type);

@@ -149,7 +149,6 @@ private:
 
     const OdbcHandle environment_ = createOdbcEnvironment();
     const OdbcHandle connection_;
-    IdleStatements<OdbcHandle> idle_;
     const Owner owner_ = chooseOwner();
     // Empty where owners are no catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
@@ -160,27 +159,17 @@ private:
 
 class OdbcLink::Rows final : public Cursor {
 public:
+    // Prepares the statement for each run, since some drivers keep the columns that the tables had then.
     Rows(std::shared_ptr<OdbcLink> link, const Request& request, std::stop_token stop)
-        : link_(std::move(link)),
-          text_(request.statement.text),
-          statement_(link_->idle_.take(text_)),
-          stop_(std::move(stop)) {
-        if (!statement_) {
-            statement_ = OdbcHandle(SQL_HANDLE_STMT, link_->connection_);
-            if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
-            prepareOdbc(statement_, cursor_ ? cursor_->opening(text_) : text_);
-        }
+        : link_(std::move(link)), statement_(SQL_HANDLE_STMT, link_->connection_), stop_(std::move(stop)) {
+        const std::u16string& text = request.statement.text;
+        if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
+        prepareOdbc(statement_, cursor_ ? cursor_->opening(text) : text);
         canceller_.emplace(stop_, Cancel{statement_});
         unlessCancelled([&] {
             executeOdbc(statement_, request.statement.values);
             reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
         });
-    }
-    ~Rows() override {
-        canceller_.reset();
-        reader_.reset();
-        // A cursor's statement gets other texts for its next parts.
-        if (isSound_ && !cursor_) link_->idle_.keep(std::move(text_), std::move(statement_));
     }
 
     bool fetch(std::span<QEValue> row) override {
@@ -199,20 +188,16 @@ private:
     // A cancelled statement may look as if it had no more rows.
     template <class Step>
     void unlessCancelled(Step&& step) {
-        isSound_ = false;
         if (!stop_.stop_requested()) step();
         if (stop_.stop_requested()) failAsCancelled();
-        isSound_ = true;
     }
 
     std::shared_ptr<OdbcLink> link_;
-    std::u16string text_;
-    OdbcHandle statement_;
+    const OdbcHandle statement_;
     std::stop_token stop_;
     std::optional<OdbcServerCursor> cursor_;
-    std::optional<std::stop_callback<Cancel>> canceller_;
     std::optional<OdbcRowReader> reader_;
-    bool isSound_ = false;
+    std::optional<std::stop_callback<Cancel>> canceller_;
 };
 
 OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(environment_, settings)) {

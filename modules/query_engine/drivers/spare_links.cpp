@@ -64,8 +64,8 @@ private:
         std::unique_ptr<Cursor> rows_;
     };
 
-    // The link that was given back last has prepared the statements that are asked again and again. Logs on
-    // where no link that is alive is left.
+    // The link that was given back last is the most likely to be alive, and knows its dialect. Logs on where
+    // no link that is alive is left.
     LinkPtr take() const {
         ++lent_;
         try {

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <unordered_map>
 
 #include "database/engine/sql_tokens.h"
 #include "platform/files/native_path.h"
@@ -27,6 +28,28 @@ struct SqliteCloser {
 };
 using SqliteDatabase = std::unique_ptr<sqlite3, SqliteCloser>;
 using SqliteStatement = std::unique_ptr<sqlite3_stmt, SqliteCloser>;
+
+// Prepared statements that wait for their next run: a subreport asks the same for each group.
+class IdleStatements {
+public:
+    // None when no statement with the text waits.
+    SqliteStatement take(const std::u16string& text) {
+        auto node = idle_.extract(text);
+        return node ? std::move(node.mapped()) : nullptr;
+    }
+    // For destructors: without room for it, the statement ends.
+    void keep(std::u16string text, SqliteStatement statement) noexcept {
+        constexpr std::size_t mostStatements = 32;
+        if (idle_.size() == mostStatements) idle_.clear();
+        try {
+            idle_.emplace(std::move(text), std::move(statement));
+        } catch (const std::bad_alloc&) {
+        }
+    }
+
+private:
+    std::unordered_map<std::u16string, SqliteStatement> idle_;
+};
 
 // None for a declaration that doesn't tell.
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
@@ -166,7 +189,7 @@ private:
     // Taken once a row, where SQLite's own would be taken for each value.
     std::mutex lock_;
     SqliteDatabase database_;
-    IdleStatements<SqliteStatement> idle_;
+    IdleStatements idle_;
     LearnedIndexes learned_;
     bool isUtf8_ = true;
     bool hasTextRules_[2] = {};
