@@ -83,6 +83,27 @@ TEST_F(MetafileTest, ConvertsWindowsPicturesToTheirSize) {
     EXPECT_FALSE(convertToEnhancedMetafile(picture->bits(), {100, 100}));
 }
 
+TEST_F(MetafileTest, TakesNarrowTextsForThoseOfTheirFontsCharacterSet) {
+    const std::pair<int, std::u16string_view> letters[] = {
+        {0, u"\u00CF"}, {204, u"\u041F"}, {161, u"\u039F"}};
+    for (const auto& [charSet, letter] : letters) {
+        const std::vector<BYTE> picture =
+            WindowsPicture()
+                .add(0x020C, {1000, 1000})
+                .add(0x02FB, {-400, 0, 0, 0, 400, 0, charSet << 8, 0, 0, 'A' | 'r' << 8, 'i' | 'a' << 8, 'l'})
+                .add(0x012D, {0})
+                .add(0x0521, {1, 0xCF, 0, 100})
+                .bytes();
+        const MetafilePtr wide = convertToEnhancedMetafile(picture, {2540, 2540});
+        ASSERT_TRUE(wide);
+        const std::string bits(wide->bits().begin(), wide->bits().end());
+        EXPECT_NE(
+            bits.find(std::string{static_cast<char>(letter[0]), static_cast<char>(letter[0] >> 8), 0, 0}),
+            bits.npos)
+            << charSet;
+    }
+}
+
 TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
     const auto draw = [](DeviceContext& context) {
         LOGFONTW font;

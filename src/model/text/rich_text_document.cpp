@@ -17,15 +17,6 @@ constexpr LONG usualHalfPoints = 24;
 constexpr LONG twipsPerHalfPoint = 10;
 constexpr TextView usualFace = u"Arial";
 
-// For texts in fonts of that character set; 0 where the document's own code page holds.
-CodePage codePageOfCharSet(LONG charSet) {
-    constexpr std::pair<LONG, CodePage> pages[] = {
-        {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
-        {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
-    const auto* found = std::ranges::find(pages, charSet, &std::pair<LONG, CodePage>::first);
-    return found != std::end(pages) ? found->second : CodePage{0};
-}
-
 struct FontEntry {
     CString face;
     CodePage codePage = 0;

@@ -111,6 +111,8 @@ public:
     const Brush& brush() const noexcept { return state_.brush; }
     // None, with the old font still selected, when the device can't realise the font.
     DeviceFontPtr select(DeviceFontPtr font);
+    // None until one is selected.
+    const DeviceFont* font() const noexcept { return state_.font.get(); }
     COLORREF setTextColour(COLORREF colour) { return std::exchange(state_.textColour, colour); }
     COLORREF setBackgroundColour(COLORREF colour) { return std::exchange(state_.backgroundColour, colour); }
     COLORREF textColour() const noexcept { return state_.textColour; }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "platform/drawing/metafile_player.h"
-#include "platform/text/code_page.h"
 
 namespace varnock {
 
@@ -354,7 +353,7 @@ private:
             char16_t* units = text.writable(static_cast<LONG>(count));
             for (std::size_t i = 0; i < count; ++i) units[i] = loadLittle<WORD>(bytes.data() + i * 2);
         } else {
-            text = toWideString({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+            text = widen(bytes);
         }
         std::vector<LONG> advances;
         constexpr DWORD pairs = 0x2000;  // each advance has a vertical one behind it

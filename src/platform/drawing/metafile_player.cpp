@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/text/code_page.h"
+
 namespace varnock {
 
 namespace {
@@ -153,6 +155,13 @@ void MetafilePlayer::select(const Tool& tool) {
 
 void MetafilePlayer::select(DWORD number) {
     if (const auto tool = tools_.find(number); tool != tools_.end()) select(tool->second);
+}
+
+CString MetafilePlayer::widen(std::span<const BYTE> characters) const {
+    const DeviceFont* const font = context_.font();
+    const CodePage own = font ? codePageOfCharSet(font->description().lfCharSet) : CodePage{0};
+    return toWideString({reinterpret_cast<const char*>(characters.data()), characters.size()},
+                        own ? own : ansiCodePage());
 }
 
 void MetafilePlayer::setText(const CString& text, POINT start, DWORD options, const RECT& box,

@@ -40,6 +40,8 @@ protected:
     // All but the font's name, which each form stores in characters of its own.
     static LOGFONTW readFont(CommandReader& fields);
 
+    // From narrow characters, as the selected font's character set has them.
+    CString widen(std::span<const BYTE> characters) const;
     void setText(const CString& text, POINT start, DWORD options, const RECT& box,
                  std::span<const LONG> advances);
     // The source is counted from the top of the picture, or from its bottom; an empty one is all of it.

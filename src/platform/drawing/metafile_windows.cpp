@@ -225,10 +225,10 @@ private:
             drawBitmap(r.part(r.position(), r.left()), {}, source, fromBottom, target, operation);
     }
 
-    static CString readCharacters(CommandReader& r, WORD count) {
+    CString readCharacters(CommandReader& r, WORD count) const {
         const std::span<const BYTE> bytes = r.part(r.position(), count);
         r.moveTo(r.position() + count + count % 2);
-        return toWideString({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+        return widen(bytes);
     }
 };
 

@@ -86,6 +86,14 @@ bool setAnsiCodePage(CodePage codePage) {
     return true;
 }
 
+CodePage codePageOfCharSet(LONG charSet) noexcept {
+    constexpr std::pair<LONG, CodePage> pages[] = {
+        {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
+        {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
+    const auto* found = std::ranges::find(pages, charSet, &std::pair<LONG, CodePage>::first);
+    return found != std::end(pages) ? found->second : CodePage{0};
+}
+
 std::string toMultiByte(TextView text, CodePage codePage) {
     if (codePage != utf16CodePage && isAscii(text)) return {text.begin(), text.end()};
     if (codePage == utf8CodePage) return toUtf8(text);

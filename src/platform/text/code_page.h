@@ -17,6 +17,9 @@ inline constexpr CodePage utf8CodePage = 65001;
 CodePage ansiCodePage() noexcept;
 bool setAnsiCodePage(CodePage codePage);
 
+// Of texts in fonts of that character set; 0 for those that have no code page of their own.
+CodePage codePageOfCharSet(LONG charSet) noexcept;
+
 // A character that can't be converted becomes "?" in narrow and U+FFFD in wide text.
 std::string toMultiByte(TextView text, CodePage codePage = ansiCodePage());
 CString toWideString(std::string_view text, CodePage codePage = ansiCodePage());
