@@ -8,6 +8,8 @@
 #include "foundation/text/message_texts.h"
 #include "platform/com/interface_description.h"
 #include "platform/settings/atoms.h"
+#include "platform/settings/registry.h"
+#include "platform/text/code_page.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -140,6 +142,20 @@ TEST(ApplicationObject, servesMessagesAndIdleWork) {
     EXPECT_EQ(application.idleCounts.size(), 6u);
     MessageQueue::current().postQuit();
     EXPECT_FALSE(application.pumpPendingMessage());
+}
+
+TEST(ApplicationObject, readsOldTextsInTheCodePageThatIsSet) {
+    const TempFolder folder;
+    const std::string key = "[" + narrow(CString(registry::productKey)) + "]\n";
+    for (const char* setting : {"CodePage = 1251", "CodePage = 77", "CodePage = 66787"}) {
+        registry::setFile(folder.write("registry.ini", key + setting));
+        Application application;
+        EXPECT_TRUE(application.InitInstance());
+        EXPECT_EQ(toWideString("\xCF"), u"\u041F") << setting;
+        application.ExitInstance();
+    }
+    registry::setFile({});
+    setAnsiCodePage(1252);
 }
 
 TEST(ApplicationObject, keepsTypeInformationWhileItRuns) {

@@ -6,12 +6,22 @@
 #include "foundation/text/message_texts.h"
 #include "platform/com/interface_description.h"
 #include "platform/objects/exceptions.h"
+#include "platform/settings/registry.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
 namespace {
 
 std::atomic<CZWinApp*> currentApplication{nullptr};
+
+// Older reports don't tell the code page of their texts: it is that of the machines that they come from.
+void loadCodePage() {
+    const std::optional<DWORD> chosen = registry::number(registry::productKey, u"CodePage");
+    if (!chosen || (std::in_range<CodePage>(*chosen) && setAnsiCodePage(static_cast<CodePage>(*chosen))))
+        return;
+    DiagnosticsEvent(u"The setting CodePage names none", true).logInt(u"Value", static_cast<LONG>(*chosen));
+}
 
 }  // namespace
 
@@ -32,6 +42,7 @@ bool CZWinApp::InitInstance() {
     if (!preloadOutOfMemoryTexts() || !initApplication()) return false;
     keepTypeInfo(true);
     loadDiagnosticsSettings();
+    loadCodePage();
     return true;
 }
 
