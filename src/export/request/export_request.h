@@ -102,7 +102,8 @@ public:
     HRESULT setSelectionFormula(TextView formula, const IID& caller);
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes, TextView formula,
                           const IID& caller);
-    // The caller removes the file.
+    // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
+    // can't. The caller removes the file.
     HRESULT writePageFile(const PageRequestContext* view, LONG page, CString& path, const IID& caller);
     // `page` becomes the one that was reached, 0 after a cancel.
     HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);
@@ -145,6 +146,8 @@ private:
     HRESULT exportByOptions(ExportOptionValues& options, const PageRequestContext* view, const IID& caller);
     HRESULT runExport(const PageRequestContext* view, const BoundModules& modules, const IID& caller);
     HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
+    HRESULT writePageFile(const PageRequestContext* view, LONG page, const CZMapDWordToDWord& options,
+                          CString& path, const IID& caller);
     // The file becomes the result, unless its writing has failed or was cancelled.
     HRESULT finishRender(HRESULT written, TextView path, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.

@@ -144,12 +144,19 @@ HRESULT ExportRequest::finishRender(HRESULT written, TextView path, VARIANT& byt
 
 HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CString& path,
                                      const IID& caller) {
+    CZMapDWordToDWord options;
+    options.setAll(renderOptions_);
+    options.setAt(pageOption::values, getValueFormatOptions() | pageOption::richStrings);
+    return writePageFile(view, page, options, path, caller);
+}
+
+HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
+                                     const CZMapDWordToDWord& options, CString& path, const IID& caller) {
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
         return writeRenderedFile(u"epf", path, [&](CZFileBase& file) {
             PageDataResult result;
             return job.writePageState(
-                {.pageNumber = pageNumberFrom(page), .options = &renderOptions_, .context = view}, file,
-                result);
+                {.pageNumber = pageNumberFrom(page), .options = &options, .context = view}, file, result);
         });
     });
 }
@@ -158,7 +165,7 @@ HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, 
                                      TextView formula, const IID& caller) {
     if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
     CString path;
-    const HRESULT written = writePageFile(view, page, path, caller);
+    const HRESULT written = writePageFile(view, page, renderOptions_, path, caller);
     return finishRender(written, path, bytes);
 }
 

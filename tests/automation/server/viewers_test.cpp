@@ -86,6 +86,13 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(html(qvUISafeArrayType),
                 testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Arabica"))));
     EXPECT_EQ(failureOf([&] { html(qvBSTRType); }).result, E_NOTIMPL);
+    // What a host wants in page data cuts no text short.
+    report.FormulaFields().Add("Lines", "'one' + Chr(13) + 'two'");
+    sectionOf(report, "D").AddFieldObject("{@Lines}", 0, 0).CanGrow(true);
+    for (const int options : {qvIncludeFieldValues + 0, 0}) {
+        engine.ValueFormatOptions(static_cast<QVValueFormatType>(options));
+        EXPECT_THAT(html(qvUISafeArrayType), HasSubstr("one</div><div"));
+    }
     const Value groups =
         engine.RenderTotallerHTML(arrayOf(), 0, 1, omitted, arrayOf(), true, "/r", qvUISafeArrayType);
     EXPECT_THAT(groups.as<std::string>(), HasSubstr("Vanilla"));
