@@ -2,16 +2,19 @@
 
 #include <algorithm>
 #include <atomic>
-#include <unordered_set>
 
 #include "database/definition/database_definition.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
+#include "model/objects/subreport_links.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 
@@ -21,6 +24,23 @@ std::atomic<DWORD> lastSourceHandle = 0;
 
 DBDatabaseDefinition* databaseOfDocument(const RDReportDocument& document) {
     return document.reportDefinition() ? DBDatabaseDefinition::of(*document.reportDefinition()) : nullptr;
+}
+
+// Whether the two sets differ only in what columns of the main report's records hand to the subreport.
+bool servesOtherRecord(const RDSubreportObject& subreport, const DSDataSourceParameters& one,
+                       const DSDataSourceParameters& other) {
+    const auto comesFromColumn = [&](WORD parameter) {
+        const auto* link = subreport.links() ? subreport.links()->findLink(parameter) : nullptr;
+        return link && objectCast<RDDatabaseFieldDefinition>(link->mainField());
+    };
+    return one.values().size() == other.values().size() &&
+           std::ranges::all_of(one.values(), [&](const auto& value) {
+               const RDPromptingVarFieldDefinition* field = value->getParameterField();
+               const DSPromptingVarValue* present =
+                   field ? other.findValue(field->parameterNumber()) : nullptr;
+               return present &&
+                      (comesFromColumn(field->parameterNumber()) || value->hasEqualValues(*present));
+           });
 }
 
 }  // namespace
@@ -182,6 +202,7 @@ void DSDataSourceBase::setAskUseDataReadSoFar(bool ask) {
 void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const auto [entry, isNew] = links_.try_emplace(source.handle());
     entry->second.generation = generation_;
+    entry->second.readings = recordHolder().readings();
     source.recordHolder().shareVariablesOf(recordHolder());
     if (!isNew) return;
     entry->second.source.set(&source);
@@ -197,20 +218,25 @@ std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
 void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
     // Kept records that a selection leaves out come back with their subreports when it goes.
     if (staleOnly && recordHolder().leavesRecordsOut()) return;
-    // So does a subreport that is hidden for now: nothing has taken the place of its data.
-    std::unordered_set<const DataDocument*> renewed;
+    std::map<const DataDocument*, const DSDataSourceBase*> shown;
     for (const auto& [handle, link] : links_) {
-        if (link.generation == generation_) renewed.insert(&link.source->document());
+        if (link.generation == generation_) shown.try_emplace(&link.source->document(), link.source.get());
     }
-    const auto isReplaced = [&](const DataDocument& subreport) {
+    // So do the subreports that are hidden for now. Others go where one has taken their place.
+    const auto isReplaced = [&](const Link& link) {
+        const DataDocument& subreport = link.source->document();
         const RDSubreportObject* object = document_.reportDefinition()->subreports().find(&subreport);
-        return !object || object->isOnDemandSubreport() || renewed.contains(&subreport);
+        if (!object || object->isOnDemandSubreport()) return true;
+        const auto present = shown.find(&subreport);
+        return present != shown.end() &&
+               (link.readings != recordHolder().readings() ||
+                !servesOtherRecord(*object, link.source->parameters(), present->second->parameters()));
     };
     // The end of one source may be that of others, whose links then go by themselves.
     std::vector<DWORD> handles;
     for (const auto& [handle, link] : links_) {
         if ((!document || &link.source->document() == document) &&
-            (!staleOnly || (link.generation < generation_ && isReplaced(link.source->document())))) {
+            (!staleOnly || (link.generation < generation_ && isReplaced(link)))) {
             handles.push_back(handle);
         }
     }
@@ -259,7 +285,10 @@ DWORD DSDataSourceBase::getAlertInstanceCount(const RDReportAlert& alert, bool i
     }
     DWORD count = 0;
     if (includeLinked) {
-        for (const auto& [handle, link] : links_) count += link.source->getAlertInstanceCount(alert, true);
+        for (const auto& [handle, link] : links_) {
+            // Those of hidden subreports don't count.
+            if (link.generation == generation_) count += link.source->getAlertInstanceCount(alert, true);
+        }
     }
     return count;
 }

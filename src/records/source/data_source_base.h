@@ -179,6 +179,7 @@ private:
     struct Link {
         DataSourceUse source;
         DWORD generation = 0;
+        DWORD readings = 0;
     };
 
     void parametersChanged();

@@ -336,6 +336,7 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
+    if (!isSearching && !previousRecords_) ++readings_;
     forgetEarlierRecords();
     if (!isSearching) former_.reset();
     analysis_->markRecordsRead();

@@ -196,7 +196,12 @@ TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     const std::string file = folder.path("kept.rpt");
     const std::function<void(bool)> ways[] = {
         [&](bool leaves) { report.RecordSelectionFormula(leaves ? "{Customers.Id} > 3" : ""); },
-        [&](bool leaves) { sectionOf(report, "D").Suppress(leaves); }};
+        [&](bool leaves) { sectionOf(report, "D").Suppress(leaves); },
+        [&](bool leaves) {
+            sectionOf(report, "D")
+                .ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType,
+                                  leaves ? "{Customers.Id} > 3" : "");
+        }};
     for (const auto& leaveOut : ways) {
         for (const bool isSaved : {false, true}) {
             leaveOut(true);
