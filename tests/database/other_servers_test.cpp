@@ -90,6 +90,15 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
     }
 }
 
+// Its driver tells of some types only which values are null.
+TEST_F(MariaDbTest, NullsStayInTheirRows) {
+    run("CREATE TABLE t (flag bit(1)); INSERT INTO t SELECT NULLIF(seq % 3, 2) FROM seq_1_to_3000;");
+    add(u"t");
+    std::string expected;
+    for (int i = 0; i < 1000; ++i) expected += "1\n\n0\n";
+    EXPECT_TRUE(document->rows({u"t.flag"}) == expected);
+}
+
 // There, "I" isn't the capital of "i".
 TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
     const TempFolder locales;

@@ -284,6 +284,10 @@ bool OdbcRowReader::bindBlock() {
 }
 
 bool OdbcRowReader::advance() {
+    // Some drivers write no length for a value of a fixed size, and would leave the null of an earlier row.
+    if (usesBlocks_) {
+        for (const Column& column : columns_) std::fill_n(column.lengths, statuses_.size(), 0);
+    }
     const auto next = [this] { return SQLFetch(statement_); };
     while (!statement_.ask(next)) {
         if (!cursor_ || rowsOfPart_ < cursor_->rowsInPart()) return false;
