@@ -240,18 +240,25 @@ void RunningReport::poll() {
 }
 
 RunningReport::Counts RunningReport::counts() {
-    const std::lock_guard guard(lock_);
-    const bool isOwnJob = active_ && active_->thread_ == std::this_thread::get_id();
-    if (const DSDataSourceBase* read = isOwnJob ? active_->job_.dataSource() : nullptr) {
-        counts_ = {read->getRecordCount(), read->getSelectedRecordCount(),
-                   active_->recordsPrinted_ ? active_->recordsPrinted_() : 0};
+    ActiveJob* own = nullptr;
+    {
+        const std::lock_guard guard(lock_);
+        if (active_ && active_->thread_ == std::this_thread::get_id()) own = active_;
     }
+    // A source may read its totals for this, and tells of its progress then: it comes here again.
+    const DSDataSourceBase* read = own ? own->job_.dataSource() : nullptr;
+    const Counts found = read ? Counts{read->getRecordCount(), read->getSelectedRecordCount(),
+                                       own->recordsPrinted_ ? own->recordsPrinted_() : 0}
+                              : Counts{};
+    const std::lock_guard guard(lock_);
+    if (read) counts_ = found;
     return counts_;
 }
 
 void RunningReport::countRecordsOfSource() {
+    const Counts found{source().getRecordCount(), source().getSelectedRecordCount(), 0};
     const std::lock_guard guard(lock_);
-    counts_ = {source().getRecordCount(), source().getSelectedRecordCount(), 0};
+    counts_ = found;
 }
 
 }  // namespace varnock

@@ -128,13 +128,15 @@ bool DSDataSource::isTotallingCancelled() {
 }
 
 DSTotaller* DSDataSource::getTotaller() {
-    if (!totaller_ && valid_.totaller) loadTotaller(sink_.get());
+    // Who hears that they are being loaded may ask for them, too.
+    if (!totaller_ && valid_.totaller && !isLoadingTotaller_) loadTotaller(sink_.get());
     return totaller_.get();
 }
 
 // Totals that can't be read are computed again.
 void DSDataSource::loadTotaller(DSStatusSink* sink) {
     const CancelPollingOff quiet(document().rootReport());
+    isLoadingTotaller_ = true;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         CountedPtr<DSTotallerInfo> info;
         CZFileBase* file = nullptr;
@@ -145,6 +147,7 @@ void DSDataSource::loadTotaller(DSStatusSink* sink) {
                                 {.isImploded = totallerIsImploded_, .hasUnicodeTexts = totallerUnicode_},
                                 *info, *this, totaller_, sink);
     });
+    isLoadingTotaller_ = false;
     if (error || !totaller_) invalidateTotaller();
 }
 

@@ -342,6 +342,7 @@ private:
     DWORD readings_ = 0;
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;
+    bool isLoadingTotaller_ = false;
     DSConstantRecordBuffer constants_;
     SideStream constantsStream_;
     LONG dataDate_ = -1;

@@ -25,9 +25,9 @@ const DSDrillDownDataSource::Range& DSDrillDownDataSource::range() const {
     const DSDrillDownParameters* given = parameters().drillDown();
     if (parameters().groupPath().count() > 0) {
         std::optional<TotallerGroup> group;
-        if (!parent_.getGroupForPath(parameters().groupPath(), group) && group) {
-            range_ = {group->firstRecord(), group->recordCount()};
-        }
+        // The parent's totals may only be on their way.
+        if (parent_.getGroupForPath(parameters().groupPath(), group)) return range_;
+        if (group) range_ = {group->firstRecord(), group->recordCount()};
     } else if (given && given->secondNumber >= 0 && given->firstNumber > 0) {
         range_ = {static_cast<DWORD>(given->secondNumber), static_cast<DWORD>(given->firstNumber)};
     }

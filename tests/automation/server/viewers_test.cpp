@@ -168,6 +168,22 @@ TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
     EXPECT_EQ(printedRows(application.OpenReport(file, qvOpenReportByTempCopy)), before);
 }
 
+TEST_F(Viewers, DrillIntoASavedReportThatTheServerHasGrouped) {
+    const std::string file = folder.path("kept.rpt");
+    report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
+    report.Areas().Item("D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    const auto shownGroup = [](const Report& of) {
+        const auto page = of.PageEngine().CreatePageGenerator(arrayOf(1)).Pages().Item(1);
+        return page.RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+            .as<std::string>();
+    };
+    engine.CreatePageGenerator(arrayOf(1, 0)).Pages().Count();
+    const std::string before = shownGroup(report);
+    report.Save(file);
+    EXPECT_EQ(shownGroup(application.OpenReport(file, qvOpenReportByTempCopy)), before);
+}
+
 TEST(ViewTexts, NameGroupsAndSubreports) {
     const PageRequestContext view = parseView(u"2-1", u"x:Sub1:1-2:3:100-200");
     EXPECT_THAT(view.groupPath, ElementsAre(2, 1));
