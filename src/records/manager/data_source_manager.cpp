@@ -159,7 +159,9 @@ void DataSourceManager::releaseUnreachableDataSources() {
 }
 
 void DataSourceManager::releaseUnusedDataSources() {
-    removeDataSources([](const DSDataSourceBase& source) { return !source.hasSavedRecords(true); });
+    removeDataSources([](const DSDataSourceBase& source) {
+        return !source.hasSavedRecords(true) && !source.recordHolder().hasFormerRun();
+    });
     for (DataSourceManager* subreport : subreportManagers()) subreport->releaseUnusedDataSources();
 }
 

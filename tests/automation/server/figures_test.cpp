@@ -216,6 +216,23 @@ TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     }
 }
 
+TEST_F(Figures, AHiddenSubreportThatHasChangedIsSavedWithItsRecords) {
+    const auto orders = customersWithOrders("D");
+    showPlainly(orders, "D", {"{Orders.Id}"});
+    const std::vector<std::string> all = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    const auto hide = [&](const char* condition) {
+        sectionOf(report, "D").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
+    };
+    hide("{Customers.Id} > 0");
+    showPlainly(orders, "D", {"{Orders.Quantity}"});
+    report.Save(folder.path("kept.rpt"));
+    report = application.OpenReport(folder.path("kept.rpt"), qvOpenReportByTempCopy);
+    sectionOf(report.OpenSubreport("Orders"), "D").DeleteObject(2);
+    hide("");
+    EXPECT_EQ(printedRows(report), all);
+}
+
 TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
     for (const char* failing : {"10001", "10070", "10140"}) {
         for (const bool inSubreport : {false, true}) {
