@@ -129,11 +129,27 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         failure != PictureFailure::none) {
         return failed(failure);
     }
-    image.format = PNG_FORMAT_BGR;
-    const png_color paper{255, 255, 255};  // shines through where the picture is transparent
-    const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
-    if (!png_image_finish_read(&image, &paper, bitmap->row(image.height - 1), stride, nullptr))
-        return failedPng(image);
+    if (!(image.format & PNG_FORMAT_FLAG_ALPHA)) {
+        image.format = PNG_FORMAT_BGR;
+        const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
+        if (!png_image_finish_read(&image, nullptr, bitmap->row(image.height - 1), stride, nullptr))
+            return failedPng(image);
+        return {bitmap->take(), PictureFailure::none};
+    }
+    image.format = PNG_FORMAT_BGRA;
+    const GlobalBlockPtr pixels = GlobalBlock::allocate(PNG_IMAGE_SIZE(image));
+    if (!pixels) throw std::bad_alloc();
+    if (!png_image_finish_read(&image, nullptr, pixels->data(), 0, nullptr)) return failedPng(image);
+    // The PNG library would mix light with the paper and not colours, which no other program does: shadows
+    // and soft edges would be too light.
+    const BYTE* next = pixels->data();
+    for (png_uint_32 y = 0; y < image.height; ++y) {
+        BYTE* row = bitmap->row(y);
+        for (png_uint_32 x = 0; x < image.width; ++x, next += 4) {
+            for (int i = 0; i < 3; ++i)
+                *row++ = static_cast<BYTE>((next[i] * next[3] + 255 * (255 - next[3]) + 127) / 255);
+        }
+    }
     return {bitmap->take(), PictureFailure::none};
 }
 
