@@ -42,8 +42,9 @@ public:
 
     virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
                                                    const Ask& ask) const;
-    // Gives the schema in which the user works; empty where that has the user's name.
-    virtual TextView schemaQuestion() const { return {}; }
+    // Gives the schemas in which the server looks for a name that has none, in this order. Empty where the
+    // driver finds all tables of that name.
+    virtual TextView schemasQuestion() const { return {}; }
     // Whether several procedures may have one name.
     virtual bool hasOverloads() const { return false; }
     // `field` is what ODBC's type and size make of the column.

@@ -126,6 +126,7 @@ private:
     Owner chooseOwner() const;
     // Null for no rows.
     QEValue firstValue(const Sql& statement);
+    std::vector<CString> allValues(const Sql& statement);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
     // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.
@@ -249,6 +250,13 @@ QEValue OdbcLink::firstValue(const Sql& statement) {
     return value;
 }
 
+std::vector<CString> OdbcLink::allValues(const Sql& statement) {
+    std::vector<CString> values;
+    const std::unique_ptr<Cursor> rows = open({statement, std::vector<QEField>(1)}, {});
+    for (QEValue value; rows->fetch({&value, 1});) values.emplace_back(TextView(value.text));
+    return values;
+}
+
 template <class Call>
 std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) const {
     const OdbcHandle statement(SQL_HANDLE_STMT, connection_);
@@ -319,6 +327,12 @@ std::vector<CatalogueEntry> OdbcLink::listTables() {
 }
 
 std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
+    if (const TextView question = driver().schemasQuestion(); schema.empty() && !question.empty()) {
+        for (const CString& one : allValues(question)) {
+            if (std::optional<CatalogueEntry> entry = findTable(one, name)) return entry;
+        }
+        return {};
+    }
     const CString owner = schema.empty() ? ownCatalogue_ : CString(schema);
     for (const auto search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
         for (const auto& [ownerSpelling, nameSpelling] : spellingsOf(owner, name)) {
@@ -352,9 +366,7 @@ CatalogueEntry OdbcLink::chooseByOwner(const std::vector<CatalogueEntry>& candid
     if (std::ranges::all_of(candidates,
                             [&](const CatalogueEntry& one) { return one.schema == first.schema; }))
         return first;
-    const TextView question = driver().schemaQuestion();
-    const CString own =
-        question.empty() ? information(SQL_USER_NAME) : CString(TextView(firstValue(question).text));
+    const CString own = information(SQL_USER_NAME);
     for (const CatalogueEntry& candidate : candidates) {
         if (isSameEngineName(candidate.schema, own)) return candidate;
     }

@@ -53,7 +53,8 @@ public:
         return std::make_shared<PostgresDialect>(
             order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
     }
-    TextView schemaQuestion() const override { return u"SELECT current_schema()"; }
+    // The driver looks into the first only, which may be the user's own.
+    TextView schemasQuestion() const override { return u"SELECT unnest(current_schemas(false))"; }
     bool hasOverloads() const override { return true; }
 
     void correct(QEField& field, std::uint64_t size) const override {
