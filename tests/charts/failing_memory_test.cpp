@@ -4,6 +4,7 @@
 #include "charts/maps/map_dispatcher.h"
 #include "charts/maps/map_parts.h"
 #include "mapped_sales.h"
+#include "records/instances/instance_manager.h"
 #include "support/shown_messages.h"
 
 namespace varnock::maps {
@@ -36,7 +37,7 @@ TEST(MapControl, ShowsAllValuesOrFailsThePageWhenMemoryRunsOut) {
     int failures = 0;
     bool isWhole = false;
     for (int last = 1; !isWhole; last += 7) {
-        map.invalidateInstancesOnly(false);
+        map.removeInstances();
         sales.startAnew();
         std::size_t shown = 0;
         allocationsLeft = last;
@@ -50,6 +51,24 @@ TEST(MapControl, ShowsAllValuesOrFailsThePageWhenMemoryRunsOut) {
         }
     }
     EXPECT_GT(failures, 10);
+}
+
+TEST(ObjectInstances, EndWithTheirObjectAlsoAfterMemoryRanOut) {
+    PagedSales<> sales(20, 1);
+    RDMapObject& map = addGroupMap(sales, sales.header(0));
+    DSObjectInstanceManager& instances =
+        sales.data().document->dataSourceManager().getObjectInstanceManager();
+    RecordCursor cursor(sales.data().runToEnd());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    bool isWhole = false;
+    for (int last = 1; !isWhole; ++last) {
+        allocationsLeft = last;
+        guarded([&] { instances.getInstance(cursor, map); }).ignore();
+        isWhole = allocationsLeft > 0;
+        allocationsLeft = 0;
+        map.removeInstances();
+        EXPECT_EQ(instances.instanceCount(), 0u) << last;
+    }
 }
 
 }  // namespace varnock::maps

@@ -76,7 +76,7 @@ CString RDMapObject::getToolTipText() const {
 }
 
 DSMapJobDispatcher* RDMapObject::getMapWorker() {
-    if (!worker_) worker_ = getMapJobDispatcher();
+    if (!worker_ || worker_->isInherited()) worker_ = getMapJobDispatcher();
     return worker_.get();
 }
 

@@ -90,11 +90,18 @@ DSObjectInstance* DSObjectInstanceManager::findOrCreateInstance(const DSObjectIn
 void DSObjectInstanceManager::registerInstance(std::unique_ptr<DSObjectInstance> instance) {
     const DSObjectInstanceKey& key = instance->key();
     if (!key.dataSource) return;
-    if (watched_.insert(key.object).second) key.object->addDependant(this);
-    ++countBySource_[key.dataSource];
+    // All that needs memory comes first, so that the lists agree when it runs out.
+    if (!watched_.contains(key.object)) {
+        key.object->addDependant(this);
+        watched_.insert(key.object);
+    }
+    auto& count = countBySource_[key.dataSource];
     const std::size_t hash = key.hash();
-    Entry& entry = instances_.emplace_back(Entry{.instance = std::move(instance), .hash = hash});
+    Entries made;
+    Entry& entry = made.emplace_back(Entry{.instance = std::move(instance), .hash = hash});
     byHash_.emplace(hash, &entry);
+    ++count;
+    instances_.splice(instances_.end(), made);
     measure(entry);
     trimMemory();
 }
@@ -194,14 +201,17 @@ void DSObjectInstanceManager::releaseCachesOfDataSource(const DSDataSourceBase& 
 }
 
 void DSObjectInstanceManager::moveDataSource(const DSDataSourceBase& from, DSDataSourceBase& to) {
-    if (&from == &to) return;
+    if (&from == &to || !countBySource_.contains(&from)) return;
+    auto& count = countBySource_[&to];
     forEachOfSource(from, [&](Entry& entry) {
         const auto [first, end] = byHash_.equal_range(entry.hash);
-        byHash_.erase(std::find_if(first, end, [&](const auto& each) { return each.second == &entry; }));
+        auto place = byHash_.extract(
+            std::find_if(first, end, [&](const auto& each) { return each.second == &entry; }));
         entry.instance->key_.dataSource = &to;
         entry.instance->updateStamp();
-        byHash_.emplace(entry.hash = entry.instance->key().hash(), &entry);
-        ++countBySource_[&to];
+        place.key() = entry.hash = entry.instance->key().hash();
+        byHash_.insert(std::move(place));
+        ++count;
     });
     countBySource_.erase(&from);
 }
