@@ -100,6 +100,34 @@ TEST(PictureDecoder, MixesTransparentColoursWithThePaper) {
     EXPECT_EQ(Bitmap::fromPacked(picture.bitmap->bytes())->pixel(0, 0), rgb(255, 127, 127));
 }
 
+TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
+    const struct {
+        char orientation;
+        SIZE size;
+        POINT red;
+        POINT white;
+    } cases[] = {{0, {16, 8}, {0, 0}, {15, 0}},
+                 {3, {16, 8}, {15, 0}, {0, 0}},
+                 {6, {8, 16}, {0, 0}, {0, 15}},
+                 {8, {8, 16}, {0, 15}, {0, 0}},
+                 {9, {16, 8}, {0, 0}, {15, 0}}};
+    for (const auto& c : cases) {
+        std::string camera(
+            "\xFF\xE1\0\x22"
+            "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0_\0\0\0\0\0\0",
+            36);
+        camera[camera.find('_')] = c.orientation;
+        std::vector<BYTE> file = inkedJpegFile();
+        file.insert(file.begin() + 2, camera.begin(), camera.end());
+        const DecodedPicture picture = decodePicture(file);
+        ASSERT_TRUE(picture.bitmap);
+        const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
+        EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size) << int{c.orientation};
+        EXPECT_EQ(bitmap->pixel(c.red.x, c.red.y), rgb(255, 0, 0)) << int{c.orientation};
+        EXPECT_EQ(bitmap->pixel(c.white.x, c.white.y), white) << int{c.orientation};
+    }
+}
+
 TEST(PictureDecoder, ReadsEveryForm) {
     const struct {
         const char* name;

@@ -186,9 +186,66 @@ bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const New
     return true;
 }
 
+constexpr int cameraMarker = JPEG_APP0 + 1;
+
+// How the camera was held, as the TIFF library numbers it; what a camera tells has the form of a TIFF file.
+int orientationOf(const jpeg_decompress_struct& picture) {
+    constexpr std::string_view heading("Exif\0\0", 6);
+    constexpr WORD shortNumber = 3;
+    for (const jpeg_marker_struct* marker = picture.marker_list; marker; marker = marker->next) {
+        const std::span<const BYTE> bytes(marker->data, marker->data_length);
+        if (!std::string_view(reinterpret_cast<const char*>(marker->data), bytes.size()).starts_with(heading))
+            continue;
+        const std::span<const BYTE> told = bytes.subspan(heading.size());
+        const bool isLittle = !told.empty() && told[0] == 'I';
+        const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
+            if (at + sizeof(Number) > told.size()) return 0;
+            return isLittle ? loadLittle<Number>(&told[at]) : loadBig<Number>(&told[at]);
+        };
+        const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
+        const std::size_t list = numberAt(4, DWORD{});
+        for (std::size_t i = 0; i < wordAt(list); ++i) {
+            const std::size_t entry = list + 2 + 12 * i;
+            if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
+            const int orientation = wordAt(entry + 8);
+            return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
+        }
+    }
+    return ORIENTATION_TOPLEFT;
+}
+
+// The picture as it was seen.
+DecodedPicture upright(const NewPackedBitmap& bitmap, LONG width, LONG height, SIZE pixelsPerMetre,
+                       int orientation) {
+    const auto isOneOf = [orientation](auto... others) { return ((orientation == others) || ...); };
+    const bool isSideways = orientation >= ORIENTATION_LEFTTOP;
+    const bool fromRight =
+        isOneOf(ORIENTATION_TOPRIGHT, ORIENTATION_BOTRIGHT, ORIENTATION_RIGHTBOT, ORIENTATION_LEFTBOT);
+    const bool fromBottom =
+        isOneOf(ORIENTATION_BOTRIGHT, ORIENTATION_BOTLEFT, ORIENTATION_RIGHTTOP, ORIENTATION_RIGHTBOT);
+    std::optional<NewPackedBitmap> result;
+    if (isSideways) {
+        std::swap(pixelsPerMetre.cx, pixelsPerMetre.cy);
+        create(result, height, width, pixelsPerMetre);
+    } else {
+        create(result, width, height, pixelsPerMetre);
+    }
+    for (LONG y = 0; y < height; ++y) {
+        const BYTE* pixel = bitmap.row(static_cast<std::size_t>(y));
+        const LONG down = fromBottom ? height - 1 - y : y;
+        for (LONG x = 0; x < width; ++x, pixel += 3) {
+            const LONG across = fromRight ? width - 1 - x : x;
+            BYTE* const row = result->row(static_cast<std::size_t>(isSideways ? across : down));
+            std::copy_n(pixel, 3, row + std::ptrdiff_t{3} * (isSideways ? down : across));
+        }
+    }
+    return {result->take(), PictureFailure::none};
+}
+
 bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {
     if (setjmp(errors.escape)) return false;
     jpeg_mem_src(&picture, bytes.data(), static_cast<unsigned long>(bytes.size()));
+    jpeg_save_markers(&picture, cameraMarker, 0xFFFF);
     return jpeg_read_header(&picture, TRUE) == JPEG_HEADER_OK;
 }
 
@@ -225,17 +282,19 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         return failed(PictureFailure::unsupported);
 
     const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
+    const SIZE resolution{perMetre(picture.X_density * scale), perMetre(picture.Y_density * scale)};
     std::optional<NewPackedBitmap> bitmap;
-    if (const PictureFailure failure =
-            create(bitmap, picture.image_width, picture.image_height,
-                   {perMetre(picture.X_density * scale), perMetre(picture.Y_density * scale)});
+    if (const PictureFailure failure = create(bitmap, picture.image_width, picture.image_height, resolution);
         failure != PictureFailure::none) {
         return failed(failure);
     }
     picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
     std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
     if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failedJpeg(errors);
-    return {bitmap->take(), PictureFailure::none};
+    const int orientation = orientationOf(picture);
+    if (orientation <= ORIENTATION_TOPLEFT) return {bitmap->take(), PictureFailure::none};
+    return upright(*bitmap, static_cast<LONG>(picture.image_width), static_cast<LONG>(picture.image_height),
+                   resolution, orientation);
 }
 
 // A file in memory, as the TIFF library wants it.
