@@ -93,7 +93,9 @@ public:
         const rlimit present{pages * ::sysconf(_SC_PAGESIZE), former_.rlim_max};
         ::setrlimit(RLIMIT_AS, &present);
     }
-    ~WithoutMoreMemory() { ::setrlimit(RLIMIT_AS, &former_); }
+    ~WithoutMoreMemory() {
+        ::setrlimit(RLIMIT_AS, &former_);
+    }
     WithoutMoreMemory(const WithoutMoreMemory&) = delete;
     WithoutMoreMemory& operator=(const WithoutMoreMemory&) = delete;
 
