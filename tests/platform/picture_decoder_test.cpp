@@ -53,6 +53,18 @@ std::vector<BYTE> inkedJpegFile() {
     return {file, file + sizeof file - 1};
 }
 
+// The same, as a camera that was held like that stores it.
+std::vector<BYTE> photograph(char orientation) {
+    std::string camera(
+        "\xFF\xE1\0\x22"
+        "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0_\0\0\0\0\0\0",
+        36);
+    camera[camera.find('_')] = orientation;
+    std::vector<BYTE> file = inkedJpegFile();
+    file.insert(file.begin() + 2, camera.begin(), camera.end());
+    return file;
+}
+
 std::vector<BYTE> pngFile() {
     const TempFolder folder;
     redAndWhite()->writePng(folder.path("p.png").c_str());
@@ -112,14 +124,7 @@ TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
                  {8, {8, 16}, {0, 15}, {0, 0}},
                  {9, {16, 8}, {0, 0}, {15, 0}}};
     for (const auto& c : cases) {
-        std::string camera(
-            "\xFF\xE1\0\x22"
-            "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0_\0\0\0\0\0\0",
-            36);
-        camera[camera.find('_')] = c.orientation;
-        std::vector<BYTE> file = inkedJpegFile();
-        file.insert(file.begin() + 2, camera.begin(), camera.end());
-        const DecodedPicture picture = decodePicture(file);
+        const DecodedPicture picture = decodePicture(photograph(c.orientation));
         ASSERT_TRUE(picture.bitmap);
         const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
         EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size) << int{c.orientation};
@@ -166,7 +171,7 @@ TEST(PictureDecoder, NamesItsFailures) {
 TEST(PictureDecoder, SurvivesDamagedFiles) {
     std::mt19937 random(3);
     for (const std::vector<BYTE>& good :
-         {bitmapFile(), newerBitmapFile(), pngFile(), tiffFile(), inkedJpegFile()}) {
+         {bitmapFile(), newerBitmapFile(), pngFile(), tiffFile(), inkedJpegFile(), photograph(6)}) {
         for (int round = 0; round < 2000; ++round) {
             std::vector<BYTE> bad = good;
             for (int i = 0; i < 2; ++i) bad[random() % bad.size()] = static_cast<BYTE>(random());
