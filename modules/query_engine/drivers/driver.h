@@ -71,8 +71,8 @@ QEField fieldOfType(ValueType type);
 // A string of that many characters; of the greatest length for 0.
 QEField stringField(std::uint64_t characters);
 
-// Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
 enum class LetterCase { counts, ignored };
+// Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
 void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCase::counts);
 // The names that may come from `nameApart`, in their order.
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
