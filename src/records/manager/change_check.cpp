@@ -143,29 +143,35 @@ std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& 
 
 void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
     if (isSearching_) return;
-    for (const DWORD handle : std::exchange(setAside_, {})) {
-        const auto node = nodes_.find(handle);
-        if (node == nodes_.end() || !node->second.source->recordHolder().hasFormerRun()) continue;
-        DSDataSource& source = node->second.source->recordHolder();
-        DSDataSet& dataSet = *node->second.dataSet;
-        if (only && only != &dataSet) {
-            setAside_.push_back(handle);
-            continue;
-        }
-        const FormerRun* waiting = source.waitingRun();
-        const CountedPtr<FirstPassAnalysisObject> analysis = waiting ? waiting->analysis : nullptr;
-        const std::vector<DSDataSource*> sources =
-            analysis ? readingSourcesOf(dataSet) : std::vector<DSDataSource*>();
-        // All sources of the set share one analysis: where others have read since, it must stay.
-        if (!waiting || std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) {
-            setAside_.push_back(handle);
-        } else if (analysis) {
-            dataSet.bringBack(*analysis);
-            for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
+    for (std::size_t index = 0; index < setAside_.size();) {
+        const auto node = nodes_.find(setAside_[index]);
+        const bool isAside = node != nodes_.end() && node->second.source->recordHolder().hasFormerRun();
+        const bool isAskedFor = isAside && (!only || only == node->second.dataSet);
+        if (isAside && !(isAskedFor && takeRecordsBack(node->second))) {
+            ++index;
         } else {
-            source.takeRecordsBack(dataSet.analysis());
+            // Not before: memory may run out meanwhile.
+            setAside_.erase(setAside_.begin() + static_cast<std::ptrdiff_t>(index));
         }
     }
+}
+
+bool DataSourceManager::takeRecordsBack(DSDataNode& node) {
+    DSDataSource& source = node.source->recordHolder();
+    DSDataSet& dataSet = *node.dataSet;
+    const FormerRun* waiting = source.waitingRun();
+    const CountedPtr<FirstPassAnalysisObject> analysis = waiting ? waiting->analysis : nullptr;
+    const std::vector<DSDataSource*> sources =
+        analysis ? readingSourcesOf(dataSet) : std::vector<DSDataSource*>();
+    // All sources of the set share one analysis: where others have read since, it must stay.
+    if (!waiting || std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) return false;
+    if (analysis) {
+        dataSet.bringBack(*analysis);
+        for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
+    } else {
+        source.takeRecordsBack(dataSet.analysis());
+    }
+    return true;
 }
 
 void DataSourceManager::takeAllRecordsBack() {

@@ -259,6 +259,8 @@ private:
                           const ChangeCheck& check);
     CString describePlaces() const;
     void notePlaceOfRecords(const CString& places);
+    // False when they have to wait.
+    bool takeRecordsBack(DSDataNode& node);
     std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
