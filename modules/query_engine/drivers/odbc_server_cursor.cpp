@@ -4,10 +4,11 @@
 
 namespace varnock::engine {
 
-// Nobody knows yet how long the rows are, and those with pictures may take megabytes.
+// Nobody knows how long the next rows are: behind a thousand without a picture, each may have megabytes.
 OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement, const Request& request)
     : statement_(statement),
-      rowsInPart_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 10 : 100) {
+      mostRows_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 100 : 10'000),
+      rowsInPart_(std::min<std::size_t>(mostRows_ / 10, 100)) {
     // The server's cursors live within a transaction, which the next statement then begins.
     setAutocommit(SQL_AUTOCOMMIT_OFF);
 }
@@ -32,9 +33,8 @@ std::u16string OdbcServerCursor::opening(TextView query) const {
 }
 
 std::u16string OdbcServerCursor::nextPart(std::size_t longBytes) {
-    constexpr std::size_t mostRows = 10'000;
     constexpr std::size_t mostBytes = 16 << 20;
-    rowsInPart_ = std::clamp<std::size_t>(mostBytes / (longBytes + 1), 1, mostRows);
+    rowsInPart_ = std::clamp<std::size_t>(mostBytes / (longBytes + 1), 1, mostRows_);
     return std::u16string(fetching().view());
 }
 

@@ -20,7 +20,7 @@ public:
     std::u16string opening(TextView query) const;
     // Fewer come only in the last part.
     std::size_t rowsInPart() const noexcept { return rowsInPart_; }
-    // `longBytes` is what the long values of a row have taken so far, on average.
+    // `longBytes` is what the long values of a row of the last part have taken, on average.
     std::u16string nextPart(std::size_t longBytes);
     // Keeps what functions in the query have written; of a report that failed or was cancelled, no half
     // stays.
@@ -31,6 +31,7 @@ private:
     CString fetching() const;
 
     const OdbcHandle& statement_;
+    const std::size_t mostRows_;
     std::size_t rowsInPart_;
     bool wasReadToEnd_ = false;
 };
