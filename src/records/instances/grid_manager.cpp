@@ -55,6 +55,12 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
     return error;
 }
 
+// After all other errors a chart or map has no values, and the page goes on. One that lacks them only for a
+// moment must not be missing from a page that passes for whole.
+bool endsThePage(ErrorNumber error) {
+    return error && (error == errors::userCancelled || ensureCurrentError(error)->isOfMachine());
+}
+
 }  // namespace
 
 ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundInstance& bound) {
@@ -64,7 +70,7 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     const ErrorNumber error = manager.getGridManager().getGridInstance(cursor, object, bound.grid);
     // Nothing else may tell that a cube fails: the chart's grid is often suppressed.
     const bool isOfCube = error && error != errors::notSupported && object.isOlapBased();
-    if (error == errors::userCancelled || isOfCube) return error;
+    if (endsThePage(error) || isOfCube) return error;
     if (error) clearCurrentError();
     if (bound.grid) bound.instance = manager.getObjectInstanceManager().getInstance(cursor, object);
     if (bound.instance) bound.instance->setValueGrid(bound.grid.get());
@@ -86,7 +92,7 @@ ErrorNumber DSGridManager::renewGrid(RecordCursor& cursor, RDAnalysisObject& obj
     ValueGridPtr grid;
     const ErrorNumber error =
         object.needsValuesOfPrinting() ? provideGrid(cursor, object, true, grid) : errors::none;
-    if (error == errors::userCancelled) return error;
+    if (endsThePage(error)) return error;
     if (error) clearCurrentError();
     return errors::none;
 }
@@ -114,7 +120,10 @@ ErrorNumber DSGridManager::provideGrid(RecordCursor& cursor, RDAnalysisObject& o
 
 void DSGridManager::addGrid(ValueGridPtr grid, DWORD holder) {
     RDAnalysisObject& object = *grid->getOwner();
-    if (watched_.insert(&object).second) object.addDependant(this);
+    if (!watched_.contains(&object)) {
+        object.addDependant(this);
+        watched_.insert(&object);
+    }
     const Place place = placeOf(object, grid->key);
     grids_[place] = {std::move(grid), holder};
     // Not spare: values of printing come only once, and a cube may be out of reach the next time.
