@@ -251,6 +251,14 @@ TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
     EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"[^>]*><b[^>]*>\u05D0</b>"));
 }
 
+TEST(HtmlExport, HasTheColourOfAFieldThatOnlyTheLastRecordFills) {
+    ExportedSales sales(5);
+    sales.query("UPDATE Orders SET Amount = NULL WHERE Id < (SELECT max(Id) FROM Orders)");
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    sales.addField(sales.field(u"Orders.Amount"), sales.details(), designs::column(1)).setColour(0x0000FF);
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("color:#ff0000"));
+}
+
 TEST(HtmlExport, HoldsWhatComesAgainOnce) {
     ExportedSales sales(40);
     sales.addPicture(*designs::flag(), sales.details(), {0, 0, 300, 240});

@@ -1,6 +1,7 @@
 #include "format/pages/formatted_page.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "format/pages/lines_and_boxes.h"
 #include "format/records/format_registry.h"
@@ -124,7 +125,14 @@ void PFFormattedPage::drawObjectsInRect(CZDrawContext& context, POINT origin, co
 // --- Page data
 
 void PFFormattedPage::registerFormats(FormatRegistry& registry) const {
-    for (const auto& section : sections_) section->registerFormats(registry);
+    // The last one of each section that has registered all its objects. In a list, most have nothing to add.
+    std::unordered_map<const RDSection*, const PFFormattedPageContent*> registered;
+    for (const auto& section : sections_) {
+        section->registerGroupPath(registry);
+        const PFFormattedPageContent*& last = registered[&section->section()];
+        if (last && section->sharesFormats(*last)) continue;
+        if (section->registerFormats(registry)) last = section.get();
+    }
     for (const auto* drawings : {&lines_, &boxes_}) {
         for (const PFPageDrawingObject& drawing : *drawings) drawing.recordFormatUse(registry);
     }

@@ -130,20 +130,29 @@ void PFFormattedPageContent::drawObjects(CZDrawContext& context, POINT origin) c
 
 // --- Page data
 
-void PFFormattedPageContent::registerFormats(FormatRegistry& registry) const {
+bool PFFormattedPageContent::registerFormats(FormatRegistry& registry) const {
     const bool markedOnly = registry.hasOption(pageOption::values, pageOption::markedObjectsOnly);
+    bool isWhole = true;
     for (const auto& object : objects_) {
-        if (isWritten(*object, registry, markedOnly) && !isLeftForLater(*object, registry))
+        if (isWritten(*object, registry, markedOnly) && !isLeftForLater(*object, registry)) {
             object->recordFormatUse(registry);
+        } else {
+            isWhole = false;
+        }
     }
     registry.registerSection(section_, *options_);
+    return isWhole;
+}
+
+void PFFormattedPageContent::registerGroupPath(FormatRegistry& registry) const {
+    if (section_.code().kind != AreaPairKind::group || !registry.isTopLevel() ||
+        registry.hasOption(pageOption::values, pageOption::textsOnly)) {
+        return;
+    }
     GroupPath path;
     CString name;
-    if (registry.isTopLevel() && section_.code().kind == AreaPairKind::group &&
-        !registry.hasOption(pageOption::values, pageOption::textsOnly) &&
-        getGroupPath(static_cast<WORD>(section_.getLevel()), path, &name)) {
+    if (getGroupPath(static_cast<WORD>(section_.getLevel()), path, &name))
         registry.addGroupPath(*this, *page_->dataSource(), path, name);
-    }
 }
 
 ErrorNumber PFFormattedPageContent::writeRecords(FormatRegistry& registry) const {

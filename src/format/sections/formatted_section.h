@@ -71,7 +71,14 @@ public:
     void drawBackground(CZDrawContext& context, POINT origin) const;
     void drawObjects(CZDrawContext& context, POINT origin) const;
 
-    void registerFormats(FormatRegistry& registry) const;
+    // Whether it uses the same formats as another one on its page.
+    bool sharesFormats(const PFFormattedPageContent& other) const noexcept {
+        return hasUsualFormats_ && other.hasUsualFormats_ && &section_ == &other.section_ &&
+               options_ == other.options_;
+    }
+    // False when some of its objects are left out.
+    bool registerFormats(FormatRegistry& registry) const;
+    void registerGroupPath(FormatRegistry& registry) const;
     ErrorNumber writeRecords(FormatRegistry& registry) const;
 
 private:
@@ -101,6 +108,9 @@ private:
     // Some object reaches beyond its edges.
     bool needsClip_ = false;
     bool hasRecord_;
+    // All its objects are there, and use the formats of their report objects and nothing else. Those don't
+    // change while a page is made.
+    bool hasUsualFormats_ = false;
     ReadPosition readPosition_;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
     mutable CountedPtr<RecordCursor> cursor_;

@@ -125,6 +125,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
     section_->objects_.clear();
     section_->objects_.reserve(request_.entry.objects.size());
     leftObjectsOut_ = false;
+    std::size_t usualCount = 0;
     FormatArguments arguments = argumentsFor(nullptr);
     for (std::size_t index = 0; index < request_.entry.objects.size(); ++index) {
         RDReportObject* const object = request_.entry.objects[index];
@@ -142,7 +143,9 @@ ErrorNumber PFSectionFormatter::formatObjects() {
             }
         }
         if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
+        if (isPlanned && !arguments.plan->needsLines) ++usualCount;
     }
+    section_->hasUsualFormats_ = usualCount == request_.entry.objects.size();
     return errors::none;
 }
 
