@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <memory_resource>
 #include <unordered_map>
 #include <vector>
 
@@ -48,7 +49,9 @@ public:
 private:
     IsSame isSame_;
     std::vector<Thing*> kept_;
-    std::unordered_map<const Thing*, LONG> numbers_;
+    // All entries end with the table, so none is freed by itself.
+    std::pmr::monotonic_buffer_resource memory_{512};
+    std::pmr::unordered_map<const Thing*, LONG> numbers_{&memory_};
 };
 
 }  // namespace varnock

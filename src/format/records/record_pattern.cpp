@@ -44,31 +44,32 @@ BYTE* writeMaskedUtf8(TextView text, BYTE* target) {
 
 RecordPattern::RecordPattern(std::span<const BYTE> record, const TextPlace& text) {
     if (!isUsual(record)) return;
-    const std::span<const BYTE> before = record.first(text.start);
-    const std::span<const BYTE> behind = record.subspan(text.end);
-    before_.assign(before.begin(), before.end());
-    behind_.assign(behind.begin(), behind.end());
+    bytes_.assign(record.begin(), record.end());
+    bytes_.erase(bytes_.begin() + text.start, bytes_.begin() + text.end);
+    textPlace_ = text.start;
     countsText_ = hasCountedStrings(record);
 }
 
 DWORD RecordPattern::mostBytes(TextView text) const noexcept {
-    const std::size_t most = before_.size() + sizeof(DWORD) + 3 * text.size() + 1 + behind_.size();
-    return before_.empty() || most > longestBody ? 0 : static_cast<DWORD>(most);
+    const std::size_t most = bytes_.size() + sizeof(DWORD) + 3 * text.size() + 1;
+    return bytes_.empty() || most > longestBody ? 0 : static_cast<DWORD>(most);
 }
 
 DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {
-    BYTE* const start = std::copy(before_.begin(), before_.end(), target) + (countsText_ ? sizeof(DWORD) : 0);
-    const auto plainEnd = std::ranges::find_if(text, [](char16_t unit) { return unit == 0 || unit >= 0x80; });
-    BYTE* next = std::transform(text.begin(), plainEnd, start,
-                                [](char16_t unit) { return static_cast<BYTE>(unit ^ mask); });
-    if (plainEnd != text.end()) {
-        const TextView rest(plainEnd, text.end());
+    const auto behind = bytes_.begin() + static_cast<std::ptrdiff_t>(textPlace_);
+    BYTE* const start = std::copy(bytes_.begin(), behind, target) + (countsText_ ? sizeof(DWORD) : 0);
+    BYTE* next = start;
+    auto unit = text.begin();
+    for (; unit != text.end() && *unit != 0 && *unit < 0x80; ++unit)
+        *next++ = static_cast<BYTE>(*unit ^ mask);
+    if (unit != text.end()) {
+        const TextView rest(unit, text.end());
         // Readers find the end of an uncounted string at its first zero.
         next = writeMaskedUtf8(countsText_ ? rest : rest.substr(0, rest.find(u'\0')), next);
     }
     *next++ = mask;  // the closing zero
     if (countsText_) storeMasked<DWORD>(start - sizeof(DWORD), static_cast<std::size_t>(next - start));
-    next = std::copy(behind_.begin(), behind_.end(), next);
+    next = std::copy(behind, bytes_.end(), next);
     const auto length = static_cast<std::size_t>(next - target);
     storeMasked<WORD>(target + lengthPlace, length - headSize);
     return static_cast<DWORD>(length);

@@ -28,8 +28,9 @@ public:
     DWORD write(TextView text, BYTE* target) const noexcept;
 
 private:
-    std::vector<BYTE> before_;
-    std::vector<BYTE> behind_;
+    // What stands before the text, then what stands behind it.
+    std::vector<BYTE> bytes_;
+    std::size_t textPlace_ = 0;
     bool countsText_ = false;
 };
 

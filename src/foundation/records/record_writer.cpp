@@ -23,7 +23,8 @@ ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
     if (!error && versioned) error = write(version);
     // Room for the length, which the end of the record fills in.
     constexpr BYTE room[4]{};
-    if (!error) error = writeRaw(room, static_cast<DWORD>(width));
+    if (!error && !output_->place(static_cast<DWORD>(width)))
+        error = writeRaw(room, static_cast<DWORD>(width));
     if (error) return error;
 
     const BYTE mask = modes_.masked ? static_cast<BYTE>(tag) : 0;

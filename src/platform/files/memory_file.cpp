@@ -73,7 +73,7 @@ GlobalBlockPtr CSharedFile::detach() {
 }
 
 std::span<BYTE> CSharedFile::resized(std::uint32_t length) {
-    if (!block_) block_ = GlobalBlock::allocate(0);
+    if (!block_) block_ = GlobalBlock::allocate(length);
     if (!block_ || !block_->resize(length)) throw CMemoryException();
     return block_->bytes();
 }
