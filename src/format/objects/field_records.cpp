@@ -53,7 +53,7 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
 }
 
 ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {
-    const bool isWhole = hasValue_ && isVisible() && !isSplitAtTop() && !isSplitAtBottom();
+    const bool isWhole = hasValue_ && objectFormat().visible && !isSplitAtTop() && !isSplitAtBottom();
     const std::optional<TextView> text = isWhole ? onlyText() : std::nullopt;
     if (!text) return writeRecords(registry, nullptr);
 

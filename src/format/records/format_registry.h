@@ -122,7 +122,7 @@ public:
     }
 
     // A record without a body.
-    ErrorNumber writeMark(WORD tag) { return PageRecord(*this, tag, LengthWidth::none).end(); }
+    ErrorNumber writeMark(WORD tag) { return TslvStream::writeMark(tag, formatPageVersion); }
     // Of the record that was written last, from `start` on.
     RecordPattern makePattern(DWORD start, const TextPlace& text);
     // False where the record must be written in the usual way.

@@ -98,6 +98,8 @@ public:
     // Writing. Integers of any size, enumerations and booleans are stored in the width that the name says.
     ErrorNumber beginRecord(WORD tag, WORD version, LengthWidth width);
     ErrorNumber endRecord();
+    // A record without a body.
+    ErrorNumber writeMark(WORD tag, WORD version) { return writeHeader(tag, version, LengthWidth::none); }
     template <FieldValue T>
     ErrorNumber writeInt8(T value) {
         return write(static_cast<BYTE>(value));
@@ -272,6 +274,7 @@ private:
     ErrorNumber passRecords(WORD tag, WORD stopTag, WORD& found, WORD& version);
     ErrorNumber readHeader(WORD& tag, WORD& version);
     ErrorNumber readHeaderWords(WORD& tag, WORD& version, Record& record);
+    ErrorNumber writeHeader(WORD tag, WORD version, LengthWidth width);
     Record leaveRecord() noexcept;
     // A record that came out longer than its length field can say gets the widest one.
     ErrorNumber widenLength(const Record& record, DWORD length);

@@ -7,9 +7,7 @@
 
 namespace varnock {
 
-ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
-    if (!modes_.shortLengths && width != LengthWidth::none) width = LengthWidth::four;
-    const DWORD position = getPosition();
+ErrorNumber TslvStream::writeHeader(WORD tag, WORD version, LengthWidth width) {
     const bool extended = tag > largestShortTag;
     const bool versioned = modes_.alwaysVersion || version != formatVersion_;
     WORD header = static_cast<WORD>(std::bit_width(static_cast<BYTE>(width)) << 14);
@@ -20,7 +18,13 @@ ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
 
     ErrorNumber error = write(header);
     if (!error && extended) error = write(tag);
-    if (!error && versioned) error = write(version);
+    return error || !versioned ? error : write(version);
+}
+
+ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
+    if (!modes_.shortLengths && width != LengthWidth::none) width = LengthWidth::four;
+    const DWORD position = getPosition();
+    ErrorNumber error = writeHeader(tag, version, width);
     // Room for the length, which the end of the record fills in.
     constexpr BYTE room[4]{};
     if (!error && !output_->place(static_cast<DWORD>(width)))
