@@ -78,6 +78,7 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
         {"da-DK", u"CDate (\"13.05.30\") = CDate (1930, 5, 13)", truth(true)},
         {"th-TH", u"CDate (\"7/3/2567\") = CDate (2024, 3, 7)", truth(true)},
         {"ar-SA", u"CDate (\"26/1/1426\") = CDate (2005, 3, 7)", truth(true)},
+        {"ru-RU", u"CDate (\"7 \u043C\u0430\u0440\u0442\u0430 2005\") = CDate (2005, 3, 7)", truth(true)},
     };
     for (const auto& [locale, formula, result] : cases) {
         setUserLocale(locale);
@@ -86,14 +87,17 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
     setUserLocale("en-US");
 }
 
-// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks.
+// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks, and
+// straight apostrophes.
 TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
-    setUserLocale("fr-CH");
-    releaseDefaultFieldFormats();
-    for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)", u"\"1 234,50\""}) {
-        EXPECT_EQ(valueOf(u"ToNumber (" + CString(text) + u")"), number(1234.5)) << narrow(text);
-        EXPECT_EQ(valueOf(u"CCur (" + CString(text) + u")"), FLValue::currency(123450)) << narrow(text);
-        EXPECT_EQ(valueOf(u"IsNumeric (" + CString(text) + u")"), truth(true)) << narrow(text);
+    for (const auto& [locale, typed] : {std::pair("fr-CH", u"\"1 234,50\""), {"de-CH", u"\"1'234.50\""}}) {
+        setUserLocale(locale);
+        releaseDefaultFieldFormats();
+        for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)", typed}) {
+            EXPECT_EQ(valueOf(u"ToNumber (" + CString(text) + u")"), number(1234.5)) << narrow(text);
+            EXPECT_EQ(valueOf(u"CCur (" + CString(text) + u")"), FLValue::currency(123450)) << narrow(text);
+            EXPECT_EQ(valueOf(u"IsNumeric (" + CString(text) + u")"), truth(true)) << narrow(text);
+        }
     }
     setUserLocale("en-US");
     releaseDefaultFieldFormats();

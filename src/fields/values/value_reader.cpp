@@ -18,10 +18,12 @@ namespace varnock {
 
 namespace {
 
-// Locales separate with blanks that don't break, users with the common one.
-CString withCommonBlanks(TextView text) {
+// Locales separate with blanks that don't break and with curly apostrophes, users with those of their
+// keyboards.
+CString asTyped(TextView text) {
     CString result(text);
     result.replace(u"\u00A0", u" ");
+    result.replace(u"\u2019", u"'");
     return result;
 }
 
@@ -300,12 +302,12 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
     const RDFieldFormat& defaults =
         *getDefaultFieldFormats().getFormat(isCurrency ? ValueType::currency : ValueType::number);
     const RDNumericFieldFormatInstance& format = isCurrency ? defaults.currency() : defaults.number();
-    const CString decimalSymbol = withCommonBlanks(format.decimalSymbol);
-    const CString thousandSymbol = withCommonBlanks(format.thousandSymbol);
+    const CString decimalSymbol = asTyped(format.decimalSymbol);
+    const CString thousandSymbol = asTyped(format.thousandSymbol);
     // Blanks beside the symbol belong to its format.
-    const CString currencySymbol{trimmed(withCommonBlanks(format.currencySymbol))};
+    const CString currencySymbol{trimmed(asTyped(format.currencySymbol))};
 
-    CString text = withCommonBlanks(source);
+    CString text = asTyped(source);
     if (const LONG at = currencySymbol.empty() ? -1 : text.find(currencySymbol); at >= 0) {
         text.erase(at, currencySymbol.length());
     }

@@ -202,8 +202,6 @@ bool takeSign(TextView& text) {
 std::optional<double> readDigits(TextView text, FLValueKind kind) {
     const TextView thousands = numberFormat(kind).thousandSymbol;
     const TextView point = numberFormat(kind).decimalSymbol;
-    // Users type the common blank where a locale has one that doesn't break.
-    const bool isBlankBetween = isBlankString(thousands) && !thousands.empty();
     DigitCollector digits;
     while (!text.empty()) {
         std::size_t length = 1;
@@ -216,7 +214,7 @@ std::optional<double> readDigits(TextView text, FLValueKind kind) {
             length = point.size();
         } else if (!thousands.empty() && text.starts_with(thousands)) {
             length = thousands.size();
-        } else if (!isBlankBetween || !isBlankChar(text[0])) {
+        } else if (thousands.size() != 1 || !isTypedFor(text[0], thousands[0])) {
             return std::nullopt;
         }
         text.remove_prefix(length);

@@ -40,6 +40,20 @@ bool isNearMultiple(double value, double divisor) noexcept {
     return !isExact && isNear(quotient, std::round(quotient));
 }
 
+// Whole numbers of 15 digits are exact only as themselves, not as engine numbers.
+double plainIfWhole(double engineNumber) noexcept {
+    return wholeIfNear(engineNumber / 100.0);
+}
+
+double remainderOf(double value, double divisor) noexcept {
+    const double plainValue = plainIfWhole(value);
+    const double plainDivisor = plainIfWhole(divisor);
+    if (plainValue == std::trunc(plainValue) && plainDivisor == std::trunc(plainDivisor)) {
+        return std::fmod(plainValue, plainDivisor) * 100.0;
+    }
+    return isNearMultiple(value, divisor) ? 0 : value - std::trunc(value / divisor) * divisor;
+}
+
 constexpr LONG mostDays = 3659634;
 // Engine numbers hold days times 100.
 constexpr double secondsPerUnit = secondsPerDay / 100.0;
@@ -95,11 +109,11 @@ ErrorNumber computeBinary(FLArithmetic operation, double left, double right, dou
             result = 100.0 * left / right;
             break;
         case FLArithmetic::integerDivide:
-            result = std::trunc(left / right) * 100.0;
+            result = std::trunc(plainIfWhole(left) / plainIfWhole(right)) * 100.0;
             break;
         case FLArithmetic::modulo:
         case FLArithmetic::remainder:
-            result = isNearMultiple(left, right) ? 0 : left - std::trunc(left / right) * right;
+            result = remainderOf(left, right);
             break;
         case FLArithmetic::percent:
             result = 100.0 * (100.0 * left) / right;

@@ -20,6 +20,10 @@ DateTexts::DateTexts(const ItemTable& items)
     learnMonthSign();
     addNames(locale_item::monthNames, 12, WordKind::month);
     addNames(locale_item::shortMonthNames, 12, WordKind::month);
+    for (int month = 0; month < 12; ++month) {
+        addWord(items.monthNameInDate(month), WordKind::month, month + 1);
+        addWord(items.shortMonthNameInDate(month), WordKind::month, month + 1);
+    }
     addNames(locale_item::dayNames, 7, WordKind::day);
     addNames(locale_item::shortDayNames, 7, WordKind::day);
     addNames(locale_item::morning, 1, WordKind::morning);
@@ -46,6 +50,7 @@ void DateTexts::addWord(TextView text, WordKind kind, int number) {
     if (text.empty() || isAsciiDigit(text[0])) return;
     CString small(text);
     small.makeLower();
+    if (std::ranges::find(words_, small, &Word::text) != words_.end()) return;
     if (kind != WordKind::filler && text.ends_with(u'.')) {
         addWord(text.substr(0, text.size() - 1), kind, number);
     }

@@ -180,6 +180,12 @@ void ItemTable::readNames(const icu::Locale& locale) {
     read(locale_item::monthNames, months);
     months = symbols.getMonths(count, alone, icu::DateFormatSymbols::ABBREVIATED);
     read(locale_item::shortMonthNames, months);
+    for (const auto& [names, width] :
+         {std::pair(&monthsInDates_, icu::DateFormatSymbols::WIDE),
+          std::pair(&shortMonthsInDates_, icu::DateFormatSymbols::ABBREVIATED)}) {
+        months = symbols.getMonths(count, icu::DateFormatSymbols::FORMAT, width);
+        std::transform(months, months + std::min(count, 12), names->begin(), plainText);
+    }
     // ICU's weeks begin with an unused name and Sunday.
     for (const auto& [first, width] :
          {std::pair(locale_item::dayNames, icu::DateFormatSymbols::WIDE),

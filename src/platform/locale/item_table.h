@@ -15,6 +15,9 @@ public:
     ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes);
 
     const CString& text(DWORD item) const noexcept;
+    // Full and short names of a month as dates write it, such as the Russian "of March" for "March".
+    const CString& monthNameInDate(int month) const noexcept { return monthsInDates_[month]; }
+    const CString& shortMonthNameInDate(int month) const noexcept { return shortMonthsInDates_[month]; }
     // An unknown item changes nothing.
     void set(DWORD item, TextView text);
 
@@ -30,6 +33,7 @@ private:
 
     // The last one stays empty and stands for every unknown item.
     std::array<CString, lowItems + highItems + 1> texts_;
+    std::array<CString, 12> monthsInDates_, shortMonthsInDates_;
 };
 
 }  // namespace varnock

@@ -68,9 +68,7 @@ std::optional<DigitRun> NumberTexts::parse(TextView text) const {
             run.exponent -= inFraction;
         } else if (character == decimalPoint_ && !inFraction) {
             inFraction = true;
-        } else if (hasDigits && !inFraction &&
-                   (character == groupSeparator_ ||
-                    (isBlankChar(character) && isBlankChar(groupSeparator_)))) {
+        } else if (hasDigits && !inFraction && isTypedFor(character, groupSeparator_)) {
             continue;
         } else {
             break;

@@ -51,6 +51,13 @@ inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c);
 }
 
+// Whether what the user typed stands for a character that a locale writes: keyboards have only the common
+// blank and the straight apostrophe.
+inline bool isTypedFor(char16_t typed, char16_t written) noexcept {
+    return typed == written || (typed == u'\'' && written == u'\u2019') ||
+           (isBlankChar(typed) && isBlankChar(written));
+}
+
 inline char16_t toUpperChar(char16_t c) noexcept {
     if (c < 0x80) return c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 0x20) : c;
     return characters::toUpperBeyondAscii(c);
