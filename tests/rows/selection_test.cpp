@@ -148,6 +148,26 @@ TEST_F(SelectionPushDownTest, ParametersStandForTheirValues) {
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}"));
 }
 
+TEST_F(SelectionPushDownTest, WhatIsComparedWithANullParameterSelectsNothing) {
+    ParameterSettings settings;
+    settings.name = u"link";
+    settings.valueType = ValueType::number;
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
+    DSPromptingVarValue given(parameter);
+    given.setSingleValue(nullptr);
+    const auto lookUp = [&](const RDPromptingVarFieldDefinition&) { return &given; };
+    for (const char16_t* formula : {u"{Orders.Amount} = {?link}", u"not ({?link} < {Orders.Amount})",
+                                    u"{Orders.Units} > 1 and {Orders.Amount} <> {?link}"}) {
+        EXPECT_TRUE(analyze(formula, lookUp)) << narrow(formula);
+        EXPECT_EQ(describeNode(tree.root()), "none") << narrow(formula);
+    }
+    for (const char16_t* formula : {u"{Orders.Units} > 1 or {Orders.Amount} = {?link}", u"IsNull({?link})"}) {
+        EXPECT_FALSE(analyze(formula, lookUp)) << narrow(formula);
+        EXPECT_EQ(describeNode(tree.root()), "all") << narrow(formula);
+    }
+}
+
 TEST_F(SelectionPushDownTest, WhatADatabaseCannotDoIsDropped) {
     const CString formula =
         u"({Orders.City} = 'a' or {Orders.Units} = 1) and IsNull({Orders.Date}) and {Orders.Amount} < 5 and "

@@ -30,6 +30,7 @@ constexpr bool isBetween(FLOpcode code, FLOpcode first, FLOpcode last) {
 bool negateCondition(Symbol& value) {
     switch (value.kind) {
         case Symbol::Kind::undetermined:
+        case Symbol::Kind::missing:
             return true;
         case Symbol::Kind::field:
         case Symbol::Kind::comparison:
@@ -66,6 +67,9 @@ Symbol joinConditions(Symbol::Kind kind, Symbol first, Symbol second) {
 
 Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, bool isSymmetric) {
     using enum Symbol::Comparison;
+    for (const Symbol* value : {&left, &right}) {
+        if (value->kind == Symbol::Kind::missing) return *value;
+    }
     if (isSymmetric && right.isOfField() && !left.isOfField()) {
         std::swap(left, right);
         if (comparison != equal) comparison = comparison == less ? greater : less;
@@ -127,6 +131,7 @@ struct Walk {
     const ParameterLookup& parameters;
     bool formulasAsFields;
     bool convertsNullsOfFormulas;
+    bool convertsNulls;
     std::size_t valuesLeft = mostWalkedValues;
 };
 
@@ -328,7 +333,11 @@ private:
     }
 
     Symbol givenValues(const RDPromptingVarFieldDefinition& field, const DSPromptingVarValue& given) {
-        if (given.getValueCount() == 0 || !spend(given.getValueCount())) return {};
+        if (given.getValueCount() == 0) {
+            const bool isNull = given.isGiven() && !field.allowsMultipleValues() && !walk_.convertsNulls;
+            return isNull ? Symbol::of(Symbol::Kind::missing) : Symbol();
+        }
+        if (!spend(given.getValueCount())) return {};
         const ValueType type = given.valueType();
         std::vector<Symbol> values;
         for (std::size_t i = 0; i < given.getRangeCount(); ++i) {
@@ -360,9 +369,18 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
     if (!formula.code()) return formula.hasCode() || formula.text().empty();
     const auto* report =
         dynamic_cast<const RDReportDefinition*>(formula.owner() ? formula.owner()->getReport() : nullptr);
-    Walk walk{parameters, formulasAsFields, report && report->databaseSettings.convertOtherNullsToDefault};
+    const bool convertsOthers = report && report->databaseSettings.convertOtherNullsToDefault;
+    Walk walk{parameters, formulasAsFields, convertsOthers,
+              convertsOthers || (report && report->databaseSettings.convertNullFieldToDefault)};
+    Symbol selection = SelectionWalker(walk, *formula.code(), 0).run();
+    // Behind an OR, records may have been selected before.
+    const auto isMissing = [](const Symbol& value) { return value.kind == Symbol::Kind::missing; };
+    if (isMissing(selection) ||
+        (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {
+        selection = Symbol::of(FLValue::boolean(false));
+    }
     bool exact = true;
-    tree.andCondition(conditionsOf(SelectionWalker(walk, *formula.code(), 0).run(), exact));
+    tree.andCondition(conditionsOf(selection, exact));
     return exact;
 }
 

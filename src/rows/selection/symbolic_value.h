@@ -18,6 +18,7 @@ struct SymbolicValue {
         list,               // of constants and fields, in `operands`
         comparison,         // of the first operand, a field or its leading characters, with the second
         isNull,
+        missing,  // a parameter's null, or a comparison with it: both end the formula
         allOf,
         anyOf
     };
