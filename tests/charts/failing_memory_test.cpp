@@ -4,6 +4,7 @@
 #include "charts/maps/map_dispatcher.h"
 #include "charts/maps/map_parts.h"
 #include "mapped_sales.h"
+#include "records/instances/grid_manager.h"
 #include "records/instances/instance_manager.h"
 #include "support/shown_messages.h"
 
@@ -94,6 +95,32 @@ TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
         allocationsLeft = 0;
         failures += !isSaved;
         EXPECT_TRUE(!isSaved || std::filesystem::file_size(path) == whole) << last;
+    }
+    EXPECT_GT(failures, 10);
+}
+
+// A cube that they came from may be out of reach.
+TEST(ChartFiles, BringAllSavedValuesOrFailWhenMemoryRunsOut) {
+    const ShownMessages unseen;
+    PagedSales<> sales(5, 1);
+    addGroupChart(sales, sales.header(0));
+    sales.page(1);
+    sales.data().saveWithData();
+    const CString path = sales.data().folder.text("sales.rpt");
+    int failures = 0;
+    bool isWhole = false;
+    for (int last = 1; !isWhole; last += 13) {
+        const CountedPtr<PagedDocument> document(new PagedDocument);
+        ErrorNumber error = errors::memoryFull;
+        allocationsLeft = last;
+        guarded([&] { error = document->openDocument(path, AccessMode::edit, false); }).ignore();
+        isWhole = allocationsLeft > 0;
+        allocationsLeft = 0;
+        if (error) {
+            ++failures;
+        } else {
+            EXPECT_EQ(document->dataSourceManager().getGridManager().gridCount(), 1u) << last;
+        }
     }
     EXPECT_GT(failures, 10);
 }

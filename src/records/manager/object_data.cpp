@@ -113,18 +113,26 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 }
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
-    // Grids that can't be read are asked of their cubes again.
-    if (!report().grids().olapGrids().empty() && getOlapGridManager().load(stream)) clearCurrentError();
+    // The records are sound without damaged grids, which are computed from them or asked of their cubes
+    // again. A cube may be out of reach, though: none are given up that only the machine failed to read.
+    const auto passOver = [](ErrorNumber error) {
+        if (!error || ensureCurrentError(error)->isOfMachine()) return error;
+        clearCurrentError();
+        return errors::none;
+    };
+    if (!report().grids().olapGrids().empty()) {
+        if (ErrorNumber error = passOver(getOlapGridManager().load(stream))) return error;
+    }
     if (ErrorNumber error = getObjectInstanceManager().load(stream)) return error;
-    // The records are sound without any of the grids, which are computed from them again.
-    if (!report().grids().analysisObjects().empty() && getGridManager().load(stream)) clearCurrentError();
+    if (!report().grids().analysisObjects().empty()) {
+        if (ErrorNumber error = passOver(getGridManager().load(stream))) return error;
+    }
     if (report().grids().crossTabs().empty()) return errors::none;
     const ErrorNumber unreadable = getCrossTabGridManager().load(stream, [this](WORD index) {
         const DSDataSourceBase* source = getDataSourceAt(index);
         return source ? std::optional(source->handle()) : std::nullopt;
     });
-    if (unreadable) clearCurrentError();
-    return errors::none;
+    return passOver(unreadable);
 }
 
 // --- For the analysis
