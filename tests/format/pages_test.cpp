@@ -82,6 +82,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          },
          "A 1 2 3 Page 1 of 1 / B 4 5 6 Page 1 of 2 / 7 Page 2 of 2 / C 8 9 10 Page 1 of 2 / 11 12 Page 2 of "
          "2"},
+        {"page numbers of each group, whose footer goes on",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.report().addSection(r.group->createSection(false, 1));
+             r.addText(u"Sum", r.footer(1), column(0));
+             r.addText(u"Terms", *r.group->footerArea().sections()[1], column(0));
+             r.header(1).ownOptions().newPageBefore = true;
+             r.group->footerArea().options().resetPageNumberAfter = true;
+         },
+         "A 1 2 Sum Page 1 of 2 / Terms Page 2 of 2 / C 11 12 Sum Page 1 of 2 / Terms Page 2 of 2"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

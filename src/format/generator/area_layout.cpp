@@ -183,7 +183,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (goesOn) return breakInSection(run, mark, result);
     if (run.isRepeated) return errors::none;
 
-    if (options->resetPageNumberAfter || run.options->resetPageNumberAfter) restartsNumbering_ = true;
+    if (options->resetPageNumberAfter) restartsNumbering_ = true;
     if (options->printAtBottomOfPage && !run.options->printAtBottomOfPage && !continuation)
         moveToBottom(run, index);
     return errors::none;
