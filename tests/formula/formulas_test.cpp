@@ -200,6 +200,15 @@ TEST_F(Formulas, HoldArraysAndRanges) {
     expect(cases);
 }
 
+TEST_F(Formulas, KeepAccentsAndEmojiWhole) {
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"StrReverse('a\U0001F600e\u0301b')", u"be\u0301\U0001F600a"},
+        {u"ProperCase('e\u0301COLE du nord')", u"E\u0301cole Du Nord"},
+    };
+    for (const auto& [formula, expected] : cases)
+        EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
+}
+
 TEST_F(Formulas, TellWhatIsWrong) {
     struct Wrong {
         const char16_t* formula;

@@ -65,7 +65,7 @@ bool properCase(FLFunctionCall& call) {
     for (const char16_t unit : source) {
         const bool isLetter = isAlphaChar(unit);
         if (isLetter) *character = startsWord ? toUpperChar(unit) : toLowerChar(unit);
-        startsWord = !isLetter;
+        if (!isCombiningMark(unit)) startsWord = !isLetter;
         ++character;
     }
     return call.textResult(std::move(text));
@@ -73,8 +73,19 @@ bool properCase(FLFunctionCall& call) {
 
 bool reversed(FLFunctionCall& call) {
     const CString source = call.text(0);
+    TextView rest = source;
     CString text = source;
-    std::ranges::reverse_copy(source, text.writable(text.length()));
+    char16_t* next = text.writable(text.length());
+    while (!rest.empty()) {
+        // Halves of a character, and its accents, keep their order.
+        std::size_t start = rest.size() - 1;
+        while (start > 0 && (isCombiningMark(rest[start]) ||
+                             (isLowSurrogate(rest[start]) && isHighSurrogate(rest[start - 1])))) {
+            --start;
+        }
+        next = std::ranges::copy(rest.substr(start), next).out;
+        rest = rest.substr(0, start);
+    }
     return call.textResult(std::move(text));
 }
 

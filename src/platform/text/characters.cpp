@@ -25,6 +25,9 @@ bool isAlphaBeyondAscii(char16_t character) noexcept {
 bool isDigitBeyondAscii(char16_t character) noexcept {
     return u_isdigit(character);
 }
+bool isMarkBeyondAscii(char16_t character) noexcept {
+    return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0;
+}
 char16_t toUpperBeyondAscii(char16_t character) noexcept {
     return oneUnit(u_toupper(character), character);
 }

@@ -10,6 +10,7 @@ namespace characters {
 bool isBlankBeyondAscii(char16_t character) noexcept;
 bool isAlphaBeyondAscii(char16_t character) noexcept;
 bool isDigitBeyondAscii(char16_t character) noexcept;
+bool isMarkBeyondAscii(char16_t character) noexcept;
 char16_t toUpperBeyondAscii(char16_t character) noexcept;
 char16_t toLowerBeyondAscii(char16_t character) noexcept;
 }  // namespace characters
@@ -46,6 +47,10 @@ inline bool isAlphaChar(char16_t c) noexcept {
 }
 inline bool isDigitChar(char16_t c) noexcept {
     return c < 0x80 ? isAsciiDigit(c) : characters::isDigitBeyondAscii(c);
+}
+// An accent or the like that belongs to the letter before it.
+inline bool isCombiningMark(char16_t c) noexcept {
+    return c >= 0x80 && characters::isMarkBeyondAscii(c);
 }
 inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c);
