@@ -11,6 +11,7 @@
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_set.h"
 #include "records/source/data_source.h"
+#include "records/source/former_run.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 #include "totals/olap/olap_grid_manager.h"
 
@@ -159,8 +160,14 @@ void DataSourceManager::releaseUnreachableDataSources() {
 }
 
 void DataSourceManager::releaseUnusedDataSources() {
-    removeDataSources([](const DSDataSourceBase& source) {
-        return !source.hasSavedRecords(true) && !source.recordHolder().hasFormerRun();
+    // Records that a refresh was to replace have had their day, unless its reading has failed.
+    const auto hasRecordsAside = [this](const DSDataSource& source) {
+        const FormerRun* waiting = source.waitingRun();
+        return source.hasFormerRun() && (!waiting || !waiting->analysis || haveTablesMoved_ ||
+                                         waiting->analysis->rowsOrigin() == rowsOrigin_);
+    };
+    removeDataSources([&](const DSDataSourceBase& source) {
+        return !source.hasSavedRecords(true) && !hasRecordsAside(source.recordHolder());
     });
     for (DataSourceManager* subreport : subreportManagers()) subreport->releaseUnusedDataSources();
 }

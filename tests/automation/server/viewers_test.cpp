@@ -168,6 +168,23 @@ TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
     EXPECT_EQ(printedRows(application.OpenReport(file, qvOpenReportByTempCopy)), before);
 }
 
+TEST_F(Viewers, SaveNothingThatAHiddenSubreportHadBeforeARefresh) {
+    const auto section = sectionOf(report, "RF");
+    const auto subreport = section.AddSubreportObject("Tea", 0, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    printedRows(report);
+    section.ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, "Count({Orders.Id}) > 0");
+    runSqlite(database, "UPDATE Customers SET Name = 'Zoë'");
+    const CountedPtr<Sink> sink(new Sink);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
+    printedRows(report);
+    report.Save(folder.path("kept.rpt"));
+    report = application.OpenReport(folder.path("kept.rpt"), qvOpenReportByTempCopy);
+    sectionOf(report, "RF").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, "");
+    EXPECT_THAT(printedRows(report), testing::Contains("Zoë"));
+}
+
 TEST_F(Viewers, DrillIntoASavedReportThatTheServerHasGrouped) {
     const std::string file = folder.path("kept.rpt");
     report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
