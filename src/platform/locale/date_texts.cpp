@@ -20,14 +20,14 @@ DateTexts::DateTexts(const ItemTable& items)
     learnMonthSign();
     addNames(locale_item::monthNames, 12, WordKind::month);
     addNames(locale_item::shortMonthNames, 12, WordKind::month);
-    for (int month = 0; month < 12; ++month) {
-        addWord(items.monthNameInDate(month), WordKind::month, month + 1);
-        addWord(items.shortMonthNameInDate(month), WordKind::month, month + 1);
-    }
     addNames(locale_item::dayNames, 7, WordKind::day);
     addNames(locale_item::shortDayNames, 7, WordKind::day);
     addNames(locale_item::morning, 1, WordKind::morning);
     addNames(locale_item::afternoon, 1, WordKind::afternoon);
+    for (int month = 0; month < 12; ++month) {
+        addWord(items.monthNameInDate(month), WordKind::month, month + 1);
+        addWord(items.shortMonthNameInDate(month), WordKind::month, month + 1);
+    }
 
     const TextView date = items.text(locale_item::shortDatePicture);
     const std::size_t year = date.find(u'y'), month = date.find(u'M'), day = date.find(u'd');
