@@ -49,29 +49,28 @@ bool RDFieldDefinition::canBeGroupField() const {
     return isEvaluatedWhileReading() && !isMemoType(valueType_) && !isBlobOrGraphicType(valueType_);
 }
 
-void RDFieldDefinition::announceUse(DWORD hint) {
-    if (!owner_ || !owner_->isLive() || !announcesUseChanges()) return;
-    ReportInterface* report = owner_->getReport();
-    if (!report) return;
-    if (hint == hint::fieldUseStarted) {
-        FieldUseStartedChange change(*this);
-        report->announceChange(hint, &change);
-    } else {
-        FieldUseEndedChange change(*this);
-        report->announceChange(hint, &change);
-    }
+ReportInterface* RDFieldDefinition::listenerToUses() const {
+    return owner_ && owner_->isLive() && announcesUseChanges() ? owner_->getReport() : nullptr;
 }
 
 void RDFieldDefinition::addUse() {
-    if (++useCount_ == 1) announceUse(hint::fieldUseStarted);
+    if (++useCount_ > 1) return;
+    if (ReportInterface* report = listenerToUses()) {
+        FieldUseStartedChange change(*this);
+        report->announceChange(hint::fieldUseStarted, &change);
+    }
 }
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
-        // A listener may end the field, if only by holding it for a moment.
-        const ObservedPtr<RDFieldDefinition> self(this);
-        announceUse(hint::fieldUseEnded);
-        if (!self) return;
+        // A report that is closing isn't told: its end must need no memory.
+        if (ReportInterface* report = listenerToUses()) {
+            // It may end the field, if only by holding it for a moment.
+            const ObservedPtr<RDFieldDefinition> self(this);
+            FieldUseEndedChange change(*this);
+            report->announceChange(hint::fieldUseEnded, &change);
+            if (!self) return;
+        }
     }
     endIfUnclaimed();
 }

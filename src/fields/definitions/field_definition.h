@@ -11,6 +11,7 @@ class RDFieldManagerBase;
 class FieldCollector;
 class PendingFieldReferences;
 class RecordFields;
+class ReportInterface;
 struct RecordKind;
 enum class QVSpecialVarType : LONG;
 
@@ -125,7 +126,8 @@ protected:
 
 private:
     friend class FieldReference;
-    void announceUse(DWORD hint);
+    // None while nobody has to hear of them.
+    ReportInterface* listenerToUses() const;
     void endIfUnclaimed();
 
     RDFieldManagerBase* owner_;
