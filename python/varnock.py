@@ -247,12 +247,13 @@ def _write(variant, value):
 
 
 def _date_number(value):
+    """The library has whole seconds, and would round the end of a day, time.max, to the next one."""
     if isinstance(value, datetime.time):
         value = datetime.datetime.combine(_DAY_ZERO, value)
     elif not isinstance(value, datetime.datetime):
         value = datetime.datetime(value.year, value.month, value.day)
     since = value - _DAY_ZERO
-    time = since.seconds / 86400 + since.microseconds / 86400e6
+    time = since.seconds / 86400
     return since.days + time if since.days >= 0 else since.days - time
 
 

@@ -67,6 +67,9 @@ class PythonHost(unittest.TestCase):
                 (varnock.qvBooleanField, True, True),
                 (varnock.qvDateField, datetime.date(1850, 1, 2), datetime.datetime(1850, 1, 2)),
                 (varnock.qvTimeField, moment.time(), moment.time()),
+                (varnock.qvTimeField, datetime.time.max, datetime.time(23, 59, 59)),
+                (varnock.qvDateTimeField, datetime.datetime(2025, 3, 4, 23, 59, 59, 999999),
+                 datetime.datetime(2025, 3, 4, 23, 59, 59)),
                 (varnock.qvDateTimeField, moment, moment),
                 (varnock.qvDateTimeField, moment.replace(year=1850), moment.replace(year=1850))):
             with self.subTest(given=given):
