@@ -64,6 +64,7 @@ function(varnock_folder name)
   if(name STREQUAL platform)
     # Runtime, loadable modules and hosts must share one handle table and one error state.
     add_library(${name} SHARED ${sources})
+    varnock_last(${name})
     target_link_libraries(${name} PRIVATE platform_dependencies)
     target_link_options(${name} PRIVATE ${VARNOCK_ALL_DEFINED})
     set_target_properties(${name} PROPERTIES OUTPUT_NAME varnock_${name} VISIBILITY_INLINES_HIDDEN ON)
@@ -165,9 +166,17 @@ function(varnock_link program)
   target_link_libraries(${program} PRIVATE platform ZLIB::ZLIB)
 endfunction()
 
+# varnock_last(library)
+# Threads of the host may still run in the library when the host unloads it, or ends: it stays, with its statics.
+function(varnock_last library)
+  target_sources(${library} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/lasting_statics.cpp)
+  target_link_options(${library} PRIVATE -Wl,-z,nodelete)
+endfunction()
+
 # The library that hosts load: every folder in one file, with only the named entry points visible.
 function(varnock_runtime)
-  add_library(runtime SHARED ${PROJECT_SOURCE_DIR}/cmake/runtime.cpp)
+  add_library(runtime SHARED)
+  varnock_last(runtime)
   set_target_properties(runtime PROPERTIES OUTPUT_NAME qelvrun)
   set(chart_list ${PROJECT_SOURCE_DIR}/src/charts/engine/engine_functions.inc)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${chart_list})
@@ -175,8 +184,7 @@ function(varnock_runtime)
   list(TRANSFORM CHART_FUNCTIONS REPLACE "^[^,]*, ([A-Za-z0-9_]+),.*" "\\1")
   configure_file(${PROJECT_SOURCE_DIR}/cmake/exports.map exports.map @ONLY)
   target_link_options(runtime PRIVATE
-      -Wl,--version-script=${CMAKE_BINARY_DIR}/exports.map ${VARNOCK_ALL_DEFINED}
-      -Wl,-z,nodelete)  # threads of the host may still run in it
+      -Wl,--version-script=${CMAKE_BINARY_DIR}/exports.map ${VARNOCK_ALL_DEFINED})
   varnock_link(runtime ${VARNOCK_FOLDERS})
   add_dependencies(runtime ${VARNOCK_MODULES})
 endfunction()

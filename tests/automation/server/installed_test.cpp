@@ -121,6 +121,44 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     }
 }
 
+TEST_F(InstalledLibrary, ServesThreadsUntilTheProcessHasEnded) {
+    install();
+    folder.write("host.cpp", R"(
+        #include <varnock.h>
+        #include <atomic>
+        #include <thread>
+        std::atomic<bool> isEnding;
+        struct Worker {
+            std::thread thread;
+            ~Worker() {
+                isEnding = true;
+                isEnding.notify_all();
+                thread.join();
+            }
+        } worker;
+        void makeReport(const char* database) {
+            using namespace varnock::host;
+            const Report report = Application().NewReport();
+            report.Database().Tables().Add(database, "Orders");
+            report.RecordSelectionFormula("Length({Orders.Product}) > 0");
+            const Section details = report.Sections().Item("D");
+            details.AddFieldObject("{Orders.Product}", 0, 0);
+            details.AddFieldObject("{Orders.Price}", 3000, 0);
+            report.ExportOptions().FormatType(qvEFTPortableDocFormat).DestinationType(qvEDTDiskFile);
+            report.ExportOptions().DiskFileName("orders.pdf");
+            report.Export(false);
+        }
+        int main(int, char** argv) {
+            makeReport(argv[1]);
+            worker.thread = std::thread([database = argv[1]] {
+                isEnding.wait(false);
+                makeReport(database);
+            });
+        })");
+    compile(folder.path("host.cpp"));
+    runHostOfReadme("./host");
+}
+
 TEST_F(InstalledLibrary, ServesTheExamples) {
     install();
     writeHostOfReadme("readme.cpp");
