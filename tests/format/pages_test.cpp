@@ -93,6 +93,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "A 1 2 Sum Page 1 of 2 / Terms Page 2 of 2 / C 11 12 Sum Page 1 of 2 / Terms Page 2 of 2"},
+        {"a header on all pages but the last",
+         [](Report& r) {
+             r.addText(u"Head", r.pageHeader(), column(0));
+             r.pageHeader().setConditionFormula(
+                 addCondition(r.fields(), ConditionId::sectionVisibility, u"PageNumber = TotalPageCount"),
+                 ConditionId::sectionVisibility);
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "Head A 1 2 Page 1 of 5 / Head 3 B 4 Page 2 of 5 / Head 5 6 7 Page 3 of 5 / Head C 8 9 Page 4 of 5 "
+         "/ "
+         "10 11 12 Page 5 of 5"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

@@ -83,7 +83,7 @@ ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>
 }
 
 ErrorNumber PFPageGenerator::countPagesIfNeeded() {
-    return needsPageCount_ && !store_->hasCountedPages() ? formatPagesUntil() : errors::none;
+    return needsPageCount_ && !store_->arePageCountsSettled() ? formatPagesUntil() : errors::none;
 }
 
 ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
@@ -103,6 +103,23 @@ ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
             return failedUnlessCancelled(pageErrors::counting, error);
         }
     }
+    return failedUnlessCancelled(pageErrors::counting, settlePageCounts());
+}
+
+ErrorNumber PFPageGenerator::settlePageCounts() {
+    if (!store_->isLastPageKnown() || store_->arePageCountsSettled()) return errors::none;
+    // Some never settle: a section on the last page alone may need one page more.
+    int rounds = store_->document().workLists()->pageCountMovesSections() ? 5 : 0;
+    while (rounds-- > 0) {
+        const std::vector<DWORD> counts = store_->pageList().runPageCounts();
+        std::shared_ptr<PFPageFormatState> next;
+        for (std::shared_ptr<PFPageFormatState> state = store_->findPage(1); state; state = next) {
+            if (ErrorNumber error = formatNextPage(state, next)) return error;
+        }
+        if (store_->pageList().runPageCounts() == counts) break;
+        store_->discardEntriesFrom(1);
+    }
+    store_->settlePageCounts();
     return errors::none;
 }
 

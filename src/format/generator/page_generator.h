@@ -50,6 +50,8 @@ public:
                                std::shared_ptr<PFPageFormatState>& next);
 
 private:
+    // Once all pages are counted: counts them again while sections that depend on the count change it.
+    ErrorNumber settlePageCounts();
     ErrorNumber reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state);
     ErrorNumber finishPage(const std::shared_ptr<PFPageFormatState>& state,
                            std::shared_ptr<const PFFormattedPage>& page);

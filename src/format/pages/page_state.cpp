@@ -90,6 +90,12 @@ void PFPageList::discardFrom(DWORD number) {
     isFinal_ = false;
 }
 
+std::vector<DWORD> PFPageList::runPageCounts() const {
+    std::vector<DWORD> counts;
+    for (const auto& state : states_) counts.push_back(state->runPageCount);
+    return counts;
+}
+
 void PFPageList::finalise() {
     if (isFinal_ || !isLastPageKnown()) return;
     isFinal_ = true;

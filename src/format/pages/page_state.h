@@ -81,6 +81,7 @@ public:
     // Page 1 always stays, as a new one.
     void discardFrom(DWORD number);
 
+    std::vector<DWORD> runPageCounts() const;
     // Gives every page the count of its run of numbers; does nothing until the last page is known.
     void finalise();
     bool isFinal() const noexcept { return isFinal_; }

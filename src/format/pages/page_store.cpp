@@ -75,7 +75,7 @@ void FormattedPageCache::discardPagesFrom(DWORD number) {
     // Page 1 gets a new state, since it may end elsewhere now.
     states_.discardFrom(1);
     isNew_ = true;
-    hasCountedPages_ = false;
+    hasCountedPages_ = arePageCountsSettled_ = false;
 }
 
 void FormattedPageCache::endAt(DWORD number) {

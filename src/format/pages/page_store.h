@@ -76,6 +76,9 @@ public:
     void endAt(DWORD number);
     // The states have page counts. That stays so when a page later ends elsewhere than it was counted.
     bool hasCountedPages() const noexcept { return hasCountedPages_; }
+    // They have stood the test of another count, or needn't.
+    bool arePageCountsSettled() const noexcept { return arePageCountsSettled_; }
+    void settlePageCounts() noexcept { arePageCountsSettled_ = true; }
     // True once, when page 1 is made for the first time since the pages were discarded.
     bool takeFirstPageFlag() noexcept { return std::exchange(isNew_, false); }
 
@@ -99,6 +102,7 @@ private:
     PageImages images_;
     bool isNew_ = true;
     bool hasCountedPages_ = false;
+    bool arePageCountsSettled_ = false;
 };
 
 }  // namespace varnock

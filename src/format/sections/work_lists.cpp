@@ -21,6 +21,15 @@ bool mayChangeVariables(const FieldCollector& collected) {
     });
 }
 
+bool asksForPageCount(const RDSectionOptions& options) {
+    FieldCollector collected(FieldCollector::Choice::all, true);
+    options.collectConditionFields(collected);
+    return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
+        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+        return formula && formula->facts().usesTotalPageCount;
+    });
+}
+
 bool mayBreakPage(const RDSectionOptions& options) {
     return options.newPageBefore || options.newPageAfter || options.hasConditions();
 }
@@ -66,11 +75,15 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     FieldCollector collected(FieldCollector::Choice::all, true);
     area.collectFields(collected, false);
     const bool optionsUseVariables = mayChangeVariables(collected);
+    // The room of the page footer is the same on all pages.
+    const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
+    pageCountMovesSections_ |= !isPageFooter && asksForPageCount(area.options());
     for (const auto& section : area.sections()) {
         PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section, flowLevel));
         added.usesVariables |= optionsUseVariables;
         entry.usesVariables |= added.usesVariables;
         entry.mayEndPage |= mayBreakPage(section->ownOptions());
+        pageCountMovesSections_ |= !isPageFooter && asksForPageCount(section->ownOptions());
     }
     return entry;
 }

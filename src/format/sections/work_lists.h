@@ -69,6 +69,8 @@ public:
     std::size_t objectCount() const noexcept { return objectCount_; }
     // Some running total has formulas that may change variables.
     bool totalsUseVariables() const noexcept { return totalsUseVariables_; }
+    // Sections come and go with the number of pages, which then follows from itself.
+    bool pageCountMovesSections() const noexcept { return pageCountMovesSections_; }
 
 private:
     PFAreaWorkEntry buildAreaEntry(RDArea& area, WORD level, WORD flowLevel);
@@ -82,6 +84,7 @@ private:
     std::vector<PFSpanningDrawing> spanningDrawings_;
     std::size_t objectCount_ = 0;
     bool totalsUseVariables_ = false;
+    bool pageCountMovesSections_ = false;
 };
 
 }  // namespace varnock
