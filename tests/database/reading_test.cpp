@@ -321,10 +321,19 @@ TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
     // The server looks into the schema of the user's name before the public one.
     run("CREATE SCHEMA other; CREATE TABLE other.t_1 AS SELECT 1 AS n; CREATE TABLE t_1 AS SELECT 2 AS n; "
         "CREATE TABLE tx1 AS SELECT 3 AS n; CREATE TABLE own AS SELECT 4 AS n;"
-        "CREATE SCHEMA reporter; CREATE TABLE reporter.own AS SELECT 5 AS n;");
+        "CREATE SCHEMA reporter; CREATE TABLE reporter.own AS SELECT 5 AS n;"
+        "CREATE FUNCTION reporter.t_1() RETURNS integer AS 'SELECT 6' LANGUAGE sql;");
     for (const char16_t* name : {u"Other.T_1", u"t_1", u"own"}) add(name);
     EXPECT_EQ(document->rows({u"t_1.n", u"t_1_1.n", u"own.n"}), "1|2|5\n");
-    run("SET client_min_messages = error; DROP SCHEMA other CASCADE; DROP SCHEMA reporter CASCADE;");
+
+    // As servers are set up where many share them.
+    run("ALTER ROLE reporter SET search_path = nowhere");
+    releaseSharedQueryEngine();
+    document = DatabaseReport::create();
+    add(u"tx1");
+    EXPECT_EQ(document->rows({u"tx1.n"}), "3\n");
+    run("SET client_min_messages = error; ALTER ROLE reporter RESET search_path;"
+        "DROP SCHEMA other CASCADE; DROP SCHEMA reporter CASCADE;");
 }
 
 TEST_F(PostgresTest, FunctionsAreStoredProcedures) {

@@ -132,6 +132,9 @@ private:
     // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.
     std::vector<CatalogueEntry> tablesLike(const CString& owner, const CString& pattern) const;
     std::vector<CatalogueEntry> proceduresLike(const CString& owner, const CString& pattern) const;
+    using Search = decltype(&OdbcLink::tablesLike);
+    std::vector<CString> ownersToSearch(TextView schema);
+    std::optional<CatalogueEntry> findNamed(Search search, const CString& owner, TextView name);
     CString patternFor(TextView name) const;
     // An owner as the catalogue's functions take it: by its name, or as a pattern.
     struct OwnerArguments {
@@ -327,36 +330,46 @@ std::vector<CatalogueEntry> OdbcLink::listTables() {
 }
 
 std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
-    if (const TextView question = driver().schemasQuestion(); schema.empty() && !question.empty()) {
-        for (const CString& one : allValues(question)) {
-            if (std::optional<CatalogueEntry> entry = findTable(one, name)) return entry;
+    const std::vector<CString> owners = ownersToSearch(schema);
+    for (const Search search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
+        for (const CString& owner : owners) {
+            if (std::optional<CatalogueEntry> entry = findNamed(search, owner, name)) return entry;
         }
-        return {};
     }
-    const CString owner = schema.empty() ? ownCatalogue_ : CString(schema);
-    for (const auto search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
-        for (const auto& [ownerSpelling, nameSpelling] : spellingsOf(owner, name)) {
-            std::vector<CatalogueEntry> found = (this->*search)(ownerSpelling, patternFor(nameSpelling));
-            std::erase_if(found, [&](const CatalogueEntry& entry) {
-                return !isSameEngineName(entry.name, name) ||
-                       (!owner.empty() && !isSameEngineName(entry.schema, owner));
-            });
-            if (found.empty()) continue;
-            // Some servers find names in any letter case, though only that may tell two tables apart.
-            for (const auto& [part, wanted] : {std::pair(&CatalogueEntry::schema, owner),
-                                               std::pair(&CatalogueEntry::name, CString(name))}) {
-                if (std::ranges::count(found, wanted, part) > 0)
-                    std::erase_if(found, [&](const CatalogueEntry& entry) { return entry.*part != wanted; });
-            }
-            const CatalogueEntry chosen = chooseByOwner(found);
-            // The catalogue would list the parameters of all these functions as those of one.
-            if (driver().hasOverloads() &&
-                std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
-                fail(u"Several functions have the name " + inQuotes(chosen.name) +
-                     u". Add a command that calls the one that is meant.");
-            }
-            return named(chosen);
+    return {};
+}
+
+std::vector<CString> OdbcLink::ownersToSearch(TextView schema) {
+    if (!schema.empty()) return {schema};
+    const TextView question = driver().schemasQuestion();
+    std::vector<CString> owners = question.empty() ? std::vector<CString>() : allValues(question);
+    // Where the server would look nowhere, the driver finds tables that have to be named with their schema.
+    if (owners.empty()) owners.push_back(ownCatalogue_);
+    return owners;
+}
+
+std::optional<CatalogueEntry> OdbcLink::findNamed(Search search, const CString& owner, TextView name) {
+    for (const auto& [ownerSpelling, nameSpelling] : spellingsOf(owner, name)) {
+        std::vector<CatalogueEntry> found = (this->*search)(ownerSpelling, patternFor(nameSpelling));
+        std::erase_if(found, [&](const CatalogueEntry& entry) {
+            return !isSameEngineName(entry.name, name) ||
+                   (!owner.empty() && !isSameEngineName(entry.schema, owner));
+        });
+        if (found.empty()) continue;
+        // Some servers find names in any letter case, though only that may tell two tables apart.
+        for (const auto& [part, wanted] :
+             {std::pair(&CatalogueEntry::schema, owner), std::pair(&CatalogueEntry::name, CString(name))}) {
+            if (std::ranges::count(found, wanted, part) > 0)
+                std::erase_if(found, [&](const CatalogueEntry& entry) { return entry.*part != wanted; });
         }
+        const CatalogueEntry chosen = chooseByOwner(found);
+        // The catalogue would list the parameters of all these functions as those of one.
+        if (driver().hasOverloads() &&
+            std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
+            fail(u"Several functions have the name " + inQuotes(chosen.name) +
+                 u". Add a command that calls the one that is meant.");
+        }
+        return named(chosen);
     }
     return {};
 }
