@@ -141,15 +141,12 @@ void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
 
 }  // namespace
 
-void prepareOdbc(const OdbcHandle& statement, const std::u16string& text) {
-    statement.check(SQLPrepareW(statement, odbcText(text.c_str()), SQL_NTS));
-}
-
-void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values) {
+void executeOdbc(const OdbcHandle& statement, const std::u16string& text,
+                 const std::vector<QEValue>& values) {
     std::vector<OdbcArgument> arguments(values.size());
     for (std::size_t i = 0; i < values.size(); ++i)
         arguments[i].bind(statement, static_cast<SQLUSMALLINT>(i + 1), values[i]);
-    statement.ask([&] { return SQLExecute(statement); });
+    statement.ask([&] { return SQLExecDirectW(statement, odbcText(text.c_str()), SQL_NTS); });
     SQLFreeStmt(statement, SQL_RESET_PARAMS);
 }
 

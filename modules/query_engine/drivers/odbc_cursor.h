@@ -5,9 +5,9 @@
 
 namespace varnock::engine {
 
-void prepareOdbc(const OdbcHandle& statement, const std::u16string& text);
-// The statement has been prepared.
-void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values);
+// Without preparing the statement first, which would ask the server twice for each run of a subreport. Nor is
+// it kept for the next run: some drivers read it by the columns that the tables had then.
+void executeOdbc(const OdbcHandle& statement, const std::u16string& text, const std::vector<QEValue>& values);
 
 struct OdbcColumn {
     CString name;

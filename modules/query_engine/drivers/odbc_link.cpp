@@ -163,15 +163,13 @@ private:
 
 class OdbcLink::Rows final : public Cursor {
 public:
-    // Prepares the statement for each run, since some drivers keep the columns that the tables had then.
     Rows(std::shared_ptr<OdbcLink> link, const Request& request, std::stop_token stop)
         : link_(std::move(link)), statement_(SQL_HANDLE_STMT, link_->connection_), stop_(std::move(stop)) {
-        const std::u16string& text = request.statement.text;
+        const auto& [text, values] = request.statement;
         if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
-        prepareOdbc(statement_, cursor_ ? cursor_->opening(text) : text);
         canceller_.emplace(stop_, Cancel{statement_});
         unlessCancelled([&] {
-            executeOdbc(statement_, request.statement.values);
+            executeOdbc(statement_, cursor_ ? cursor_->opening(text) : text, values);
             reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
         });
     }
@@ -433,18 +431,17 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     // A text that is computed with untyped values has the length that a null gives it.
     const bool hasUntypedValues = !statement.values.empty() && !dialect()->nestsQueries();
-    const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
-    prepareOdbc(prepared, statement.text);
-    executeOdbc(prepared, statement.values);
+    const OdbcHandle executed(SQL_HANDLE_STMT, connection_);
+    executeOdbc(executed, statement.text, statement.values);
     std::vector<QEField> fields;
-    for (const OdbcColumn& column : describeOdbcResult(prepared)) {
+    for (const OdbcColumn& column : describeOdbcResult(executed)) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
         SQLLEN isUnsigned = SQL_FALSE;
-        SQLColAttributeW(prepared, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        SQLColAttributeW(executed, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         // Empty where the driver doesn't know the attribute.
         const auto answer = [&](SQLUSMALLINT attribute) {
             char16_t text[256] = {};
-            SQLColAttributeW(prepared, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
+            SQLColAttributeW(executed, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
             return CString(text);
         };
         fields.push_back(
