@@ -3,6 +3,7 @@
 #include "format/pictures/octree_quantizer.h"
 #include "format/pictures/picture_blob.h"
 #include "support/ink.h"
+#include "support/photograph.h"
 
 namespace varnock {
 namespace {
@@ -45,20 +46,33 @@ TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
 }
 
 TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
-    designs::Sales sales(1);
-    std::string hex;
-    for (const BYTE byte : packedFlag())
-        hex += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-    sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (x'0102'), (x'" + hex +
-                "')");
-    sales.addTable(sales.data().folder.text("sales.db"), u"Photos");
-    sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
-              sales.details(), {300, 0, 1200, 600});
+    const struct {
+        BlobOfTest blob;
+        RECT ink;
+    } cases[] = {
+        {packedFlag(), {300, 1200, 1200, 1800}},
+        // Red at the left; twice as high as wide and red above when it was turned.
+        {photograph(1), {300, 1200, 750, 1800}},
+        {photograph(6), {600, 1200, 900, 1500}},
+    };
+    for (const auto& one : cases) {
+        designs::Sales sales(1);
+        std::string hex;
+        for (const BYTE byte : one.blob)
+            hex += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+        sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (x'0102'), (x'" +
+                    hex + "')");
+        sales.addTable(sales.data().folder.text("sales.db"), u"Photos");
+        sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
+                  sales.details(), {300, 0, 1200, 600});
 
-    const BitmapPtr paper = whitePaper(200, 200);
-    CZDrawContext context(createBitmapContext(paper));
-    sales.page(1)->drawObjects(context, {});
-    EXPECT_TRUE(isNear(context.toLogicalRect(inkBox(*paper)), {300, 1200, 1200, 1800}, 20));
+        const BitmapPtr paper = whitePaper(200, 200);
+        CZDrawContext context(createBitmapContext(paper));
+        sales.page(1)->drawObjects(context, {});
+        const RECT ink = context.toLogicalRect(inkBox(*paper));
+        EXPECT_TRUE(isNear(ink, one.ink, 20))
+            << ink.left << " " << ink.top << " " << ink.right << " " << ink.bottom;
+    }
 }
 
 TEST(Pictures, KeepTheirLookWithFewColours) {

@@ -10,6 +10,7 @@
 #include "foundation/printing/printer.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
+#include "platform/base/mul_div.h"
 #include "records/cursor/record_cursor.h"
 
 namespace varnock {
@@ -26,6 +27,17 @@ constexpr WORD olePictureTag = 69;
 ImageMode imageModeOf(const FormatRegistry& registry, DWORD kind) {
     DWORD mode = 0;
     return registry.options().lookup(kind, mode) ? ImageMode{mode} : ImageMode::both;
+}
+
+// Cameras store all photographs alike, and a field has one frame for all: one that was turned upright keeps
+// its proportions there.
+PictureCrop marginsWithin(const SIZE& picture, const SIZE& frame) {
+    const auto margin = [](LONG length, LONG otherLength, LONG framed, LONG otherFramed) {
+        return std::min(0, (length - mulDiv(otherLength, framed, otherFramed)) / 2);
+    };
+    const LONG across = margin(picture.cx, picture.cy, frame.cx, frame.cy);
+    const LONG down = margin(picture.cy, picture.cx, frame.cy, frame.cx);
+    return {across, down, across, down};
 }
 
 }  // namespace
@@ -52,6 +64,7 @@ void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize
 
     fillsFrame_ = !objectFormat().canGrow || !knowsSize;
     if (fillsFrame_) {
+        if (shown_.wasSideways && !isCropped()) crop_ = marginsWithin(shown_.size, wholeSize_);
         crop_.computeScales(shown_.size, wholeSize_);
     } else if (takesPictureSize && isVisible()) {
         const SIZE size = crop_.mapPointToPicture(shown_.size);

@@ -66,7 +66,10 @@ PictureObject readPlainPicture(BlobBytes bytes) {
         return fromMetafile(
             metafile->form() == Metafile::Form::enhanced ? metafile : convertToEnhancedMetafile(bytes, {}));
     }
-    return fromBitmap(decodePicture(bytes).bitmap);
+    DecodedPicture decoded = decodePicture(bytes);
+    PictureObject picture = fromBitmap(std::move(decoded.bitmap));
+    picture.wasSideways = decoded.wasSideways;
+    return picture;
 }
 
 PictureObject readPostScriptPreview(BlobBytes bytes) {

@@ -11,6 +11,8 @@ struct PictureObject {
     ItemPicture picture;
     // In twips; 0 where the picture doesn't tell.
     SIZE size;
+    // See DecodedPicture.
+    bool wasSideways = false;
 
     explicit operator bool() const noexcept { return static_cast<bool>(picture); }
 };

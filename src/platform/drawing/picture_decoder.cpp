@@ -239,7 +239,7 @@ DecodedPicture upright(const NewPackedBitmap& bitmap, LONG width, LONG height, S
             std::copy_n(pixel, 3, row + std::ptrdiff_t{3} * (isSideways ? down : across));
         }
     }
-    return {result->take(), PictureFailure::none};
+    return {result->take(), PictureFailure::none, isSideways};
 }
 
 bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {

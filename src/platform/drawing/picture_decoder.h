@@ -22,6 +22,8 @@ enum class PictureFailure : int {
 struct DecodedPicture {
     GlobalBlockPtr bitmap;  // none after a failure
     PictureFailure failure = PictureFailure::none;
+    // Whether the file has it lying on its side, as it has photographs of a camera that was held upright.
+    bool wasSideways = false;
 };
 
 // BMP, PNG, JPEG and TIFF, told apart by their first bytes. Failures of the machine are thrown:
