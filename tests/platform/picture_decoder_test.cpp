@@ -77,14 +77,23 @@ std::vector<BYTE> tiffFile() {
 
 }  // namespace
 
-TEST(PictureDecoder, MixesTransparentColoursWithThePaper) {
+TEST(PictureDecoder, ShowsColoursOfPngFilesAsDarkAsTheyAre) {
     constexpr char halfRed[] =
         "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x01\x00\x00\x00\x01"
         "\x08\x06\x00\x00\x00\x1F\x15\xC4\x89\x00\x00\x00\x0D\x49\x44\x41\x54\x78\xDA\x63\xF8\xCF\xC0\xD0"
         "\x00\x00\x04\x81\x01\x80\xF3\x0B\xDC\xA0\x00\x00\x00\x00\x49\x45\x4E\x44\xAE\x42\x60\x82";
-    const DecodedPicture picture = decodePicture(bytesOf({halfRed, sizeof halfRed - 1}));
-    ASSERT_TRUE(picture.bitmap);
-    EXPECT_EQ(Bitmap::fromPacked(picture.bitmap->bytes())->pixel(0, 0), rgb(255, 127, 127));
+    // In 16 bits, which doesn't make it light.
+    constexpr char grey[] =
+        "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x01\x00\x00\x00\x01"
+        "\x10\x00\x00\x00\x00\x6A\xEE\x47\x16\x00\x00\x00\x0B\x49\x44\x41\x54\x78\xDA\x63\xA8\xAF\x07\x00"
+        "\x01\x80\x00\xFF\xA4\xD0\xD3\x7B\x00\x00\x00\x00\x49\x45\x4E\x44\xAE\x42\x60\x82";
+    const std::pair<std::string, COLORREF> cases[] = {{{halfRed, sizeof halfRed - 1}, rgb(255, 127, 127)},
+                                                      {{grey, sizeof grey - 1}, rgb(127, 127, 127)}};
+    for (const auto& [file, colour] : cases) {
+        const DecodedPicture picture = decodePicture(bytesOf(file));
+        ASSERT_TRUE(picture.bitmap);
+        EXPECT_EQ(Bitmap::fromPacked(picture.bitmap->bytes())->pixel(0, 0), colour);
+    }
 }
 
 TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {

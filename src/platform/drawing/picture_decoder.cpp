@@ -118,6 +118,8 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         png_image& image;
         ~Closer() { png_image_free(&image); }
     } closer{image};
+    // The PNG library would take colours of 16 bits for light, where the file doesn't tell.
+    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;
     // PNG packs nothing more tightly, so a larger picture can't be whole.
     constexpr std::uint64_t bestCompression = 1032;
     if (std::uint64_t{image.width} * image.height / 8 > bytes.size() * bestCompression) {
