@@ -164,6 +164,13 @@ TEST(PictureDecoder, SurvivesDamagedFiles) {
             if (picture.bitmap) Bitmap::fromPacked(picture.bitmap->bytes());
         }
     }
+    // Parts of a camera in such numbers must not take minutes.
+    std::vector<BYTE> many = photograph(6);
+    const std::vector<BYTE> part(many.begin() + 2, many.begin() + 38);
+    std::vector<BYTE> parts;
+    for (int i = 0; i < 200'000; ++i) parts.insert(parts.end(), part.begin(), part.end());
+    many.insert(many.begin() + 2, parts.begin(), parts.end());
+    EXPECT_TRUE(decodePicture(many).bitmap);
 }
 
 // 4 by 2 pixels in every depth and compression; the left half of the top row is black, all else white.

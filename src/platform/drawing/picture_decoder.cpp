@@ -188,30 +188,43 @@ bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const New
     return true;
 }
 
-constexpr int cameraMarker = JPEG_APP0 + 1;
-
-// How the camera was held, as the TIFF library numbers it; what a camera tells has the form of a TIFF file.
-int orientationOf(const jpeg_decompress_struct& picture) {
+// What a camera tells of a photograph, in the form of a TIFF file. The JPEG library would keep all such
+// parts, and take endless time for the thousands that a damaged file may have.
+std::span<const BYTE> cameraNotes(std::span<const BYTE> jpeg) {
     constexpr std::string_view heading("Exif\0\0", 6);
+    constexpr std::size_t markerSize = 2, lengthSize = 2;
+    constexpr BYTE startOfScan = 0xDA;
+    std::size_t at = markerSize;
+    while (at + markerSize + lengthSize <= jpeg.size() && jpeg[at] == 0xFF && jpeg[at + 1] != startOfScan) {
+        const std::size_t length = loadBig<WORD>(&jpeg[at + markerSize]);
+        const std::span<const BYTE> part =
+            jpeg.subspan(at + markerSize).first(std::min(length, jpeg.size() - at - markerSize));
+        const std::string_view text(reinterpret_cast<const char*>(part.data()), part.size());
+        if (jpeg[at + 1] == JPEG_APP0 + 1 &&
+            text.substr(std::min(lengthSize, text.size())).starts_with(heading))
+            return part.subspan(lengthSize + heading.size());
+        at += markerSize + length;
+    }
+    return {};
+}
+
+// How the camera was held, as the TIFF library numbers it.
+int orientationOf(std::span<const BYTE> jpeg) {
     constexpr WORD shortNumber = 3;
-    for (const jpeg_marker_struct* marker = picture.marker_list; marker; marker = marker->next) {
-        const std::span<const BYTE> bytes(marker->data, marker->data_length);
-        if (!std::string_view(reinterpret_cast<const char*>(marker->data), bytes.size()).starts_with(heading))
-            continue;
-        const std::span<const BYTE> told = bytes.subspan(heading.size());
-        const bool isLittle = !told.empty() && told[0] == 'I';
-        const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
-            if (at + sizeof(Number) > told.size()) return 0;
-            return isLittle ? loadLittle<Number>(&told[at]) : loadBig<Number>(&told[at]);
-        };
-        const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
-        const std::size_t list = numberAt(4, DWORD{});
-        for (std::size_t i = 0; i < wordAt(list); ++i) {
-            const std::size_t entry = list + 2 + 12 * i;
-            if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
-            const int orientation = wordAt(entry + 8);
-            return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
-        }
+    constexpr std::size_t entrySize = 12;
+    const std::span<const BYTE> told = cameraNotes(jpeg);
+    const bool isLittle = !told.empty() && told[0] == 'I';
+    const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
+        if (at + sizeof(Number) > told.size()) return 0;
+        return isLittle ? loadLittle<Number>(&told[at]) : loadBig<Number>(&told[at]);
+    };
+    const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
+    const std::size_t list = numberAt(4, DWORD{});
+    for (std::size_t i = 0; i < wordAt(list); ++i) {
+        const std::size_t entry = list + 2 + entrySize * i;
+        if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
+        const int orientation = wordAt(entry + 8);
+        return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
     }
     return ORIENTATION_TOPLEFT;
 }
@@ -247,7 +260,6 @@ DecodedPicture upright(const NewPackedBitmap& bitmap, LONG width, LONG height, S
 bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {
     if (setjmp(errors.escape)) return false;
     jpeg_mem_src(&picture, bytes.data(), static_cast<unsigned long>(bytes.size()));
-    jpeg_save_markers(&picture, cameraMarker, 0xFFFF);
     return jpeg_read_header(&picture, TRUE) == JPEG_HEADER_OK;
 }
 
@@ -293,7 +305,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
     std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
     if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failedJpeg(errors);
-    const int orientation = orientationOf(picture);
+    const int orientation = orientationOf(bytes);
     if (orientation <= ORIENTATION_TOPLEFT) return {bitmap->take(), PictureFailure::none};
     return upright(*bitmap, static_cast<LONG>(picture.image_width), static_cast<LONG>(picture.image_height),
                    resolution, orientation);
