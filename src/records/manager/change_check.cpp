@@ -143,11 +143,13 @@ std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& 
 
 void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
     if (isSearching_) return;
+    // Each instance of a subreport comes by here, and thousands may wait.
+    const DSDataSet* inUse = nullptr;
     for (std::size_t index = 0; index < setAside_.size();) {
         const auto node = nodes_.find(setAside_[index]);
         const bool isAside = node != nodes_.end() && node->second.source->recordHolder().hasFormerRun();
         const bool isAskedFor = isAside && (!only || only == node->second.dataSet);
-        if (isAside && !(isAskedFor && takeRecordsBack(node->second))) {
+        if (isAside && !(isAskedFor && takeRecordsBack(node->second, inUse))) {
             ++index;
         } else {
             // Not before: memory may run out meanwhile.
@@ -156,21 +158,27 @@ void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
     }
 }
 
-bool DataSourceManager::takeRecordsBack(DSDataNode& node) {
+bool DataSourceManager::takeRecordsBack(DSDataNode& node, const DSDataSet*& inUse) {
     DSDataSource& source = node.source->recordHolder();
     DSDataSet& dataSet = *node.dataSet;
     const FormerRun* waiting = source.waitingRun();
-    const CountedPtr<FirstPassAnalysisObject> analysis = waiting ? waiting->analysis : nullptr;
-    const std::vector<DSDataSource*> sources =
-        analysis ? readingSourcesOf(dataSet) : std::vector<DSDataSource*>();
-    // All sources of the set share one analysis: where others have read since, it must stay.
-    if (!waiting || std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) return false;
-    if (analysis) {
-        dataSet.bringBack(*analysis);
-        for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
-    } else {
+    if (!waiting) return false;
+    const CountedPtr<FirstPassAnalysisObject> analysis = waiting->analysis;
+    if (!analysis) {
         source.takeRecordsBack(dataSet.analysis());
+        return true;
     }
+    // All sources of the set share one analysis: where others have read since, it must stay.
+    if (inUse == &dataSet) return false;
+    const bool haveOthersRead = std::ranges::any_of(nodes_, [&](const auto& each) {
+        return each.second.dataSet == &dataSet && each.second.source->recordHolder().hasRecordsOfItsOwn();
+    });
+    if (haveOthersRead) {
+        inUse = &dataSet;
+        return false;
+    }
+    dataSet.bringBack(*analysis);
+    for (DSDataSource* each : readingSourcesOf(dataSet)) each->takeRecordsBack(*analysis);
     return true;
 }
 

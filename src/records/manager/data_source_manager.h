@@ -259,8 +259,8 @@ private:
                           const ChangeCheck& check);
     CString describePlaces() const;
     void notePlaceOfRecords(const CString& places);
-    // False when they have to wait.
-    bool takeRecordsBack(DSDataNode& node);
+    // False when they have to wait. `inUse` becomes their set, where it is the others that need its analysis.
+    bool takeRecordsBack(DSDataNode& node, const DSDataSet*& inUse);
     std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
