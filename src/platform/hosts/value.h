@@ -98,7 +98,10 @@ public:
                           decltype(Wanted().day())(date.number));
         } else if constexpr (calling::SystemTime<Wanted>) {
             using Period = typename Wanted::period;
-            const std::int64_t ticks = seconds() * Period::den;
+            std::int64_t ticks = 0;
+            // Nanoseconds end in 2262.
+            if (__builtin_mul_overflow(seconds(), std::int64_t{Period::den}, &ticks))
+                throw Error(DISP_E_OVERFLOW);
             return Wanted(typename Wanted::duration(ticks / Period::num - (ticks % Period::num < 0)));
         } else if constexpr (calling::List<Wanted>) {
             Wanted list;

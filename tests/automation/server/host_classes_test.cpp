@@ -34,6 +34,10 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
     }
     EXPECT_EQ(Value(2025y / February / 28).as<sys_days>(), day);
     EXPECT_EQ(Value(day).variant().date, 45716);
+    EXPECT_EQ(failureOf([] {
+                  Value(9999y / December / 31).as<std::chrono::sys_time<std::chrono::nanoseconds>>();
+              }).result,
+              DISP_E_OVERFLOW);
     EXPECT_EQ(failureOf([] { Value(2025y / February / 29); }).result, E_INVALIDARG);
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
