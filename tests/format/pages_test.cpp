@@ -127,6 +127,10 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
         Report report;
         change(report);
         EXPECT_EQ(report.shown(), pages) << name;
+        // Who asks for the last page before they are counted finds the same one.
+        const DWORD last = report.page(100)->pageNumber();
+        report.startAnew().options.allowsMissingPageCount = true;
+        EXPECT_EQ(report.page(100)->pageNumber(), last) << name;
     }
 }
 

@@ -64,10 +64,13 @@ ErrorNumber PFPageGenerator::reachPage(DWORD number, std::shared_ptr<PFPageForma
         if (sink_) sink_->generatingPage(state->pageNumber);
         if (onPassingPage) onPassingPage(state->pageNumber);
         std::shared_ptr<PFPageFormatState> next;
-        if (ErrorNumber error = formatNextPage(state, next); error || !next) return error;
-        state = std::move(next);
+        if (ErrorNumber error = formatNextPage(state, next)) return error;
+        if (next) state = std::move(next);
     }
-    return errors::none;
+    if (!state->isLastPage) return errors::none;
+    const ErrorNumber error = settlePageCounts();
+    state = store_->findPage(number);
+    return error;
 }
 
 ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>& state,
@@ -76,7 +79,9 @@ ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>
     if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
     // This was the last page: all are counted now, and it can show their number.
     if (page->traits.isMissingPageCount && store_->hasCountedPages()) {
-        if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
+        if (ErrorNumber error = settlePageCounts()) return error;
+        const std::shared_ptr<PFPageFormatState> counted = store_->findPage(state->pageNumber);
+        if (ErrorNumber error = formatPage(*counted, &page); error || !page) return error;
     }
     store_->storePage(page);
     return errors::none;
