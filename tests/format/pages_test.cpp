@@ -93,17 +93,19 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "A 1 2 Sum Page 1 of 2 / Terms Page 2 of 2 / C 11 12 Sum Page 1 of 2 / Terms Page 2 of 2"},
-        {"a header on all pages but the last",
+        {"a page header on all pages of a group but the last",
          [](Report& r) {
+             r.query("UPDATE Orders SET Region = CASE WHEN Id <= 7 THEN 'A' ELSE 'B' END");
              r.addText(u"Head", r.pageHeader(), column(0));
              r.pageHeader().setConditionFormula(
                  addCondition(r.fields(), ConditionId::sectionVisibility, u"PageNumber = TotalPageCount"),
                  ConditionId::sectionVisibility);
              r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.header(1).ownOptions().newPageBefore = true;
+             r.group->footerArea().options().resetPageNumberAfter = true;
          },
-         "Head A 1 2 Page 1 of 5 / Head 3 B 4 Page 2 of 5 / Head 5 6 7 Page 3 of 5 / Head C 8 9 Page 4 of 5 "
-         "/ "
-         "10 11 12 Page 5 of 5"},
+         "Head A 1 2 Page 1 of 3 / Head 3 4 5 Page 2 of 3 / 6 7 Page 3 of 3 / Head B 8 9 Page 1 of 2 / "
+         "10 11 12 Page 2 of 2"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

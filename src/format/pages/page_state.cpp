@@ -50,6 +50,7 @@ PFPageFormatState::PFPageFormatState(const PFPageFormatState& previous, ResumePo
     : pageNumber(previous.pageNumber + 1),
       logicalPageNumber(previous.restartsNumbering ? 1 : previous.logicalPageNumber + 1),
       runPageCount(std::max(previous.runPageCount, logicalPageNumber)),
+      runIndex(previous.runIndex + previous.restartsNumbering),
       start(std::move(start)) {}
 
 // --- The list
@@ -65,6 +66,8 @@ DWORD PFPageList::getLastNextRecordNumber() const noexcept {
 
 bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
     const std::size_t index = state->pageNumber - 1;
+    if (state->runIndex < runPageCounts_.size())
+        state->runPageCount = std::max(runPageCounts_[state->runIndex], state->logicalPageNumber);
     if (index >= statesWithCaches) states_[index - statesWithCaches]->start.releaseCaches();
     if (index == states_.size()) {
         states_.push_back(std::move(state));
@@ -90,20 +93,15 @@ void PFPageList::discardFrom(DWORD number) {
     isFinal_ = false;
 }
 
-std::vector<DWORD> PFPageList::runPageCounts() const {
-    std::vector<DWORD> counts;
-    for (const auto& state : states_) counts.push_back(state->runPageCount);
-    return counts;
-}
-
 void PFPageList::finalise() {
     if (isFinal_ || !isLastPageKnown()) return;
     isFinal_ = true;
     DWORD count = states_.back()->logicalPageNumber;
+    runPageCounts_.assign(states_.back()->runIndex + 1, count);
     for (std::size_t index = states_.size(); index-- > 0;) {
         PFPageFormatState& state = *states_[index];
         if (state.restartsNumbering) count = state.logicalPageNumber;
-        state.runPageCount = count;
+        state.runPageCount = runPageCounts_[state.runIndex] = count;
         finaliseObjects(index);
     }
 }

@@ -52,6 +52,8 @@ public:
     // after a page that restarts the numbering.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
+    // Of the run that the page belongs to, from 0.
+    DWORD runIndex = 0;
     ResumePoint start;
 
     // Known once the page has been made.
@@ -81,7 +83,7 @@ public:
     // Page 1 always stays, as a new one.
     void discardFrom(DWORD number);
 
-    std::vector<DWORD> runPageCounts() const;
+    const std::vector<DWORD>& runPageCounts() const noexcept { return runPageCounts_; }
     // Gives every page the count of its run of numbers; does nothing until the last page is known.
     void finalise();
     bool isFinal() const noexcept { return isFinal_; }
@@ -90,6 +92,8 @@ private:
     void finaliseObjects(std::size_t index) const;
 
     std::vector<std::shared_ptr<PFPageFormatState>> states_;
+    // By run, as last counted: a page that begins elsewhere now takes its count from here.
+    std::vector<DWORD> runPageCounts_;
     bool isFinal_ = false;
 };
 
