@@ -39,6 +39,11 @@ struct Cost {
     double mebibytes;
 };
 
+inline Cost bestOf(const Cost& one, const Cost& other) {
+    return {std::min(one.seconds, other.seconds), std::min(one.processorSeconds, other.processorSeconds),
+            std::max(one.mebibytes, other.mebibytes)};
+}
+
 inline double secondsOf(const timeval& time) {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
 }
@@ -65,8 +70,7 @@ Cost measure(Work&& work, int runs = 3) {
         if (::wait4(child, &status, 0, &usage) < 0 || status != 0) throw std::runtime_error("a run failed");
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
         const double busy = secondsOf(usage.ru_utime) + secondsOf(usage.ru_stime);
-        best = {std::min(best.seconds, time.count()), std::min(best.processorSeconds, busy),
-                std::max(best.mebibytes, usage.ru_maxrss / 1024.0)};
+        best = bestOf(best, {time.count(), busy, usage.ru_maxrss / 1024.0});
     }
     return best;
 }
