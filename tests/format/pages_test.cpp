@@ -106,6 +106,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          },
          "Head A 1 2 Page 1 of 3 / Head 3 4 5 Page 2 of 3 / 6 7 Page 3 of 3 / Head B 8 9 Page 1 of 2 / "
          "10 11 12 Page 2 of 2"},
+        {"page numbers of each group, whose footer has a hidden end",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.report().addSection(r.group->createSection(false, 1));
+             r.addText(u"Sum", r.footer(1), column(0));
+             r.footer(1).ownOptions().newPageAfter = true;
+             r.group->footerArea().sections()[1]->ownOptions().visible = false;
+             r.group->footerArea().options().resetPageNumberAfter = true;
+         },
+         "A 1 2 Sum Page 1 of 1 / C 11 12 Sum Page 1 of 1 / Page 1 of 1"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

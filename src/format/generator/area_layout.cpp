@@ -227,8 +227,13 @@ void PageBuilder::finishArea(AreaRun& run) {
     }
     if (run.isRepeated) return;
     if (run.options->newPageAfter && page_->hasBody()) isNewPagePending_ = true;
+    if (!run.options->resetPageNumberAfter) return;
+    // What is left of an area may be hidden: then it has ended with the page before.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
-    if (run.options->resetPageNumberAfter && (isPageHeaderDone_ || isReportHeader)) restartsNumbering_ = true;
+    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !state_.start.section))) {
+        restartsNumbering_ = true;
+        if (pendingMark_) pendingMark_->restartsNumbering = true;
+    }
 }
 
 }  // namespace varnock

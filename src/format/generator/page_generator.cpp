@@ -45,7 +45,8 @@ ErrorNumber PFPageGenerator::checkCancel() const {
 ErrorNumber PFPageGenerator::getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page) {
     page.reset();
     number = std::max<DWORD>(number, 1);
-    ErrorNumber error = options.allowsMissingPageCount ? errors::none : countPagesIfNeeded();
+    ErrorNumber error =
+        options.allowsMissingPageCount && mayStopEarly() ? errors::none : countPagesIfNeeded();
     std::shared_ptr<PFPageFormatState> state;
     if (!error) error = reachPage(number, state);
     if (!error) {
@@ -94,7 +95,10 @@ ErrorNumber PFPageGenerator::countPagesIfNeeded() {
 ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
     std::optional<DiagnosticsEvent> event;
     for (DWORD done = 0; !store_->isLastPageKnown(); ++done) {
-        if (limits.requestedPage != 0 && store_->getLastPageNumber() >= limits.requestedPage) break;
+        if (limits.requestedPage != 0 && store_->getLastPageNumber() >= limits.requestedPage &&
+            mayStopEarly()) {
+            break;
+        }
         if (limits.mostPages != 0 &&
             (done == limits.mostPages || (done > 0 && limits.stopFlag && *limits.stopFlag))) {
             break;
@@ -109,6 +113,10 @@ ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
         }
     }
     return failedUnlessCancelled(pageErrors::counting, settlePageCounts());
+}
+
+bool PFPageGenerator::mayStopEarly() const {
+    return store_->arePageCountsSettled() || !store_->document().workLists()->pageCountMovesSections();
 }
 
 ErrorNumber PFPageGenerator::settlePageCounts() {

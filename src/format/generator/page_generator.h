@@ -50,6 +50,8 @@ public:
                                std::shared_ptr<PFPageFormatState>& next);
 
 private:
+    // Whether pages can be shown before all are counted: their records don't depend on the count.
+    bool mayStopEarly() const;
     // Once all pages are counted: counts them again while sections that depend on the count change it.
     ErrorNumber settlePageCounts();
     ErrorNumber reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state);

@@ -48,7 +48,8 @@ double plainIfWhole(double engineNumber) noexcept {
 double remainderOf(double value, double divisor) noexcept {
     const double plainValue = plainIfWhole(value);
     const double plainDivisor = plainIfWhole(divisor);
-    if (plainValue == std::trunc(plainValue) && plainDivisor == std::trunc(plainDivisor)) {
+    if (plainDivisor != 0 && plainValue == std::trunc(plainValue) &&
+        plainDivisor == std::trunc(plainDivisor)) {
         return std::fmod(plainValue, plainDivisor) * 100.0;
     }
     return isNearMultiple(value, divisor) ? 0 : value - std::trunc(value / divisor) * divisor;

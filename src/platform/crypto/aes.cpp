@@ -1,5 +1,6 @@
 #include "platform/crypto/aes.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
@@ -10,6 +11,9 @@
 #include "platform/objects/exceptions.h"
 
 namespace varnock {
+
+// Threads may still save reports while the process ends, when OpenSSL would have cleaned up.
+[[maybe_unused]] static const int openSslLasts = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 AesCipher::AesCipher(const CipherBlock& key) : context_(EVP_CIPHER_CTX_new()) {
     auto* context = static_cast<EVP_CIPHER_CTX*>(context_);

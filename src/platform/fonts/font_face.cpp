@@ -126,6 +126,26 @@ FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const Font
     return m;
 }
 
+std::string plainNameOf(hb_face_t* face) {
+    std::string result;
+    const auto add = [&](hb_ot_name_id_t id) {
+        char own[64] = {};
+        unsigned length = sizeof own;
+        hb_ot_name_get_utf8(face, id, HB_LANGUAGE_INVALID, &length, own);
+        for (const char c : std::string_view(own, length)) {
+            const bool isPlain = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+            if (isPlain || c == '-') result += c;
+        }
+    };
+    add(HB_OT_NAME_ID_POSTSCRIPT_NAME);
+    // The instances of a variable font share its name.
+    if (const unsigned instance = hb_face_get_index(face) >> 16) {
+        result += '-';
+        add(hb_ot_var_named_instance_get_subfamily_name_id(face, instance - 1));
+    }
+    return result;
+}
+
 // Outlines, hints and widths, but no table of characters: cutting a subset would walk through all of them.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
@@ -226,6 +246,8 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
     hb_ot_name_get_utf16(face, HB_OT_NAME_ID_FONT_FAMILY, hb_language_from_string("en", -1), &length,
                          reinterpret_cast<std::uint16_t*>(name));
     family_ = TextView(name, length);
+    // Not when it is needed: HarfBuzz's names end with the process, when threads may still write files.
+    plainName_ = plainNameOf(face);
     if (const WORD weight = system.unsignedAt(4)) weight_ = weight;
     italic_ = system.unsignedAt(62) & 1;
 

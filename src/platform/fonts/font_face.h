@@ -39,6 +39,8 @@ public:
     const Metrics& metrics() const noexcept { return metrics_; }
     // As the file itself tells them.
     const CString& family() const noexcept { return family_; }
+    // The name of the face, or of a variable font's instance, in letters and digits that any program reads.
+    const std::string& plainName() const noexcept { return plainName_; }
     LONG weight() const noexcept { return weight_; }
     bool isItalic() const noexcept { return italic_; }
     hb_font_t* shaper() const noexcept { return font_; }
@@ -67,6 +69,7 @@ private:
 
     Metrics metrics_;
     CString family_;
+    std::string plainName_;
     LONG weight_ = normalWeight;
     bool italic_ = false;
     hb_font_t* font_ = nullptr;

@@ -173,23 +173,7 @@ std::string EmbeddedFace::subsetName() const {
     for (const Glyph* glyph : used_) mark = (mark ^ glyph->number) * 16777619U;
     std::string name;
     for (int i = 0; i < 6; ++i, mark /= 26) name += static_cast<char>('A' + mark % 26);
-    name += '+';
-    const auto addName = [&](hb_ot_name_id_t id) {
-        char own[64] = {};
-        unsigned length = sizeof own;
-        hb_ot_name_get_utf8(tablesOf(face_), id, HB_LANGUAGE_INVALID, &length, own);
-        for (const char c : std::string_view(own, length)) {
-            const bool isPlain = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
-            if (isPlain || c == '-') name += c;
-        }
-    };
-    addName(HB_OT_NAME_ID_POSTSCRIPT_NAME);
-    // The instances of a variable font share its name.
-    if (const unsigned instance = hb_face_get_index(tablesOf(face_)) >> 16) {
-        name += '-';
-        addName(hb_ot_var_named_instance_get_subfamily_name_id(tablesOf(face_), instance - 1));
-    }
-    return name.back() == '+' ? name + "Font" : name;
+    return name + '+' + (face_.plainName().empty() ? "Font" : face_.plainName());
 }
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {

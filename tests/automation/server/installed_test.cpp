@@ -147,6 +147,7 @@ TEST_F(InstalledLibrary, ServesThreadsUntilTheProcessHasEnded) {
             report.ExportOptions().FormatType(qvEFTPortableDocFormat).DestinationType(qvEDTDiskFile);
             report.ExportOptions().DiskFileName("orders.pdf");
             report.Export(false);
+            report.Save("orders.rpt");
         }
         int main(int, char** argv) {
             makeReport(argv[1]);
