@@ -112,6 +112,7 @@ TEST_F(Replacement, NeedsNoRightToMakeLinks) {
     }
     int status = -1;
     ::waitpid(child, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == 2) GTEST_SKIP() << "Filters of system calls are refused.";
     EXPECT_EQ(status, 0);
     EXPECT_EQ(folder.read("old"), "new");
     EXPECT_EQ(folder.read("fresh"), "fresh");
