@@ -32,6 +32,18 @@ public:
         }
         return all.substr(0, all.size() - 1);
     }
+    // With "Page N of M", anew behind each group.
+    void numberGroups() {
+        this->addField(this->special(QVSpecialVarType::pageNofM), this->pageFooter(), column(0, 3000));
+        group->footerArea().options().resetPageNumberAfter = true;
+    }
+    // Leaves two orders in each of the groups A and C, and answers the second section of their footer.
+    RDSection& splitFooter() {
+        this->select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
+        this->report().addSection(group->createSection(false, 1));
+        this->addText(u"Sum", this->footer(1), column(0));
+        return *group->footerArea().sections()[1];
+    }
 
     RDGroupAreaPair* group;
 };
@@ -76,21 +88,16 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          "1 1 2 3 3 / 4 4 5 6 6 / 7 7 8 9 9 / 10 10 11 12 12"},
         {"page numbers of each group",
          [](Report& r) {
-             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.numberGroups();
              r.header(1).ownOptions().newPageBefore = true;
-             r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "A 1 2 3 Page 1 of 1 / B 4 5 6 Page 1 of 2 / 7 Page 2 of 2 / C 8 9 10 Page 1 of 2 / 11 12 Page 2 of "
          "2"},
         {"page numbers of each group, whose footer goes on",
          [](Report& r) {
-             r.select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
-             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
-             r.report().addSection(r.group->createSection(false, 1));
-             r.addText(u"Sum", r.footer(1), column(0));
-             r.addText(u"Terms", *r.group->footerArea().sections()[1], column(0));
+             r.numberGroups();
+             r.addText(u"Terms", r.splitFooter(), column(0));
              r.header(1).ownOptions().newPageBefore = true;
-             r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "A 1 2 Sum Page 1 of 2 / Terms Page 2 of 2 / C 11 12 Sum Page 1 of 2 / Terms Page 2 of 2"},
         {"a page header on all pages of a group but the last",
@@ -100,21 +107,16 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.pageHeader().setConditionFormula(
                  addCondition(r.fields(), ConditionId::sectionVisibility, u"PageNumber = TotalPageCount"),
                  ConditionId::sectionVisibility);
-             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.numberGroups();
              r.header(1).ownOptions().newPageBefore = true;
-             r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "Head A 1 2 Page 1 of 3 / Head 3 4 5 Page 2 of 3 / 6 7 Page 3 of 3 / Head B 8 9 Page 1 of 2 / "
          "10 11 12 Page 2 of 2"},
         {"page numbers of each group, whose footer has a hidden end",
          [](Report& r) {
-             r.select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
-             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
-             r.report().addSection(r.group->createSection(false, 1));
-             r.addText(u"Sum", r.footer(1), column(0));
+             r.numberGroups();
+             r.splitFooter().ownOptions().visible = false;
              r.footer(1).ownOptions().newPageAfter = true;
-             r.group->footerArea().sections()[1]->ownOptions().visible = false;
-             r.group->footerArea().options().resetPageNumberAfter = true;
          },
          "A 1 2 Sum Page 1 of 1 / C 11 12 Sum Page 1 of 1 / Page 1 of 1"},
         {"variables of each page",
