@@ -63,7 +63,9 @@ bool RunningDocument::saveDocument(TextView path, DWORD flags) {
 ErrorNumber RunningDocument::keepOlderData() {
     if (isSubreport() || !getSaveDataWithReport()) return errors::none;
     for (const DataDocument* document : allDocuments()) {
-        if (!document->dataSourceManager().expandOlderRecords()) continue;
+        const ErrorNumber error = document->dataSourceManager().expandOlderRecords();
+        if (!error) continue;
+        if (ensureCurrentError(error)->isOfMachine()) return error;
         return setError(
             storingDataFailed, errors::none,
             u"The report's older data can't be read, and would be lost: it is damaged, or its key is "

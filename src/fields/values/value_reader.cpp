@@ -307,7 +307,8 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
     // Blanks beside the symbol belong to its format.
     const CString currencySymbol{trimmed(asTyped(format.currencySymbol))};
 
-    CString text = asTyped(source);
+    const CString typed = asTyped(source);
+    CString text = typed;
     if (const LONG at = currencySymbol.empty() ? -1 : text.find(currencySymbol); at >= 0) {
         text.erase(at, currencySymbol.length());
     }
@@ -335,8 +336,7 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
     if (badIndex) {
         for (const char16_t character : text) {
             if (isAsciiDigit(character) || character == u'-' || decimalSymbol.find(character) >= 0) continue;
-            const std::size_t at = source.find(character);
-            *badIndex = at == TextView::npos ? 0 : static_cast<LONG>(at);
+            *badIndex = typed.find(character);
             return text;
         }
     }

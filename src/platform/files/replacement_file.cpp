@@ -323,10 +323,10 @@ int ReplacementFile::replaceTarget(Safety safety, int former) {
         if (rights) rights->giveTo(descriptor_);
         const bool isSynced = exists || safety == Safety::ofContent;
         if (isSynced && ::fsync(descriptor_) != 0) return errno;
-        const int error = takeName();
+        int error = takeName();
+        if (error && !exists && name_.empty()) error = putCopy();
         if (!error && isSynced) syncFolder(folderOf(target_));
-        if (!error) return 0;
-        if (!exists) return name_.empty() ? putCopy() : error;
+        if (!error || !exists) return error;
     }
     return writeInto(former);
 }

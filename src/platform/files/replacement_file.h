@@ -45,7 +45,7 @@ public:
     // it since, its rights still count. 0 or an errno value, the target being untouched then, unless it is a
     // device or a pipe.
     int replaceTarget(Safety safety = Safety::ofOlderFile, int former = -1);
-    // After `replaceTarget`: false when the target is still the old file, with new bytes.
+    // After `replaceTarget`: false when the target is another file, with the same bytes.
     bool isInPlace() const noexcept { return isInPlace_; }
 
 private:

@@ -106,7 +106,7 @@ public:
     void endTableChange();
     // All records came from the tables as they are now.
     bool hasCurrentRows() const;
-    // They came from another place, so that the report's file must not hold them.
+    // Some came from another place. The report's file must not hold those.
     bool haveTablesMoved() const { return haveTablesMoved_ && !hasCurrentRows(); }
     // The report can't be compared with its data, of which only the records as they were read are certain.
     void markOutOfDate();

@@ -151,7 +151,8 @@ public:
     // --- The sources of subreports, which stay as long as this one links to them.
     void addLinkedDataSource(DSDataSourceBase& source);
     std::vector<DSDataSourceBase*> linkedDataSources() const;
-    // `staleOnly`: those that weren't linked in this generation. With a document, its sources alone.
+    // `staleOnly`: those not linked in this generation, unless their subreport is only hidden for now. With a
+    // document, its sources alone.
     void releaseSubreportDataSources(bool staleOnly, const DataDocument* document = nullptr);
     // Generations tell what the latest run has used from what earlier ones left.
     DWORD generation() const noexcept { return generation_; }
