@@ -112,6 +112,16 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          },
          "Head A 1 2 Page 1 of 3 / Head 3 4 5 Page 2 of 3 / 6 7 Page 3 of 3 / Head B 8 9 Page 1 of 2 / "
          "10 11 12 Page 2 of 2"},
+        {"a page header once there are several pages",
+         [](Report& r) {
+             r.addText(u"Head", r.pageHeader(), column(0));
+             r.pageHeader().setConditionFormula(
+                 addCondition(r.fields(), ConditionId::sectionVisibility, u"not (PageNofM like '* of *')"),
+                 ConditionId::sectionVisibility);
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "Head A 1 2 Page 1 of 5 / Head 3 B 4 Page 2 of 5 / Head 5 6 7 Page 3 of 5 / Head C 8 9 Page 4 of 5 "
+         "/ Head 10 11 12 Page 5 of 5"},
         {"page numbers of each group, whose footer has a hidden end",
          [](Report& r) {
              r.numberGroups();

@@ -162,7 +162,8 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
         case FieldKind::specialVariable: {
             bool isAllowed = true;
             if (field.isEvaluatedWhilePrinting()) isAllowed = allowPrintTime() && allowPageTimeSpecials();
-            if (field.getSpecialVarType() == QVSpecialVarType::totalPageCount)
+            const QVSpecialVarType type = field.getSpecialVarType();
+            if (type == QVSpecialVarType::totalPageCount || type == QVSpecialVarType::pageNofM)
                 isAllowed = isAllowed && allowTotalPageCount();
             return isAllowed || fail(functionTooLate, &node);
         }
