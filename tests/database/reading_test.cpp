@@ -193,7 +193,8 @@ TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     EXPECT_EQ(run(toUtf8(shown[0]) + ";"), read);
 
     for (const char16_t* text :
-         {u"SELECT 1; DELETE FROM t", u"SELECT 1) x, (SELECT 2", u"SELECT 'open", u"DROP TABLE t"})
+         {u"SELECT 1; DELETE FROM t", u"SELECT 1) x, (SELECT 2", u"SELECT 'open", u"DROP TABLE t",
+          u"SELECT CASE {?One} WHEN 1 THEN fts3_tokenizer({?One}, {?Other}) END"})
         EXPECT_NE(document->addCommand(u"bad", text), errors::none) << narrow(text);
     EXPECT_EQ(database().getTableCount(), 2);
 }

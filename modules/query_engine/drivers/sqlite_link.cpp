@@ -314,7 +314,11 @@ void SqliteLink::configure() {
     sqlite3_busy_timeout(database, millisecondsToWaitForWriters);
     sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
     sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
-    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
+    // It calls the address that it is given, and SQLite's switch for it lets parameters pass.
+    for (const int arguments : {1, 2}) {
+        check(sqlite3_create_function(database, "fts3_tokenizer", arguments, SQLITE_UTF8, nullptr, nullptr,
+                                      nullptr, nullptr));
+    }
     sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);
     // An interrupt would end all statements of the link, a main report's with those of its subreports.
     sqlite3_progress_handler(
