@@ -150,7 +150,7 @@ TEST_F(MariaDbTest, NullsAreFoundWhereTheReportShowsThem) {
 
 TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
     run("CREATE TABLE t (id int, region varchar(20)); INSERT INTO t VALUES (1, 'it\\'s'), (2, 'b\\\\'), (3, "
-        "'c');");
+        "'c'); CREATE SEQUENCE runs;");
     add(u"t");
     struct Case {
         const char16_t* text;
@@ -168,6 +168,8 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         {u"SELECT CONCAT('{?P}', region) AS id FROM t WHERE id = 3", u"abc", "abcc\n"},
         {u"SELECT HEX('{?P}') AS id", u"ØÛ", "C398C39B\n"},
         {u"SELECT id FROM t ORDER BY id LIMIT {?P}", u"2", "1\n2\n"},
+        // Adding it doesn't run it.
+        {u"SELECT NEXTVAL(runs) AS id", u"", "1\n"},
         {u"SELECT id FROM t WHERE region = '{?P}'", u"b\\", "2\n"},
     };
     std::vector<CString> shown;

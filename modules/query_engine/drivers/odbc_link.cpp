@@ -429,19 +429,25 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
+    const bool runsWhole = !dialect()->nestsQueries();
     // A text that is computed with untyped values has the length that a null gives it.
-    const bool hasUntypedValues = !statement.values.empty() && !dialect()->nestsQueries();
-    const OdbcHandle executed(SQL_HANDLE_STMT, connection_);
-    executeOdbc(executed, statement.text, statement.values);
+    const bool hasUntypedValues = !statement.values.empty() && runsWhole;
+    const OdbcHandle described(SQL_HANDLE_STMT, connection_);
+    // Most commands needn't run to have their columns known.
+    SQLSMALLINT columns = 0;
+    if (!runsWhole ||
+        !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
+        !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0)
+        executeOdbc(described, statement.text, statement.values);
     std::vector<QEField> fields;
-    for (const OdbcColumn& column : describeOdbcResult(executed)) {
+    for (const OdbcColumn& column : describeOdbcResult(described)) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
         SQLLEN isUnsigned = SQL_FALSE;
-        SQLColAttributeW(executed, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        SQLColAttributeW(described, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         // Empty where the driver doesn't know the attribute.
         const auto answer = [&](SQLUSMALLINT attribute) {
             char16_t text[256] = {};
-            SQLColAttributeW(executed, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
+            SQLColAttributeW(described, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
             return CString(text);
         };
         fields.push_back(
