@@ -124,6 +124,9 @@ public:
     bool readsRecords() const;
     // Whether the records come in the order of the sort keys. It may connect to the database.
     bool decideSortPushDown() const;
+    // The order in which formulas would see the records if a database handed them over; empty where that is
+    // the order of their arrival.
+    DSKeyList orderForReading() const;
     // Fills the query; binding its columns to the layout's places is left to the caller.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;

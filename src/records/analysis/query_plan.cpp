@@ -60,15 +60,16 @@ bool mattersWhoSorts(const AnalysisState& state) {
            formulasSeeArrivalOrder(state) || state.host.isQueryShown();
 }
 
-// Empty when the records are sorted here.
-std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
+// What a database would be asked for; none when the records are sorted here in any case.
+std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
     // Groups in record order need no sort by the database, as long as nothing is sorted within or around
     // them.
     if (std::ranges::none_of(keys, [](const DSKeyEntry& key) { return static_cast<bool>(key.field); }))
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();
-    if (!report.databaseSettings.useIndexForSpeed || !mattersWhoSorts(state)) return std::nullopt;
+    if (!report.databaseSettings.useIndexForSpeed || report.alwaysSortLocally || !mattersWhoSorts(state))
+        return std::nullopt;
 
     std::vector<ServerSortKey> found;
     for (const DSKeyEntry& key : keys) {
@@ -85,8 +86,15 @@ std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState
                                               ? QuerySortOrder::descending
                                               : QuerySortOrder::ascending});
     }
-    if (!canDatabase(report, DatabaseCapability::pushDownSorting)) return std::nullopt;
     return found;
+}
+
+// None when this database can't do it.
+std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
+    auto keys = findSortKeysForServer(state);
+    if (keys && !keys->empty() && !canDatabase(state.report(), DatabaseCapability::pushDownSorting))
+        keys.reset();
+    return keys;
 }
 
 // Columns that the report no longer uses stay in the records, so that using them again needs no new read.
@@ -204,8 +212,7 @@ private:
 
 ErrorNumber addOrderAndGroups(const AnalysisState& state, QEQueryBuilder& query) {
     const DSReportContext& context = *state.context;
-    const auto keys = state.report().alwaysSortLocally ? std::nullopt : findServerSortKeys(state);
-    for (const ServerSortKey& key : keys.value_or(std::vector<ServerSortKey>())) {
+    for (const ServerSortKey& key : findServerSortKeys(state).value_or(std::vector<ServerSortKey>())) {
         if (ErrorNumber error = query.addSortField(*key.field, key.order)) return error;
     }
     if (context.includesDetails()) return errors::none;
@@ -248,6 +255,11 @@ ErrorNumber addSelection(const AnalysisState& state, SelectionSource& source, QE
 
 bool FirstPassAnalysisObject::decideSortPushDown() const {
     return findServerSortKeys(*state_).has_value();
+}
+
+DSKeyList FirstPassAnalysisObject::orderForReading() const {
+    const auto keys = findSortKeysForServer(*state_);
+    return keys && !keys->empty() ? sortKeys() : DSKeyList();
 }
 
 ErrorNumber FirstPassAnalysisObject::simplifyRecordSelection(SelectionConditionTree& tree,

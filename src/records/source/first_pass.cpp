@@ -216,7 +216,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
 
     std::unique_ptr<RowReader> reader;
     if (previousRecords_) {
-        reader = makeSavedRecordsReader(*previousRecords_);
+        reader = makeSavedRecordsReader(*previousRecords_, analysis_->orderForReading());
     } else {
         if (!database()) return setError(sourceErrors::beginningToRead, sourceErrors::cannotOpenDatabase);
         bool hasConstants = false;

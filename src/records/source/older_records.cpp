@@ -38,8 +38,9 @@ ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
         return errors::none;
     }
     widening->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_, constants_);
-    const std::unique_ptr<RowReader> reader = oldest ? makeOlderFileReader(*oldest, *widening)
-                                                     : makeSavedRecordsReader(*previousRecords_, widening);
+    const std::unique_ptr<RowReader> reader =
+        oldest ? makeOlderFileReader(*oldest, *widening)
+               : makeSavedRecordsReader(*previousRecords_, DSKeyList(), widening);
     const CancelPollingOff quiet(document().rootReport());
     if (sink_) sink_->readingRecords(0, reader->expectedCount(), true, false);
     CountedPtr<SRSavedRecords> records(new SRSavedRecords(*context_, layout_, StoreMode::arrivalOrder));

@@ -118,8 +118,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 }
 
 bool DSDataSource::willRecordsComeSorted() const {
-    return !root_ && !previousRecords_ && !context_->report().alwaysSortLocally &&
-           analysis_->decideSortPushDown();
+    return !root_ && !previousRecords_ && analysis_->decideSortPushDown();
 }
 
 bool DSDataSource::maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const {

@@ -9,6 +9,7 @@ namespace varnock {
 
 class DBDatabaseDefinition;
 class DSConstantRecordBuffer;
+class DSKeyList;
 class FirstPassAnalysisObject;
 class ReportRecordLayout;
 class SRSavedRecords;
@@ -41,10 +42,10 @@ public:
 ErrorNumber openDatabaseReader(DBDatabaseDefinition& database, const FirstPassAnalysisObject& analysis,
                                SelectionSource& source, std::unique_ptr<RowReader>& reader);
 
-// The finished records of an earlier run, in the order in which they came from the database. Their formula
-// images are left behind. With a widening, which outlives the reader, their texts have a byte for each
-// character.
-std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records,
+// The finished records of an earlier run, by `keys` and then in the order in which they came from the
+// database. Their formula images are left behind. With a widening, which outlives the reader, their texts
+// have a byte for each character.
+std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records, const DSKeyList& keys,
                                                   const ReportRecordLayout* widening = nullptr);
 
 // The records that the oldest reports keep in files of their own. Both arguments outlive the reader.

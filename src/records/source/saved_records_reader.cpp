@@ -4,7 +4,7 @@
 #include "platform/text/code_page.h"
 #include "records/analysis/record_widening.h"
 #include "records/source/row_reader.h"
-#include "saved/saved_records/saved_records.h"
+#include "saved/view/data_view.h"
 
 namespace varnock {
 
@@ -12,23 +12,20 @@ namespace {
 
 class SavedRecordsReader final : public RowReader {
 public:
-    SavedRecordsReader(SRSavedRecords& records, const ReportRecordLayout* widening)
-        : records_(&records), widening_(widening), stored_(&records.layout()) {}
+    SavedRecordsReader(SRSavedRecords& records, const DSKeyList& keys, const ReportRecordLayout* widening)
+        : records_(&records), widening_(widening), stored_(&records.layout()) {
+        if (keys.empty()) return;
+        sorted_ = new DSDataView;
+        sorted_->setSavedRecords(&records);
+        sorted_->setKeyList(keys);
+    }
 
     Origin origin() const noexcept override { return Origin::savedRecords; }
     DWORD expectedCount() const noexcept override { return records_->recordCount(); }
 
     ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
-        got = false;
-        while (position_ == batch_.order.size()) {
-            if (batchesBegun_ == records_->getBatchCount()) return errors::none;
-            if (ErrorNumber error = records_->findArrivalOrder(batchesBegun_++, batch_)) return error;
-            position_ = 0;
-        }
         stored_.beginRecord();
-        const BatchPlace place{static_cast<WORD>(batchesBegun_ - 1), batch_.order[position_++]};
-        if (ErrorNumber error = records_->fetchRecordAt(place, stored_, {.formula = false})) return error;
-        got = true;
+        if (ErrorNumber error = sorted_ ? readSorted(got) : readAsTheyCame(got); error || !got) return error;
         if (widening_) {
             widening_->convertRecord(stored_.image(RecordArea::database), {}, record);
             return errors::none;
@@ -54,6 +51,27 @@ public:
     }
 
 private:
+    ErrorNumber readAsTheyCame(bool& got) {
+        got = false;
+        while (position_ == batch_.order.size()) {
+            if (batchesBegun_ == records_->getBatchCount()) return errors::none;
+            if (ErrorNumber error = records_->findArrivalOrder(batchesBegun_++, batch_)) return error;
+            position_ = 0;
+        }
+        got = true;
+        const BatchPlace place{static_cast<WORD>(batchesBegun_ - 1), batch_.order[position_++]};
+        return records_->fetchRecordAt(place, stored_, {.formula = false});
+    }
+
+    ErrorNumber readSorted(bool& got) {
+        for (; batchesBegun_ < records_->getBatchCount(); ++batchesBegun_) {
+            if (ErrorNumber error = sorted_->loadBlockIndex(batchesBegun_)) return error;
+        }
+        got = position_ < sorted_->getRecordCount();
+        return got ? sorted_->readRecord(static_cast<DWORD>(position_++), stored_, {.formula = false})
+                   : errors::none;
+    }
+
     // Their texts are read as the bytes that they are.
     ErrorNumber readNarrowMemos(DSRecordValueBuffer& record) {
         for (const FieldPlace* place : record.layout().memoPlaces()) {
@@ -79,6 +97,8 @@ private:
     CountedPtr<SRSavedRecords> records_;
     const ReportRecordLayout* widening_;
     DSRecordValueBuffer stored_;
+    // None where they are read as they came.
+    CountedPtr<DSDataView> sorted_;
     BatchOrder batch_;
     WORD batchesBegun_ = 0;
     std::size_t position_ = 0;
@@ -86,9 +106,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records,
+std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records, const DSKeyList& keys,
                                                   const ReportRecordLayout* widening) {
-    return std::make_unique<SavedRecordsReader>(records, widening);
+    return std::make_unique<SavedRecordsReader>(records, keys, widening);
 }
 
 }  // namespace varnock

@@ -25,6 +25,17 @@ protected:
         return object.OpenSubreport();
     }
 
+    // Printing fails when it reads such an order.
+    void failAt(const std::string& condition) const {
+        // The least of all integers has no absolute value.
+        runSqlite(database,
+                  "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
+                  "abs(-9223372036854775807 - (" +
+                      condition + "))");
+        EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("overflow"));
+        runSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+    }
+
     Report report = newReport({"Orders"});
 };
 
@@ -70,12 +81,20 @@ TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
 }
 
 TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
-    sortBy("Quantity");
-    sortBy("Id");
-    addFormula(report, "Rank", "WhileReadingRecords; NumberVar n := n + 1");
-    showPlainly(report, "D", {"{@Rank}", "{Orders.Id}"});
-    EXPECT_EQ(printedRows(report),
-              sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1"));
+    enum { unread, read, saved };
+    for (const int state : {unread, read, saved}) {
+        report = newReport({"Orders"});
+        sortBy("Quantity");
+        sortBy("Id");
+        showPlainly(report, "D", {"{Orders.Id}"});
+        if (state != unread) printedRows(report);
+        if (state == saved) report = reopened(report);
+        sectionOf(report, "D").DeleteObject(1);
+        addFormula(report, "Rank", "WhileReadingRecords; NumberVar n := n + 1");
+        showPlainly(report, "D", {"{@Rank}", "{Orders.Id}"});
+        EXPECT_EQ(printedRows(report),
+                  sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1"));
+    }
 }
 
 TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
@@ -243,13 +262,7 @@ TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
             } else {
                 showPlainly(report, "D", {"{Orders.Quantity}"});
             }
-            // The least of all integers has no absolute value.
-            runSqlite(database,
-                      std::string("ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * "
-                                  "FROM Kept WHERE abs(-9223372036854775807 - (Id = ") +
-                          failing + "))");
-            EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("overflow"));
-            runSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+            failAt(std::string("Id = ") + failing);
             EXPECT_EQ(printedRows(report),
                       sqlRows(inSubreport ? "SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"
                                           : "SELECT Quantity FROM Orders"));
