@@ -18,8 +18,8 @@ namespace varnock {
 namespace {
 
 // A failed print into `file` isn't blamed on the printer.
-ErrorNumber setJobError(TextView file) {
-    if (file.empty()) return setError(errors::printJobFailed);
+ErrorNumber setJobError(TextView file, const CString& advice = {}) {
+    if (file.empty()) return setError(errors::printJobFailed, errors::none, advice);
     const int failure = ReplacementFile().create(nativePath(file));
     if (ErrorNumber error = setFileError(CFileException::causeFromErrno(failure, file), file)) return error;
     return setError(errors::exportStreamFailed, errors::none,
@@ -49,10 +49,14 @@ ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
 ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printerCopies) {
     constexpr LONG applicationName = 57344;
     const RDReportDefinition& report = *document().reportDefinition();
-    const DeviceContextPtr device = report.page().printer()->createPrintContext(printerCopies, how.collated);
+    const Printer& target = *report.page().printer();
+    const DeviceContextPtr device = target.createPrintContext(printerCopies, how.collated);
     if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
                                      how.fileName)) {
-        return setJobError(how.fileName);
+        return setJobError(how.fileName, target.writesOnlyFiles()
+                                             ? u"The report's printer only writes files. Choose another with "
+                                               u"SelectPrinter, or name the file with PrintOutEx."
+                                             : CString());
     }
     PagePrinter printer(device, report);
     const WORD passes = how.collated ? how.copies : WORD{1};

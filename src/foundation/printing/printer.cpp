@@ -7,6 +7,7 @@
 #include "foundation/printing/page_settings.h"
 #include "foundation/settings/app_settings.h"
 #include "platform/locale/compare_strings.h"
+#include "platform/printing/installed_printers.h"
 
 namespace varnock {
 
@@ -84,6 +85,12 @@ std::unique_ptr<Printer> namedPrinter(PrinterNames names) {
     return std::make_unique<SpecificPrinter>(names.device, names.driver, names.port);
 }
 
+std::optional<PrintDevice> installedDevice(const Printer& printer) {
+    PrinterNames names;
+    printer.getNames(names.device, names.driver, names.port);
+    return findPrintDevice(names.device, names.port);
+}
+
 }  // namespace
 
 Printer::~Printer() = default;
@@ -149,11 +156,14 @@ void Printer::getNamesAndSettings(CString& device, CString& driver, CString& por
 }
 
 bool Printer::isBlackIceDriver() const {
-    PrinterNames names;
-    getNames(names.device, names.driver, names.port);
-    const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port);
-    return installed &&
-           compareStringLocale(ignoreCase, installed->driver, u"Black Ice Printer Driver") == stringsAreEqual;
+    const std::optional<PrintDevice> device = installedDevice(*this);
+    return device &&
+           compareStringLocale(ignoreCase, device->driver, u"Black Ice Printer Driver") == stringsAreEqual;
+}
+
+bool Printer::writesOnlyFiles() const {
+    const std::optional<PrintDevice> device = installedDevice(*this);
+    return device && printsToFile(*device);
 }
 
 WORD Printer::getMaxCopies() const {

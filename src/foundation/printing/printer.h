@@ -38,6 +38,8 @@ class Printer : public CZObject {
     void getNamesAndSettings(CString& device, CString& driver, CString& port,
                              std::optional<DEVMODEW>& settings) const;
     bool isBlackIceDriver() const;
+    // Such a printer takes only jobs that name their file.
+    bool writesOnlyFiles() const;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
 

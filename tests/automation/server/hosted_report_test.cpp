@@ -158,6 +158,7 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         {[&] { exportTo(report, folder.path("none/report.pdf")); }, folder.path("none")},
         {[&] { report.PrintOutEx(false, 1, true, 1, 9, folder.path("none/report.pdf")); },
          folder.path("none")},
+        {[&] { report.PrintOut(false); }, "SelectPrinter"},
         {[&] { std::filesystem::remove(database); }, database},
     };
     for (const auto& [mishap, named] : cases) {
