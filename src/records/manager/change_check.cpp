@@ -16,7 +16,6 @@
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source.h"
-#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -161,7 +160,7 @@ void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
 bool DataSourceManager::takeRecordsBack(DSDataNode& node, const DSDataSet*& inUse) {
     DSDataSource& source = node.source->recordHolder();
     DSDataSet& dataSet = *node.dataSet;
-    const FormerRun* waiting = source.waitingRun();
+    const RecordRun* waiting = source.waitingRun();
     if (!waiting) return false;
     const CountedPtr<FirstPassAnalysisObject> analysis = waiting->analysis;
     if (!analysis) {

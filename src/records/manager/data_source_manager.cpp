@@ -11,7 +11,6 @@
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_set.h"
 #include "records/source/data_source.h"
-#include "records/source/former_run.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 #include "totals/olap/olap_grid_manager.h"
 
@@ -162,7 +161,7 @@ void DataSourceManager::releaseUnreachableDataSources() {
 void DataSourceManager::releaseUnusedDataSources() {
     // Records that a refresh was to replace have had their day, unless its reading has failed.
     const auto hasRecordsAside = [this](const DSDataSource& source) {
-        const FormerRun* waiting = source.waitingRun();
+        const RecordRun* waiting = source.waitingRun();
         return source.hasFormerRun() && (!waiting || !waiting->analysis || haveTablesMoved_ ||
                                          waiting->analysis->rowsOrigin() == rowsOrigin_);
     };

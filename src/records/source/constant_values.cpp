@@ -15,9 +15,9 @@ namespace varnock {
 ErrorNumber DSDataSource::evaluateConstantFormulas() {
     connectFormulaInterface(true);
     currentRecord_->releaseRecord();
-    constants_.reset(RecordArea::constantFormula);
+    run_.constants.reset(RecordArea::constantFormula);
     ErrorNumber error = variables_->copyFrom(nullptr);
-    if (!error) error = constants_.evaluateFormulas(*layout_, cursor_);
+    if (!error) error = run_.constants.evaluateFormulas(*run_.layout, cursor_);
     return error ? setError(sourceErrors::constantFormulas, error) : errors::none;
 }
 
@@ -29,24 +29,24 @@ void DSDataSource::updatePrintDateTime() {
 
 // -1 is a date or time that isn't known.
 void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
-    if (const FieldPlace* place = plan_.specialPlace(type))
-        constants_.storeValue(*place, moment < 0 ? nullptr : &moment);
+    if (const FieldPlace* place = run_.plan.specialPlace(type))
+        run_.constants.storeValue(*place, moment < 0 ? nullptr : &moment);
 }
 
 void DSDataSource::fillSpecialValues() {
     using enum QVSpecialVarType;
-    if (dataDate_ < 0 || (!valid_.savedRecords && !previousRecords_)) {
-        dataDate_ = getTodayDayNumber();
-        dataTime_ = getNowSeconds();
+    if (run_.dataDate < 0 || (!run_.valid.savedRecords && !run_.previousRecords)) {
+        run_.dataDate = getTodayDayNumber();
+        run_.dataTime = getNowSeconds();
     }
     updatePrintDateTime();
-    storeSpecialValue(dataDate, dataDate_);
-    storeSpecialValue(dataTime, dataTime_);
+    storeSpecialValue(dataDate, run_.dataDate);
+    storeSpecialValue(dataTime, run_.dataTime);
     for (const SpecialValue& value : specialValuesOf(document())) {
         if (!value.isText) {
             storeSpecialValue(value.type, value.moment);
-        } else if (const FieldPlace* place = plan_.specialPlace(value.type)) {
-            constants_.storeValue(*place, value.text.c_str());
+        } else if (const FieldPlace* place = run_.plan.specialPlace(value.type)) {
+            run_.constants.storeValue(*place, value.text.c_str());
         }
     }
 }

@@ -13,7 +13,6 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/cancel_polling.h"
-#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 #include "rows/parameters/prompting_value.h"
 #include "totals/tree/totaller_info.h"
@@ -31,12 +30,11 @@ DSDataSource::DSDataSource(DataDocument& document, DSReportContext& context,
                            const DSDataSourceParameters& parameters)
     : DSDataSourceBase(document, parameters),
       context_(&context),
-      layout_(RecordLayout::forFields({})),
       totallerStream_(context, u"TotallerStream"),
       constantsStream_(context, u"ConstantRecordsStream"),
       variables_(new FLFormulaVariableSet),
-      currentRecord_(new DSRecordValueCache(this, layout_)),
-      totalledRecord_(new DSRecordValueCache(this, layout_)),
+      currentRecord_(new DSRecordValueCache(this, run_.layout)),
+      totalledRecord_(new DSRecordValueCache(this, run_.layout)),
       cursor_(*this) {
     cursor_.setCurrentRecord(currentRecord_.get());
     if (!document.isSubreport()) return;
@@ -67,8 +65,8 @@ DBDatabaseDefinition* DSDataSource::database() const {
 void DSDataSource::dropCaches() {
     if (isBusy() || reader_) return;
     if (totaller_) totaller_->releaseBuffers();
-    view_->freeBatchCaches();
-    if (savedRecords_) savedRecords_->clearBatchCaches();
+    run_.view->freeBatchCaches();
+    if (run_.records) run_.records->clearBatchCaches();
     currentRecord_->releaseRecord();
     totalledRecord_->releaseRecord();
 }
@@ -77,21 +75,21 @@ void DSDataSource::dropCaches() {
 
 void DSDataSource::adoptRecord(DSRecordValueCache& record) {
     record.setSupplier(this);
-    if (&record.layout() != layout_.get()) record.setLayout(layout_);
+    if (&record.layout() != run_.layout.get()) record.setLayout(run_.layout);
 }
 
 ErrorNumber DSDataSource::loadImages(DSRecordValueCache& record) {
     // A cursor that stood still while the report changed.
-    if (&record.layout() != layout_.get())
+    if (&record.layout() != run_.layout.get())
         return setError(sourceErrors::fetchingRecord, errors::notSupported);
     if (record.viewPosition == DSRecordValueCache::noRecord) return errors::none;
-    const ErrorNumber error = view_->readRecord(record.viewPosition, record);
+    const ErrorNumber error = run_.view->readRecord(record.viewPosition, record);
     return error ? setError(sourceErrors::fetchingRecord, error) : errors::none;
 }
 
 ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldPlace& place) {
     if (reader_ && &record == currentRecord_.get()) return reader_->readMemos(record);
-    return savedRecords_ ? savedRecords_->loadLongValue(record, place) : errors::none;
+    return run_.records ? run_.records->loadLongValue(record, place) : errors::none;
 }
 
 // All summaries of the level are stored at once; they stay with the cursor's records until the group ends.
@@ -129,7 +127,7 @@ bool DSDataSource::isTotallingCancelled() {
 
 DSTotaller* DSDataSource::getTotaller() {
     // Who hears that they are being loaded may ask for them, too.
-    if (!totaller_ && valid_.totaller && !isLoadingTotaller_) loadTotaller(sink_.get());
+    if (!totaller_ && run_.valid.totaller && !isLoadingTotaller_) loadTotaller(sink_.get());
     return totaller_.get();
 }
 
@@ -140,7 +138,7 @@ void DSDataSource::loadTotaller(DSStatusSink* sink) {
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         CountedPtr<DSTotallerInfo> info;
         CZFileBase* file = nullptr;
-        if (ErrorNumber failed = analysis_->getSharedTotallerInfo(info)) return failed;
+        if (ErrorNumber failed = run_.analysis->getSharedTotallerInfo(info)) return failed;
         if (ErrorNumber failed = totallerStream_.openForReading(file)) return failed;
         const SideStream::Place& place = totallerStream_.place();
         return DSTotaller::load(*file, {place.offset, place.length},
@@ -154,11 +152,11 @@ void DSDataSource::loadTotaller(DSStatusSink* sink) {
 ErrorNumber DSDataSource::createTotaller() {
     CountedPtr<DSTotallerInfo> info;
     std::vector<ExternalSummaries> outerTotals;
-    ErrorNumber error = analysis_->getSharedTotallerInfo(info);
+    ErrorNumber error = run_.analysis->getSharedTotallerInfo(info);
     if (!error && isDrillDownRoot())
         error = getDataSourceManager().takeSummariesFromParent(*this, outerTotals);
     if (error) return setError(sourceErrors::makingTotaller, error);
-    totallerTakesSortedInput_ = recordsPreSorted_ || !twoPassesNeeded_;
+    totallerTakesSortedInput_ = run_.isPreSorted || !twoPassesNeeded_;
     TotalsHost& host = *this;
     totaller_ = std::make_unique<DSTotaller>(*info, host, totallerTakesSortedInput_, std::move(outerTotals));
     totallerUnicode_ = true;
@@ -209,36 +207,36 @@ std::vector<RDFormulaFieldDefinition*> DSDataSource::getParameterSelections() co
 }
 
 ErrorNumber DSDataSource::simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact) {
-    return analysis_->simplifyRecordSelection(conditions, this, exact, false);
+    return run_.analysis->simplifyRecordSelection(conditions, this, exact, false);
 }
 
 ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
     statements.clear();
-    if (!database() || !analysis_) return errors::none;
+    if (!database() || !run_.analysis) return errors::none;
     getDataSourceManager().noteQueryShown();
     QEQueryBuilder query(*database());
     PreparedQuery prepared;
-    if (ErrorNumber error = analysis_->prepareTablesForReading(*this, query, prepared)) return error;
+    if (ErrorNumber error = run_.analysis->prepareTablesForReading(*this, query, prepared)) return error;
     return prepared.nothingToRead ? errors::none : query.getSqlStatements(statements);
 }
 
 // --- Saved data
 
 ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
-    if (!savedRecords_ || (savedRecords_->isLoaded() && view_->areStoredPartsOpened())) return errors::none;
+    if (!run_.records || (run_.records->isLoaded() && run_.view->areStoredPartsOpened())) return errors::none;
     DiagnosticsEvent event(u"Load saved data");
     const CancelPollingOff quiet(document().rootReport());
     bool formulasInvalid = false;
     // What failed before says nothing of these records.
     clearCurrentError();
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
-        if (!savedRecords_->isLoaded()) {
-            savedRecords_->setProgressSink(sink ? sink : sink_.get());
-            if (ErrorNumber failed = savedRecords_->loadSavedData(formulasInvalid)) return failed;
+        if (!run_.records->isLoaded()) {
+            run_.records->setProgressSink(sink ? sink : sink_.get());
+            if (ErrorNumber failed = run_.records->loadSavedData(formulasInvalid)) return failed;
         }
-        return view_->areStoredPartsOpened() ? errors::none : view_->openStoredParts();
+        return run_.view->areStoredPartsOpened() ? errors::none : run_.view->openStoredParts();
     });
-    savedRecords_->setProgressSink(nullptr);
+    run_.records->setProgressSink(nullptr);
     if (formulasInvalid) {
         markFormulasDirty();
         changesHandled_ = false;
@@ -248,12 +246,12 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
         if (!reason->isOfMachine()) {
             event.logStop(u"Error occurred, invalidating data source");
             // Older data may only lack its key. It stays until other records have taken its place.
-            savedRecords_->awaitsExpansion() ? setRecordsAside() : forgetData();
+            run_.records->awaitsExpansion() ? setRecordsAside() : forgetData();
         }
         return setErrorWithCause(sourceErrors::savedData, reason);
     }
-    view_->buildBlocks();
-    if (view_->lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
+    run_.view->buildBlocks();
+    if (run_.view->lostRecordFilter() && !std::exchange(run_.selectionPending, true)) changesHandled_ = false;
     return errors::none;
 }
 
@@ -263,19 +261,19 @@ ErrorNumber DSDataSource::loadSoundData() {
 }
 
 ErrorNumber DSDataSource::expandOlderRecords() const {
-    const FormerRun* waiting = waitingRun();
-    SRSavedRecords* records = waiting ? waiting->records.get() : savedRecords_.get();
+    const RecordRun* waiting = waitingRun();
+    SRSavedRecords* records = waiting ? waiting->records.get() : run_.records.get();
     return records ? records->expandOlderData() : errors::none;
 }
 
 ErrorNumber DSDataSource::verifySavedRecords() const {
-    return savedRecords_ ? savedRecords_->verifyStores() : errors::none;
+    return run_.records ? run_.records->verifyStores() : errors::none;
 }
 
 ErrorNumber DSDataSource::completeSavedRecords() {
     if (ErrorNumber error = loadSavedData()) return error;
     getTotaller();
-    if (valid_.all() || !hasSavedRecords(true) || isBusy()) return errors::none;
+    if (run_.valid.all() || !hasSavedRecords(true) || isBusy()) return errors::none;
     const CancelPollingOff quiet(document().rootReport());
     // The report is saved all the same, and its next run tells what fails.
     readAll(nullptr, {}).ignore();
@@ -287,8 +285,8 @@ ErrorNumber DSDataSource::discardSavedData() {
     getTotaller();
     totallerStream_.discard();
     constantsStream_.discard();
-    if (ErrorNumber error = view_->refresh(true)) return error;
-    for (SRSavedRecords* records : {savedRecords_.get(), previousRecords_.get()}) {
+    if (ErrorNumber error = run_.view->refresh(true)) return error;
+    for (SRSavedRecords* records : {run_.records.get(), run_.previousRecords.get()}) {
         if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
     }
     if (!former_) return errors::none;

@@ -26,7 +26,6 @@ namespace varnock {
 
 class DiagnosticsEvent;
 class SavedRecordFile;
-struct FormerRun;
 
 class DSDataSource final : public DSDataSourceBase,
                            private RecordSupplier,
@@ -39,19 +38,19 @@ public:
     Kind getKind() const noexcept override { return Kind::reading; }
     DSDataSource& recordHolder() const noexcept override { return const_cast<DSDataSource&>(*this); }
     DSDataSourceBase& getDrillDownRoot() const noexcept override;
-    DWORD getSavedRecordCount() const override { return savedRecords_ ? savedRecords_->recordCount() : 0; }
+    DWORD getSavedRecordCount() const override { return run_.records ? run_.records->recordCount() : 0; }
     DWORD getSelectedRecordCount() const override { return counts_.selected; }
     // Some of its records aren't selected now, or it isn't known which are.
     bool leavesRecordsOut() const noexcept {
-        return former_ || view_->hasRecordFilter() || view_->lostRecordFilter();
+        return former_ || run_.view->hasRecordFilter() || run_.view->lostRecordFilter();
     }
 
     // --- For cursors and drill-downs (data_source.cpp).
     // The buffer gets the source's layout, and its values from here.
     void adoptRecord(DSRecordValueCache& record);
-    const RecordPlan& plan() const noexcept { return plan_; }
-    const RecordLayout& layout() const noexcept { return *layout_; }
-    const DSConstantRecordBuffer& constants() const noexcept { return constants_; }
+    const RecordPlan& plan() const noexcept { return run_.plan; }
+    const RecordLayout& layout() const noexcept { return *run_.layout; }
+    const DSConstantRecordBuffer& constants() const noexcept { return run_.constants; }
     // Read from the report's file when it is first needed. None before the records are totalled.
     DSTotaller* getTotaller();
     // Changes whenever the totaller comes, is finished or goes.
@@ -61,7 +60,7 @@ public:
     // A pass is under way, further up the stack.
     bool isBusy() const noexcept { return control_.busyCount > 0; }
     // The records are stored in the order in which they are printed.
-    bool isRecordsPreSorted() const noexcept { return recordsPreSorted_; }
+    bool isRecordsPreSorted() const noexcept { return run_.isPreSorted; }
     // What the database is asked to select; `exact` when nothing else selects records.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
@@ -99,15 +98,15 @@ public:
     // --- Changes of the report (report_changes.cpp). They add up until they are handled.
     // `former`: the report as it was before them, if that is known.
     void noteReportChanges(const ReportChangeSet& changes, const CountedPtr<FirstPassAnalysisObject>& former);
-    void markFormulasDirty() noexcept { formulasDirty_ = true; }
-    void setSelectionPending() noexcept { selectionPending_ = true; }
+    void markFormulasDirty() noexcept { run_.formulasDirty = true; }
+    void setSelectionPending() noexcept { run_.selectionPending = true; }
     // Throws away what doesn't hold any more, and prepares the next pass.
     ErrorNumber handleReportChanges(FirstPassAnalysisObject& analysis);
 
     // --- Records that a pass is to replace (former_run.cpp). They stay until it has ended well.
     bool hasFormerRun() const noexcept { return former_ != nullptr; }
     // None also while the pass that is to replace it is under way.
-    const FormerRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
+    const RecordRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
     // The report as it was when its records were read; none when it has handled all changes since.
     FirstPassAnalysisObject* analysisOfRecords() const noexcept { return recordsAnalysis_.get(); }
     // It has read records since the report last changed.
@@ -120,7 +119,7 @@ public:
     // The names of groups may read otherwise now.
     void resetTotaller();
     // Its texts have a byte for each character, as older files hold them.
-    bool hasOldRecordForm() const noexcept { return !recordsUnicode_; }
+    bool hasOldRecordForm() const noexcept { return !run_.isUnicode; }
 
 private:
     friend class DSDataSourceBase;
@@ -186,7 +185,7 @@ private:
     ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldPlace& place) override;
     ErrorNumber computeSummary(DSRecordValueCache& record, const FieldPlace& summary) override;
     ErrorNumber evaluateOnRecord(DSRecordValueCache& record, RDFormulaFieldDefinitionBase& formula) override;
-    DSConstantRecordBuffer& getConstantRecord() override { return constants_; }
+    DSConstantRecordBuffer& getConstantRecord() override { return run_.constants; }
     DSReportContext& totalsContext() const override { return *context_; }
     ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) override;
     bool isTotallingCancelled() override;
@@ -290,35 +289,30 @@ private:
     // --- older_records.cpp
     // Those that only the analysis has yet, if any.
     ErrorNumber beginWithOldestRecords(SavedRecordFile*& records);
-    // Makes `previousRecords_` of them or of what it has; none where that is damaged. A failure changes
+    // Makes `run_.previousRecords` of them or of what it has; none where that is damaged. A failure changes
     // neither.
     ErrorNumber widenRecords(SavedRecordFile* oldest);
 
     CountedPtr<DSReportContext> context_;
-    CountedPtr<FirstPassAnalysisObject> analysis_;
     CountedPtr<DSStatusSink> sink_;
     // The source whose records it selects by alerts.
     DataSourceUse root_;
     DWORD rootVersion_ = 0;
     ObservedPtr<DSDataSource> mainSource_;
 
-    // The analysis's layout as it was when changes were last handled, and the plan for it.
-    RecordLayoutPtr layout_;
-    RecordPlan plan_;
+    // What it has, or is reading.
+    RecordRun run_;
+    // What it goes back to when a pass doesn't end well.
+    std::unique_ptr<RecordRun> former_;
     ReportChangeSet pendingChanges_;
     bool changesHandled_ = false;
     bool planIsStale_ = false;
-    bool formulasDirty_ = false;
-    bool selectionPending_ = false;
 
-    RunValidity valid_;
     Counts counts_;
     Control control_;
     bool firstPassFinished_ = false;
     bool startingBackground_ = false;
     bool twoPassesNeeded_ = false;
-    bool recordsPreSorted_ = false;
-    bool recordsUnicode_ = true;
     bool totallerUnicode_ = true;
 
     // While the first pass or a separate one is under way.
@@ -326,16 +320,9 @@ private:
     std::optional<SeparatePass> separatePass_;
     // By their order of arrival: records that the first pass has kept and not selected.
     std::vector<bool> rejected_;
-    std::unique_ptr<FormerRun> former_;
     // The report as it was when the pending changes began.
     CountedPtr<FirstPassAnalysisObject> recordsAnalysis_;
-    // What the next first pass reads in place of the database.
-    CountedPtr<SRSavedRecords> previousRecords_;
-    // The database's constants as older files hold them.
-    std::vector<BYTE> narrowConstants_;
 
-    CountedPtr<SRSavedRecords> savedRecords_;
-    CountedPtr<DSDataView> view_{new DSDataView};
     std::unique_ptr<DSTotaller> totaller_;
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
@@ -343,13 +330,9 @@ private:
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;
     bool isLoadingTotaller_ = false;
-    DSConstantRecordBuffer constants_;
     SideStream constantsStream_;
-    LONG dataDate_ = -1;
-    LONG dataTime_ = -1;
 
     CountedPtr<FLFormulaVariableSet> variables_;
-    CountedPtr<FLFormulaVariableSet> finalVariables_;
     bool isConnected_ = false;
     // The record that a pass works on, and the one that the totaller reads.
     CountedPtr<DSRecordValueCache> currentRecord_;

@@ -86,7 +86,7 @@ DSReportContext& DSDataSourceBase::reportContext() const noexcept {
 }
 
 FirstPassAnalysisObject* DSDataSourceBase::firstPassAnalysis() const noexcept {
-    return recordHolder().analysis_.get();
+    return recordHolder().run_.analysis.get();
 }
 
 DWORD DSDataSourceBase::getRecordCount() const {
@@ -96,17 +96,17 @@ DWORD DSDataSourceBase::getRecordCount() const {
 
 bool DSDataSourceBase::isFirstPassComplete() const {
     const DSDataSource& holder = recordHolder();
-    return holder.firstPassFinished_ && holder.valid_.savedRecords && holder.valid_.formulas &&
-           holder.valid_.sort && holder.valid_.totaller;
+    return holder.firstPassFinished_ && holder.run_.valid.savedRecords && holder.run_.valid.formulas &&
+           holder.run_.valid.sort && holder.run_.valid.totaller;
 }
 
 bool DSDataSourceBase::isDataComplete() const {
-    return recordHolder().valid_.all();
+    return recordHolder().run_.valid.all();
 }
 
 bool DSDataSourceBase::hasSavedRecords(bool includeLegacy) const {
     const DSDataSource& holder = recordHolder();
-    return holder.valid_.savedRecords || (includeLegacy && holder.previousRecords_);
+    return holder.run_.valid.savedRecords || (includeLegacy && holder.run_.previousRecords);
 }
 
 bool DSDataSourceBase::isTwoPassesNeeded() const {
@@ -114,11 +114,11 @@ bool DSDataSourceBase::isTwoPassesNeeded() const {
 }
 
 LONG DSDataSourceBase::getDataDate() const {
-    return recordHolder().dataDate_;
+    return recordHolder().run_.dataDate;
 }
 
 LONG DSDataSourceBase::getDataTime() const {
-    return recordHolder().dataTime_;
+    return recordHolder().run_.dataTime;
 }
 
 ErrorNumber DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink, std::optional<DWORD> stopCount) {

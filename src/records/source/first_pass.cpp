@@ -11,7 +11,6 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
-#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -59,7 +58,7 @@ ErrorNumber DSDataSource::readAll(DSStatusSink* sink, std::optional<DWORD> stopC
     const CountedPtr<DSStatusSink> told = sink ? sink : own.get();
     startingBackground_ = true;
     if (own) own->setIdle(false);
-    const bool wasComplete = valid_.all();
+    const bool wasComplete = run_.valid.all();
     if (!wasComplete) pollHost(true);
     const ErrorNumber error = doFirstPass({.sink = told.get(), .stopCount = stopCount});
     startingBackground_ = false;
@@ -84,7 +83,7 @@ ErrorNumber DSDataSource::readSlice(bool& done, const bool* stopFlag) {
 // Far enough for the record to be printed: to the one after it, and to the end of the groups whose totals are
 // shown before their records.
 ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
-    if (!changesHandled_ || twoPassesNeeded_ || (valid_.savedRecords && !valid_.view())) {
+    if (!changesHandled_ || twoPassesNeeded_ || (run_.valid.savedRecords && !run_.valid.view())) {
         DiagnosticsEvent event(u"Two passes needed, first not finished");
         const Running running(control_, 500);
         return doFirstPass({.sink = sink});
@@ -94,13 +93,13 @@ ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
         if (ErrorNumber error = doFirstPass({.sink = sink, .stopRecord = record + recordsReadAhead}))
             return error;
     }
-    const WORD level = analysis_->getLookAheadLevel();
+    const WORD level = run_.analysis->getLookAheadLevel();
     return level == FirstPassAnalysisObject::noLookAhead ? errors::none : completeGroup(level, record, sink);
 }
 
 ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* sink) {
     const Running running(control_);
-    while (!valid_.all() && !isStopped() && totaller_ && !totaller_->isGroupComplete(record, level)) {
+    while (!run_.valid.all() && !isStopped() && totaller_ && !totaller_->isGroupComplete(record, level)) {
         if (ErrorNumber error =
                 doFirstPass({.sink = sink, .stopRecord = counts_.selected + recordsReadAhead})) {
             return error;
@@ -114,10 +113,10 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
     // Records that are passed over may have begun groups, which then begin with the one that is delivered.
     std::optional<WORD> begunLevel;
     for (DWORD number = request.record;; request.forward ? ++number : --number) {
-        if (!totaller_ || !valid_.all() || !savedRecords_->isLoaded()) {
+        if (!totaller_ || !run_.valid.all() || !run_.records->isLoaded()) {
             ErrorNumber error = loadSavedData(sink);
             if (!error) getTotaller();
-            if (!error && (!valid_.all() || !changesHandled_)) error = readUpTo(number, sink);
+            if (!error && (!run_.valid.all() || !changesHandled_)) error = readUpTo(number, sink);
             if (error) return setError(sourceErrors::fetchingRecord, error);
         }
         adoptRecord(record);
@@ -159,24 +158,24 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
 ErrorNumber DSDataSource::doFirstPass(Slice slice) {
     DiagnosticsEvent event(u"Do First Pass");
     event.logInt(u"stopRecord", static_cast<LONG>(slice.stopRecord.value_or(0)));
-    if (!analysis_) return setError(errors::notSupported);
+    if (!run_.analysis) return setError(errors::notSupported);
     if (!slice.sink) slice.sink = sink_.get();
     const CountedPtr<DSStatusSink> keptSink = slice.sink;
     if (ErrorNumber error = loadSavedData(slice.sink)) return error;
     if (!changesHandled_ && !isStopped()) {
-        if (ErrorNumber error = handleReportChanges(*analysis_)) return error;
+        if (ErrorNumber error = handleReportChanges(*run_.analysis)) return error;
     }
-    if (!valid_.all() && !control_.halted) {
+    if (!run_.valid.all() && !control_.halted) {
         firstPassFinished_ = false;
         const ErrorNumber error = guarded([&]() -> ErrorNumber {
-            if (!valid_.savedRecords && !root_) return runFirstPass(slice);
-            if (ErrorNumber failed = valid_.savedRecords ? errors::none : takeOverDataSource(slice.sink))
+            if (!run_.valid.savedRecords && !root_) return runFirstPass(slice);
+            if (ErrorNumber failed = run_.valid.savedRecords ? errors::none : takeOverDataSource(slice.sink))
                 return failed;
             return recycleSavedRecords(slice);
         });
         if (error) return cleanUpAfterError(setError(sourceErrors::firstPass, error));
     }
-    if (!valid_.all() || std::exchange(firstPassFinished_, true)) return errors::none;
+    if (!run_.valid.all() || std::exchange(firstPassFinished_, true)) return errors::none;
     event.logString(u"Marking first pass as finished", {});
     return closeIdleConnections(true);
 }
@@ -192,12 +191,12 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     if (error)
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
     if (ended && slice.sink) {
-        slice.sink->readingRecords(counts_.selected, counts_.read, false, bool(previousRecords_));
+        slice.sink->readingRecords(counts_.selected, counts_.read, false, bool(run_.previousRecords));
         slice.sink->setTotalRecords(counts_.selected);
         slice.sink->recordProgress(1, 1);
     }
     // The sink lets messages through, which may finish the pass.
-    if (valid_.savedRecords) return errors::none;
+    if (run_.valid.savedRecords) return errors::none;
     if (isStopped()) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
         invalidateSavedRecords();
@@ -210,28 +209,28 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
 }
 
 ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
-    if (!previousRecords_ && sink) sink->stageNotice(StatusStage::accessingDatabase);
-    if (reader_ || isStopped() || valid_.savedRecords) return errors::none;
+    if (!run_.previousRecords && sink) sink->stageNotice(StatusStage::accessingDatabase);
+    if (reader_ || isStopped() || run_.valid.savedRecords) return errors::none;
     if (ErrorNumber error = createTotaller()) return error;
 
     std::unique_ptr<RowReader> reader;
-    if (previousRecords_) {
-        reader = makeSavedRecordsReader(*previousRecords_, analysis_->orderForReading());
+    if (run_.previousRecords) {
+        reader = makeSavedRecordsReader(*run_.previousRecords, run_.analysis->orderForReading());
     } else {
         if (!database()) return setError(sourceErrors::beginningToRead, sourceErrors::cannotOpenDatabase);
         bool hasConstants = false;
-        ErrorNumber error = openDatabaseReader(*database(), *analysis_, *this, reader);
-        if (!error) error = reader->readConstants(constants_, hasConstants);
+        ErrorNumber error = openDatabaseReader(*database(), *run_.analysis, *this, reader);
+        if (!error) error = reader->readConstants(run_.constants, hasConstants);
         if (!error && hasConstants) error = evaluateConstantFormulas();
         if (error) return setError(sourceErrors::beginningToRead, error);
-        analysis_->forgetUnreadSummaries();
+        run_.analysis->forgetUnreadSummaries();
     }
-    const bool inOrder = totallerTakesSortedInput_ || analysis_->sortKeys().empty();
-    savedRecords_ = new SRSavedRecords(*context_, layout_,
-                                       inOrder ? StoreMode::arrivalOrder : StoreMode::sortedInBatches);
-    savedRecords_->setModeAndKeys(analysis_->sortKeys(), false);
-    view_->setSavedRecords(savedRecords_.get());
-    view_->setKeyList(analysis_->sortKeys());
+    const bool inOrder = totallerTakesSortedInput_ || run_.analysis->sortKeys().empty();
+    run_.records = new SRSavedRecords(*context_, run_.layout,
+                                      inOrder ? StoreMode::arrivalOrder : StoreMode::sortedInBatches);
+    run_.records->setModeAndKeys(run_.analysis->sortKeys(), false);
+    run_.view->setSavedRecords(run_.records.get());
+    run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
     return errors::none;
@@ -265,43 +264,43 @@ ErrorNumber DSDataSource::readRecords(const Slice& slice, bool& ended) {
 ErrorNumber DSDataSource::processRecord() {
     ++counts_.read;
     DSRecordValueCache& record = *currentRecord_;
-    const bool hasMemos = !layout_->memoPlaces().empty();
-    const bool memosFirst = hasMemos && analysis_->readsMemoFieldsFirst();
+    const bool hasMemos = !run_.layout->memoPlaces().empty();
+    const bool memosFirst = hasMemos && run_.analysis->readsMemoFieldsFirst();
     if (ErrorNumber error = memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
     }
-    if (ErrorNumber error = evaluateReadTimeFormulas(plan_.formulasToSelectBy)) return error;
+    if (ErrorNumber error = evaluateReadTimeFormulas(run_.plan.formulasToSelectBy)) return error;
     bool keep = true;
     if (ErrorNumber error = selectRecord(!reader_->isSelectionDone(), keep)) return error;
     if (!keep) return reader_->origin() == RowReader::Origin::database ? errors::none : keepRejectedRecord();
-    if (ErrorNumber error = evaluateReadTimeFormulas(plan_.otherFormulas)) return error;
+    if (ErrorNumber error = evaluateReadTimeFormulas(run_.plan.otherFormulas)) return error;
     if (ErrorNumber error = hasMemos && !memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
     }
     // The totaller comes first: it numbers the groups that are kept in record order.
     if (ErrorNumber error = totalRecord()) return error;
     ++counts_.selected;
-    return savedRecords_->addRecord(record);
+    return run_.records->addRecord(record);
 }
 
 // There may be no other copy of the record, which another selection may want.
 ErrorNumber DSDataSource::keepRejectedRecord() {
     if (ErrorNumber error =
-            layout_->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
+            run_.layout->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
         return setError(sourceErrors::readingRecord, error);
     }
-    rejected_.resize(savedRecords_->recordCount());
+    rejected_.resize(run_.records->recordCount());
     rejected_.push_back(true);
-    return savedRecords_->addRecord(*currentRecord_);
+    return run_.records->addRecord(*currentRecord_);
 }
 
 ErrorNumber DSDataSource::leaveOutRejectedRecords() {
     if (rejected_.empty()) return errors::none;
-    rejected_.resize(savedRecords_->recordCount());
+    rejected_.resize(run_.records->recordCount());
     std::size_t number = 0;
     BatchOrder arrival;
-    return view_->applyBlockSelections([&](WORD batch, DWORD, std::span<BYTE> selected) -> ErrorNumber {
-        if (ErrorNumber error = savedRecords_->findArrivalOrder(batch, arrival)) return error;
+    return run_.view->applyBlockSelections([&](WORD batch, DWORD, std::span<BYTE> selected) -> ErrorNumber {
+        if (ErrorNumber error = run_.records->findArrivalOrder(batch, arrival)) return error;
         for (const WORD index : arrival.order) {
             if (!rejected_[number++]) setBatchBit(selected, index);
         }
@@ -328,19 +327,19 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     }
     reader_.reset();
     currentRecord_->releaseRecord();
-    if (ErrorNumber error = savedRecords_->finishWriting()) return error;
-    view_->buildBlocks();
+    if (ErrorNumber error = run_.records->finishWriting()) return error;
+    run_.view->buildBlocks();
     if (ErrorNumber error = leaveOutRejectedRecords()) return error;
     rejected_ = {};
     // The former records go only when nothing can fail any more.
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
-    if (!isSearching && !previousRecords_) ++readings_;
+    if (!isSearching && !run_.previousRecords) ++readings_;
     forgetEarlierRecords();
     if (!isSearching) former_.reset();
-    analysis_->markRecordsRead();
-    valid_ = {.savedRecords = true, .formulas = true};
+    run_.analysis->markRecordsRead();
+    run_.valid = {.savedRecords = true, .formulas = true};
     return finishTotals(sink);
 }
 
@@ -349,7 +348,7 @@ ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     DiagnosticsEvent event(u"Data source doing error cleanup");
     event.logString(u"Halting background processing", {});
     const CZErrorInfoPtr recorded = ensureCurrentError(error);
-    if (!valid_.savedRecords) {
+    if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     } else {
         abandonSeparatePass();
@@ -381,7 +380,7 @@ bool DSDataSource::pollHost(bool force) {
 // A cancel while the records are read may mean that the report is made of those that came. A subreport never
 // is: nothing would tell that one of its instances lacks some. And kept records stay whole.
 bool DSDataSource::resolveCancel() {
-    if (valid_.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
+    if (run_.valid.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
         document().isSubreport())
         return true;
     // Partly read records replace whole ones only after a question.

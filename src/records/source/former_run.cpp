@@ -1,7 +1,5 @@
 // What was read stays until something has taken its place: a pass that fails, is cancelled or never begins
 // gives the records back that it was to replace.
-#include "records/source/former_run.h"
-
 #include "foundation/logs/diagnostics_log.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
@@ -20,25 +18,14 @@ bool isSameValue(ValueType type, const void* before, const void* now) noexcept {
 }  // namespace
 
 void DSDataSource::setRecordsAside() {
-    const bool hasRecords = valid_.savedRecords || previousRecords_;
+    const bool hasRecords = run_.valid.savedRecords || run_.previousRecords;
     // Those of another source are kept there.
     if (former_ || !hasRecords || root_) return forgetRecords();
-    former_ = std::make_unique<FormerRun>(FormerRun{.analysis = std::exchange(recordsAnalysis_, {}),
-                                                    .layout = layout_,
-                                                    .plan = plan_,
-                                                    .valid = valid_,
-                                                    .selectionPending = selectionPending_,
-                                                    .formulasDirty = formulasDirty_,
-                                                    .recordsPreSorted = recordsPreSorted_,
-                                                    .recordsUnicode = recordsUnicode_,
-                                                    .records = valid_.savedRecords ? savedRecords_ : nullptr,
-                                                    .previousRecords = previousRecords_,
-                                                    .view = std::exchange(view_, CountedPtr(new DSDataView)),
-                                                    .finalVariables = finalVariables_,
-                                                    .constants = constants_,
-                                                    .narrowConstants = narrowConstants_,
-                                                    .dataDate = dataDate_,
-                                                    .dataTime = dataTime_});
+    // Of a pass that hasn't ended, only what it reads once more counts.
+    if (!run_.valid.savedRecords) invalidateSavedRecords();
+    former_ = std::make_unique<RecordRun>(run_);
+    former_->analysis = std::exchange(recordsAnalysis_, {});
+    run_.view = new DSDataView;
     getDataSourceManager().noteRecordsAside(*this);
     forgetRecords();
 }
@@ -48,31 +35,31 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
     DSDataView& former = *former_->view;
     const RecordLayoutPtr formerLayout = former_->layout;
     const auto refuse = [&] {
-        const auto places = layout_->places(RecordArea::database);
+        const auto places = run_.layout->places(RecordArea::database);
         const auto added = std::ranges::find_if(places, [&](const FieldPlace& place) {
             return place.field && !formerLayout->find(*place.field.get());
         });
         return setError(sourceErrors::searchNeedsOtherRecords, errors::none,
                         added == places.end() ? CString() : added->field->getName());
     };
-    if (former.getRecordCount() != view_->getRecordCount()) return refuse();
+    if (former.getRecordCount() != run_.view->getRecordCount()) return refuse();
 
     std::vector<std::pair<const FieldPlace*, const FieldPlace*>> compared;
     for (const FieldPlace& place : formerLayout->places(RecordArea::database)) {
         // What the report has ceased to use isn't read again.
-        const FieldPlace* now = place.field ? layout_->find(*place.field.get()) : nullptr;
+        const FieldPlace* now = place.field ? run_.layout->find(*place.field.get()) : nullptr;
         if (!now || !now->isInImage() || isBlobType(place.type)) continue;
         if (now->type != place.type) return refuse();
         compared.emplace_back(&place, now);
     }
     const RecordParts parts{.formula = false, .memos = true};
     DSRecordValueBuffer formerRecord(formerLayout);
-    DSRecordValueBuffer record(layout_);
-    for (DWORD position = 0; position < view_->getRecordCount(); ++position) {
+    DSRecordValueBuffer record(run_.layout);
+    for (DWORD position = 0; position < run_.view->getRecordCount(); ++position) {
         formerRecord.forgetRecord();
         record.forgetRecord();
         if (ErrorNumber error = former.readRecord(position, formerRecord, parts)) return error;
-        if (ErrorNumber error = view_->readRecord(position, record, parts)) return error;
+        if (ErrorNumber error = run_.view->readRecord(position, record, parts)) return error;
         for (const auto& [formerPlace, place] : compared) {
             const void* before = nullptr;
             const void* now = nullptr;
@@ -85,12 +72,12 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
 }
 
 bool DSDataSource::hasRecordsOfItsOwn() const noexcept {
-    return !former_ && !recordsAnalysis_ && (valid_.savedRecords || previousRecords_ || reader_);
+    return !former_ && !recordsAnalysis_ && (run_.valid.savedRecords || run_.previousRecords || reader_);
 }
 
 void DSDataSource::markOutOfDate(FirstPassAnalysisObject& analysis) {
-    if (reader_ || !analysis_) return;
-    analysis_ = &analysis;
+    if (reader_ || !run_.analysis) return;
+    run_.analysis = &analysis;
     changesHandled_ = false;
 }
 
@@ -104,28 +91,14 @@ void DSDataSource::takeRecordsBack(FirstPassAnalysisObject& analysis) {
         return markOutOfDate(analysis);
     }
     DiagnosticsEvent event(u"Taking the former records back");
-    const std::unique_ptr<FormerRun> former = std::move(former_);
+    const std::unique_ptr<RecordRun> former = std::move(former_);
     forgetRecords();
-    analysis_ = &analysis;
-    layout_ = former->layout;
-    plan_ = std::move(former->plan);
+    run_ = std::move(*former);
+    run_.analysis = &analysis;
     // Totals are made of the records again.
-    valid_ = former->valid;
-    valid_.totaller = false;
-    selectionPending_ = former->selectionPending;
-    formulasDirty_ = former->formulasDirty;
-    recordsPreSorted_ = former->recordsPreSorted;
-    recordsUnicode_ = former->recordsUnicode;
-    savedRecords_ = former->records;
-    previousRecords_ = former->previousRecords;
-    view_ = former->view;
-    finalVariables_ = former->finalVariables;
-    constants_ = std::move(former->constants);
-    narrowConstants_ = std::move(former->narrowConstants);
-    dataDate_ = former->dataDate;
-    dataTime_ = former->dataTime;
+    run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
-    if (variables_->copyFrom(finalVariables_.get())) valid_.formulas = false;
+    if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
     pendingChanges_ = {};
 }
 

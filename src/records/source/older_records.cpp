@@ -12,39 +12,40 @@ namespace varnock {
 
 ErrorNumber DSDataSource::beginWithOldestRecords(SavedRecordFile*& records) {
     records = nullptr;
-    SavedRecordFile* const file = analysis_->previousState();
+    SavedRecordFile* const file = run_.analysis->previousState();
     if (!file) return errors::none;
     forgetData();
-    dataDate_ = file->savedValueA;
-    dataTime_ = file->savedValueB;
+    run_.dataDate = file->savedValueA;
+    run_.dataTime = file->savedValueB;
     bool hasHeader = false;
     clearCurrentError();
-    const ErrorNumber error = file->readHeader(narrowConstants_, hasHeader);
+    const ErrorNumber error = file->readHeader(run_.narrowConstants, hasHeader);
     if (error && ensureCurrentError(error)->isOfMachine()) return error;
     if (error || !hasHeader) {
         forgetEarlierRecords();
         return errors::none;
     }
-    recordsUnicode_ = false;
+    run_.isUnicode = false;
     records = file;
     return errors::none;
 }
 
 ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
     DiagnosticsEvent event(u"Converting older records");
-    const ReportRecordLayout* widening = analysis_->getWidening();
-    if (!widening || (!oldest && !previousRecords_)) {
+    const ReportRecordLayout* widening = run_.analysis->getWidening();
+    if (!widening || (!oldest && !run_.previousRecords)) {
         forgetEarlierRecords();
         return errors::none;
     }
-    widening->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_, constants_);
+    widening->convertConstants(RecordArea::constantDatabase, run_.narrowConstants, *run_.layout,
+                               run_.constants);
     const std::unique_ptr<RowReader> reader =
         oldest ? makeOlderFileReader(*oldest, *widening)
-               : makeSavedRecordsReader(*previousRecords_, DSKeyList(), widening);
+               : makeSavedRecordsReader(*run_.previousRecords, DSKeyList(), widening);
     const CancelPollingOff quiet(document().rootReport());
     if (sink_) sink_->readingRecords(0, reader->expectedCount(), true, false);
-    CountedPtr<SRSavedRecords> records(new SRSavedRecords(*context_, layout_, StoreMode::arrivalOrder));
-    DSRecordValueBuffer record(layout_);
+    CountedPtr<SRSavedRecords> records(new SRSavedRecords(*context_, run_.layout, StoreMode::arrivalOrder));
+    DSRecordValueBuffer record(run_.layout);
     clearCurrentError();
     for (;;) {
         bool got = false;
@@ -62,7 +63,7 @@ ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
     }
     if (ErrorNumber error = records->finishWriting()) return error;
     forgetEarlierRecords();
-    previousRecords_ = records;
+    run_.previousRecords = records;
     // They fit the report as it is now, and no more what it was before.
     recordsAnalysis_.reset();
     return errors::none;

@@ -19,11 +19,11 @@ ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldPlace
 ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
     keep = true;
     currentRecord_->clearOnDemandValues();
-    if (!plan_.selectsRecords()) return errors::none;
-    ErrorNumber error = evaluatesFormulas ? plan_.recordSelection.evaluate(cursor_, keep) : errors::none;
-    if (!error && keep) error = plan_.alertSelection.evaluate(cursor_, keep);
+    if (!run_.plan.selectsRecords()) return errors::none;
+    ErrorNumber error = evaluatesFormulas ? run_.plan.recordSelection.evaluate(cursor_, keep) : errors::none;
+    if (!error && keep) error = run_.plan.alertSelection.evaluate(cursor_, keep);
     if (error) return setError(sourceErrors::recordSelection, error);
-    for (const FieldPlace* order : plan_.discardingOrders) {
+    for (const FieldPlace* order : run_.plan.discardingOrders) {
         if (!keep) break;
         const void* code = nullptr;
         if (ErrorNumber failed = currentRecord_->getValue(*order, code, &cursor_)) {
@@ -37,7 +37,8 @@ ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
 ErrorNumber DSDataSource::totalRecord() {
     if (ErrorNumber error = totaller_->addRecord(*currentRecord_))
         return setError(sourceErrors::totalling, error);
-    return plan_.alertsByLevel.back().empty() ? errors::none : evaluateAlerts(plan_.alertsByLevel.back());
+    return run_.plan.alertsByLevel.back().empty() ? errors::none
+                                                  : evaluateAlerts(run_.plan.alertsByLevel.back());
 }
 
 ErrorNumber DSDataSource::finishTotals(DSStatusSink* sink) {
@@ -49,21 +50,21 @@ ErrorNumber DSDataSource::finishTotals(DSStatusSink* sink) {
     totaller_ = std::move(finishing);
     ++totalsVersion_;
     if (ErrorNumber error = evaluateGroupAlerts()) return error;
-    valid_.totaller = true;
+    run_.valid.totaller = true;
     return errors::none;
 }
 
 ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool applyGroupSelection,
                                             bool& keep) {
     keep = true;
-    const bool selectsGroups = applyGroupSelection && !plan_.groupSelection.empty();
-    if (!selectsGroups && plan_.fetchSelection.empty()) return errors::none;
+    const bool selectsGroups = applyGroupSelection && !run_.plan.groupSelection.empty();
+    if (!selectsGroups && run_.plan.fetchSelection.empty()) return errors::none;
     const CursorOn on(cursor_, record);
-    if (ErrorNumber error = plan_.fetchSelection.evaluate(cursor_, keep)) {
+    if (ErrorNumber error = run_.plan.fetchSelection.evaluate(cursor_, keep)) {
         return setError(sourceErrors::recordSelection, error);
     }
     const ErrorNumber error =
-        keep && selectsGroups ? plan_.groupSelection.evaluate(cursor_, keep) : errors::none;
+        keep && selectsGroups ? run_.plan.groupSelection.evaluate(cursor_, keep) : errors::none;
     return error ? setError(sourceErrors::groupSelection, error) : errors::none;
 }
 
@@ -94,8 +95,8 @@ ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAl
 
 // Once for each group that the group selection keeps, on its first record.
 ErrorNumber DSDataSource::evaluateGroupAlerts() {
-    for (auto level = static_cast<WORD>(plan_.alertsByLevel.size() - 1); level-- > 0;) {
-        if (plan_.alertsByLevel[level].empty()) continue;
+    for (auto level = static_cast<WORD>(run_.plan.alertsByLevel.size() - 1); level-- > 0;) {
+        if (run_.plan.alertsByLevel[level].empty()) continue;
         std::optional<TotallerGroup> group;
         if (ErrorNumber error = totaller_->getGroupAt(level, 0, group)) return error;
         for (; group; group = group->getNext()) {
@@ -103,7 +104,7 @@ ErrorNumber DSDataSource::evaluateGroupAlerts() {
             bool keep = true;
             ErrorNumber error = totaller_->markRecord(group->firstRecord(), *currentRecord_);
             if (!error) error = selectForPrinting(*currentRecord_, true, keep);
-            if (!error && keep) error = evaluateAlerts(plan_.alertsByLevel[level]);
+            if (!error && keep) error = evaluateAlerts(run_.plan.alertsByLevel[level]);
             if (error) return error;
         }
     }
@@ -138,13 +139,13 @@ ErrorNumber DSDataSource::snapshotFormulaVariables(FLFormulaVariableSet::Mode mo
 // A report that is printed while it is read has begun to change its print-time variables, which don't belong
 // here.
 ErrorNumber DSDataSource::keepFinalVariables() {
-    return snapshotFormulaVariables(FLFormulaVariableSet::Mode::beforePrinting, finalVariables_);
+    return snapshotFormulaVariables(FLFormulaVariableSet::Mode::beforePrinting, run_.finalVariables);
 }
 
 ErrorNumber DSDataSource::restoreFormulaVariables(const FLFormulaVariableSet* variables) {
     // Clears only the variables of printing: a pass that is under way needs its own.
     const FLFormulaVariableSet beforeFirstPage(FLFormulaVariableSet::Mode::whilePrinting);
-    if (!variables) variables = finalVariables_ ? finalVariables_.get() : &beforeFirstPage;
+    if (!variables) variables = run_.finalVariables ? run_.finalVariables.get() : &beforeFirstPage;
     ErrorNumber error = variables_->copyFrom(variables);
     if (!error) error = FLUserFunctionUsage::restoreLibraryStates(handle(), variables->libraryStates());
     return error ? setError(sourceErrors::formulaVariables, error) : errors::none;

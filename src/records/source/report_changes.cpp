@@ -7,7 +7,6 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
-#include "records/source/former_run.h"
 #include "records/source/source_errors.h"
 
 namespace varnock {
@@ -27,23 +26,23 @@ ErrorNumber DSDataSource::handleReportChanges(FirstPassAnalysisObject& analysis)
     if (root_) {
         DSDataSource& root = root_->recordHolder();
         if (ErrorNumber error = root.handleReportChanges(analysis)) return error;
-        if (valid_.savedRecords && rootVersion_ != root.totalsVersion()) forgetData();
+        if (run_.valid.savedRecords && rootVersion_ != root.totalsVersion()) forgetData();
     }
-    analysis_ = &analysis;
+    run_.analysis = &analysis;
     control_.halted = control_.useDataReadSoFar = false;
     control_.askUseDataReadSoFar = true;
     cancel(false, false);
 
     // Who sorts depends on settings that are no change of the report.
-    if (changesHandled_ && !valid_.savedRecords && !reader_ && !pendingChanges_.hasChanges() &&
-        recordsPreSorted_ != willRecordsComeSorted()) {
+    if (changesHandled_ && !run_.valid.savedRecords && !reader_ && !pendingChanges_.hasChanges() &&
+        run_.isPreSorted != willRecordsComeSorted()) {
         changesHandled_ = false;
     }
-    if (changesHandled_ && !pendingChanges_.hasChanges() && !selectionPending_ && !formulasDirty_ &&
-        layout_ == analysis.layout()) {
+    if (changesHandled_ && !pendingChanges_.hasChanges() && !run_.selectionPending && !run_.formulasDirty &&
+        run_.layout == analysis.layout()) {
         event.logString(u"Nothing has changed", {});
         if (std::exchange(planIsStale_, false)) {
-            plan_ = RecordPlan(*context_, *layout_, parameters());
+            run_.plan = RecordPlan(*context_, *run_.layout, parameters());
             fillSpecialValues();
         }
         updatePrintDateTime();
@@ -57,17 +56,17 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     using enum DataChange;
     const ReportChangeSet changes = pendingChanges_;
     // Stored records are opened before anything is done to them. Damaged ones are then read anew.
-    if (changes.hasChanges() || selectionPending_ || formulasDirty_ || !valid_.view() || !recordsUnicode_ ||
-        (savedRecords_ && savedRecords_->awaitsExpansion())) {
+    if (changes.hasChanges() || run_.selectionPending || run_.formulasDirty || !run_.valid.view() ||
+        !run_.isUnicode || (run_.records && run_.records->awaitsExpansion())) {
         if (ErrorNumber error = loadSoundData()) return error;
     }
     abandonSeparatePass();
-    RecordPlan plan(*context_, *analysis_->layout(), parameters());
+    RecordPlan plan(*context_, *run_.analysis->layout(), parameters());
     const bool selectionChanged = maySelectOthers(changes, plan);
     // Grouped records lack the fields by which the database has selected them.
-    const bool selectsByUnreadFields = valid_.savedRecords && !root_ &&
-                                       (selectionChanged || !valid_.filter) &&
-                                       !analysis_->selectionUsesOnlyReadFields();
+    const bool selectsByUnreadFields = run_.valid.savedRecords && !root_ &&
+                                       (selectionChanged || !run_.valid.filter) &&
+                                       !run_.analysis->selectionUsesOnlyReadFields();
     const bool readsAnew = changes.has(databaseFields, constantDatabaseFields, linking) ||
                            (changes.has(grouping) && changes.has(groupingRequiresRefresh)) ||
                            !recordsFitLayout() || selectsByUnreadFields;
@@ -77,72 +76,73 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     } else if (readsAnew) {
         event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
         setRecordsAside();
-    } else if (!valid_.savedRecords) {
+    } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
     SavedRecordFile* oldestRecords = nullptr;
     if (ErrorNumber error = beginWithOldestRecords(oldestRecords)) return error;
-    if (valid_.savedRecords && !recordsUnicode_) {
+    if (run_.valid.savedRecords && !run_.isUnicode) {
         if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     }
 
-    const RecordLayoutPtr formerLayout = layout_;
-    const bool keptVariables = plan_.keepsVariables;
+    const RecordLayoutPtr formerLayout = run_.layout;
+    const bool keptVariables = run_.plan.keepsVariables;
     takeLayout(std::move(plan));
-    if (!recordsUnicode_) {
+    if (!run_.isUnicode) {
         if (ErrorNumber error = widenRecords(oldestRecords)) return error;
     }
-    analysis_->dropPreviousState();
-    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, keptVariables, selectionChanged, event);
-    if (valid_.savedRecords && needsArrivalOrder()) {
+    run_.analysis->dropPreviousState();
+    if (run_.valid.savedRecords)
+        keepWhatHolds(changes, *formerLayout, keptVariables, selectionChanged, event);
+    if (run_.valid.savedRecords && needsArrivalOrder()) {
         if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     }
-    if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
+    if (!run_.valid.savedRecords) run_.isPreSorted = willRecordsComeSorted();
 
     fillSpecialValues();
-    if (!valid_.formulas || changes.has(constantFormulas) || formerLayout != layout_) {
+    if (!run_.valid.formulas || changes.has(constantFormulas) || formerLayout != run_.layout) {
         // Unless valid formulas change variables, the final ones are as the constant formulas leave them.
-        const bool keepsFinalVariables = valid_.formulas && plan_.keepsVariables;
+        const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
-        if (!error && valid_.formulas && !keepsFinalVariables) error = keepFinalVariables();
+        if (!error && run_.valid.formulas && !keepsFinalVariables) error = keepFinalVariables();
         if (error) return setError(sourceErrors::constantRecord, error);
     }
     if (!isConnected_) connectFormulaInterface(true);
     decideTwoPasses();
-    if (!valid_.all()) firstPassFinished_ = false;
+    if (!run_.valid.all()) firstPassFinished_ = false;
     pendingChanges_ = {};
-    selectionPending_ = formulasDirty_ = false;
+    run_.selectionPending = run_.formulasDirty = false;
     recordsAnalysis_.reset();
     changesHandled_ = true;
     return errors::none;
 }
 
 bool DSDataSource::willRecordsComeSorted() const {
-    return !root_ && !previousRecords_ && analysis_->decideSortPushDown();
+    return !root_ && !run_.previousRecords && run_.analysis->decideSortPushDown();
 }
 
 bool DSDataSource::maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const {
     using enum DataChange;
-    const bool formulasChanged = formulasDirty_ || changes.has(constantFormulas, recurringFormulas) ||
-                                 layout_->formulaLength() != analysis_->layout()->formulaLength();
-    return selectionPending_ || changes.has(recordSelection, viewTimeSelection) ||
+    const bool formulasChanged = run_.formulasDirty || changes.has(constantFormulas, recurringFormulas) ||
+                                 run_.layout->formulaLength() != run_.analysis->layout()->formulaLength();
+    return run_.selectionPending || changes.has(recordSelection, viewTimeSelection) ||
            (changes.has(grouping) && changes.has(groupingRequiresRefilter)) ||
            (formulasChanged && (plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty()));
 }
 
 bool DSDataSource::recordsFitLayout() const {
-    const SRSavedRecords* records = previousRecords_ ? previousRecords_.get() : savedRecords_.get();
-    return !records || !recordsUnicode_ ||
-           records->layout().databaseLength() == analysis_->layout()->databaseLength();
+    const SRSavedRecords* records = run_.previousRecords ? run_.previousRecords.get() : run_.records.get();
+    return !records || !run_.isUnicode ||
+           records->layout().databaseLength() == run_.analysis->layout()->databaseLength();
 }
 
 void DSDataSource::takeLayout() {
-    takeLayout(RecordPlan(*context_, *analysis_->layout(), parameters()));
+    takeLayout(RecordPlan(*context_, *run_.analysis->layout(), parameters()));
 }
 
 void DSDataSource::takeLayout(RecordPlan plan) {
-    layout_ = analysis_->layout();
-    plan_ = std::move(plan);
+    run_.layout = run_.analysis->layout();
+    run_.plan = std::move(plan);
     planIsStale_ = false;
     for (DSRecordValueCache* record : {currentRecord_.get(), totalledRecord_.get()}) {
         record->releaseRecord();
@@ -154,13 +154,14 @@ void DSDataSource::takeLayout(RecordPlan plan) {
 void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
                                  bool keptVariables, bool selectionChanged, DiagnosticsEvent& event) {
     using enum DataChange;
-    const bool formulasChanged = formulasDirty_ || changes.has(recurringFormulas) ||
-                                 formerLayout.formulaLength() != layout_->formulaLength() ||
-                                 (changes.has(constantFormulas) && layout_->formulaLength() > 0);
+    const bool formulasChanged = run_.formulasDirty || changes.has(recurringFormulas) ||
+                                 formerLayout.formulaLength() != run_.layout->formulaLength() ||
+                                 (changes.has(constantFormulas) && run_.layout->formulaLength() > 0);
     // Formulas run only for selected records, and may carry values from one of these to the next.
-    if (!view_->hasRecordFilter() && !view_->lostRecordFilter()) valid_.formulasOfRejected = true;
-    const bool hasOtherValues = layout_->formulaLength() > 0 && (keptVariables || !valid_.formulasOfRejected);
-    const bool seesOtherRecords = selectionChanged && !root_ && (hasOtherValues || plan_.keepsVariables);
+    if (!run_.view->hasRecordFilter() && !run_.view->lostRecordFilter()) run_.valid.formulasOfRejected = true;
+    const bool hasOtherValues =
+        run_.layout->formulaLength() > 0 && (keptVariables || !run_.valid.formulasOfRejected);
+    const bool seesOtherRecords = selectionChanged && !root_ && (hasOtherValues || run_.plan.keepsVariables);
     if (formulasChanged || seesOtherRecords) {
         event.logString(u"Invalidating Formulas", u"Recurring formula field changed");
         invalidateFormulas();
@@ -180,32 +181,32 @@ void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLay
         getDataSourceManager().dropGridsOf(*this);
     }
 
-    const DSKeyList& keys = analysis_->sortKeys();
-    if (changes.has(sorting) || !savedRecords_->keys().isEqual(keys) ||
-        (!valid_.formulas && keys.hasFormulaKey())) {
+    const DSKeyList& keys = run_.analysis->sortKeys();
+    if (changes.has(sorting) || !run_.records->keys().isEqual(keys) ||
+        (!run_.valid.formulas && keys.hasFormulaKey())) {
         event.logString(u"Invalidating the sort", u"Sort order was changed");
         invalidateSort();
     }
     if (!root_) {
-        valid_.formulas ? savedRecords_->setRecordLayout(layout_)
-                        : savedRecords_->resetFormulaLayout(layout_);
-        savedRecords_->setModeAndKeys(keys, false);
+        run_.valid.formulas ? run_.records->setRecordLayout(run_.layout)
+                            : run_.records->resetFormulaLayout(run_.layout);
+        run_.records->setModeAndKeys(keys, false);
     }
-    view_->setKeyList(keys);
+    run_.view->setKeyList(keys);
 }
 
 // Saved records are stored sorted. What depends on the order in which they came can't be redone where they
 // stand.
 bool DSDataSource::needsArrivalOrder() const {
     if (root_) return false;
-    return (!valid_.formulas && plan_.keepsVariables) ||
-           (!valid_.totaller && !layout_->groupOrdinals().empty());
+    return (!run_.valid.formulas && run_.plan.keepsVariables) ||
+           (!run_.valid.totaller && !run_.layout->groupOrdinals().empty());
 }
 
 ErrorNumber DSDataSource::moveSavedRecordsToPrevious() {
     if (ErrorNumber error = loadSoundData()) return error;
-    if (!savedRecords_) return errors::none;
-    previousRecords_ = savedRecords_;
+    if (!run_.records) return errors::none;
+    run_.previousRecords = run_.records;
     invalidateSavedRecords();
     return errors::none;
 }
@@ -216,16 +217,18 @@ void DSDataSource::decideTwoPasses() {
         twoPassesNeeded_ = needed;
         event.logString(needed ? u"Two passes are needed" : u"Two passes are NOT needed", reason);
     };
-    if (analysis_->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
+    if (run_.analysis->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
     // Rejected records stand among the others until the view has its filter.
-    if (previousRecords_ && plan_.selectsRecords()) return decide(true, u"Saved records are selected");
-    if (recordsPreSorted_ || (analysis_->sortKeys().empty() && valid_.sort)) {
+    if (run_.previousRecords && run_.plan.selectsRecords())
+        return decide(true, u"Saved records are selected");
+    if (run_.isPreSorted || (run_.analysis->sortKeys().empty() && run_.valid.sort)) {
         return decide(false, u"Nothing forces us to use two passes");
     }
     // Saved records can be totalled in their sorted order while they are printed.
-    if (valid_.savedRecords && valid_.formulas && !valid_.totaller && getSavedRecordCount() > 0 &&
-        analysis_->getLookAheadLevel() != 0) {
-        return decide(false, valid_.filter ? u"Don't know why" : u"Building filter in separate pass already");
+    if (run_.valid.savedRecords && run_.valid.formulas && !run_.valid.totaller && getSavedRecordCount() > 0 &&
+        run_.analysis->getLookAheadLevel() != 0) {
+        return decide(false,
+                      run_.valid.filter ? u"Don't know why" : u"Building filter in separate pass already");
     }
     decide(true, u"Records require sorting, but are not pre-sorted");
 }
@@ -247,20 +250,20 @@ void DSDataSource::forgetRecords() {
 }
 
 void DSDataSource::forgetEarlierRecords() {
-    previousRecords_.reset();
-    narrowConstants_ = {};
-    recordsUnicode_ = true;
+    run_.previousRecords.reset();
+    run_.narrowConstants = {};
+    run_.isUnicode = true;
 }
 
 void DSDataSource::invalidateSavedRecords() {
     DiagnosticsEvent event(u"Invalidating saved records");
     reader_.reset();
     invalidateTotaller();
-    view_->setSavedRecords(nullptr);
-    savedRecords_.reset();
-    finalVariables_.reset();
+    run_.view->setSavedRecords(nullptr);
+    run_.records.reset();
+    run_.finalVariables.reset();
     constantsStream_.discard();
-    valid_ = {};
+    run_.valid = {};
     counts_ = {};
     rejected_ = {};
     firstPassFinished_ = false;
@@ -269,32 +272,32 @@ void DSDataSource::invalidateSavedRecords() {
 // The formula images go when the records get their layout.
 void DSDataSource::invalidateFormulas() {
     DiagnosticsEvent event(u"Invalidating formulas");
-    valid_.formulas = false;
-    finalVariables_.reset();
+    run_.valid.formulas = false;
+    run_.finalVariables.reset();
     invalidateTotaller();
 }
 
 void DSDataSource::invalidateFilter() {
-    view_->clearRecordFilter();
-    valid_.filter = !plan_.selectsRecords();
+    run_.view->clearRecordFilter();
+    run_.valid.filter = !run_.plan.selectsRecords();
     invalidateTotaller();
 }
 
 void DSDataSource::invalidateSort() {
     getDataSourceManager().clearChanged();
-    view_->clearSortIndex();
-    valid_.sort = recordsPreSorted_ = false;
+    run_.view->clearSortIndex();
+    run_.valid.sort = run_.isPreSorted = false;
     counts_.sortedBatches = 0;
 }
 
 void DSDataSource::invalidateTotaller() {
     DiagnosticsEvent event(u"Invalidating totaller");
-    const bool hadTotals = totaller_ || valid_.totaller;
+    const bool hadTotals = totaller_ || run_.valid.totaller;
     getDataSourceManager().clearChanged();
     separatePass_.reset();
     totaller_.reset();
     totallerStream_.discard();
-    valid_.totaller = false;
+    run_.valid.totaller = false;
     counts_.selected = 0;
     ++totalsVersion_;
     if (!hadTotals) return;

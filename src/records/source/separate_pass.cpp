@@ -14,28 +14,29 @@ namespace varnock {
 ErrorNumber DSDataSource::takeOverDataSource(DSStatusSink* sink) {
     DSDataSource& root = root_->recordHolder();
     if (ErrorNumber error = root.readAll(sink, {})) return error;
-    if (!root.valid_.all()) {
+    if (!root.run_.valid.all()) {
         control_.cancelled = true;
         return errors::none;
     }
     rootVersion_ = root.totalsVersion();
-    savedRecords_ = root.savedRecords_;
-    finalVariables_ = root.finalVariables_;
-    constants_ = root.constants_;
-    dataDate_ = root.dataDate_;
-    dataTime_ = root.dataTime_;
-    recordsPreSorted_ = root.recordsPreSorted_;
-    view_->setSavedRecords(savedRecords_.get());
-    view_->buildBlocks();
-    view_->setKeyList(analysis_->sortKeys());
-    valid_ = {.savedRecords = true, .formulas = true, .filter = false, .sort = !root.view_->hasSortOrder()};
+    run_.records = root.run_.records;
+    run_.finalVariables = root.run_.finalVariables;
+    run_.constants = root.run_.constants;
+    run_.dataDate = root.run_.dataDate;
+    run_.dataTime = root.run_.dataTime;
+    run_.isPreSorted = root.run_.isPreSorted;
+    run_.view->setSavedRecords(run_.records.get());
+    run_.view->buildBlocks();
+    run_.view->setKeyList(run_.analysis->sortKeys());
+    run_.valid = {
+        .savedRecords = true, .formulas = true, .filter = false, .sort = !root.run_.view->hasSortOrder()};
     return errors::none;
 }
 
 ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
     DiagnosticsEvent event(u"DSDataSource::recycle");
-    while (valid_.savedRecords && !valid_.all() && !isStopped()) {
-        if (!separatePass_ && valid_.formulas && valid_.filter && !valid_.sort) {
+    while (run_.valid.savedRecords && !run_.valid.all() && !isStopped()) {
+        if (!separatePass_ && run_.valid.formulas && run_.valid.filter && !run_.valid.sort) {
             if (ErrorNumber error = buildSortIndex(slice.sink)) return error;
             continue;
         }
@@ -50,7 +51,7 @@ ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
         // The pass has only paused.
         if (separatePass_ && !isStopped()) return errors::none;
     }
-    if (isStopped() && valid_.savedRecords && !valid_.all()) {
+    if (isStopped() && run_.valid.savedRecords && !run_.valid.all()) {
         abandonSeparatePass();
         changesHandled_ = false;
     }
@@ -58,13 +59,13 @@ ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
 }
 
 ErrorNumber DSDataSource::beginSeparatePass() {
-    SeparatePass pass{.doingFormulas = !valid_.formulas, .doingFilter = !valid_.filter};
-    const bool needsViewOrder = !twoPassesNeeded_ && !recordsPreSorted_;
-    pass.doingTotaller = !valid_.totaller && (!needsViewOrder || valid_.view());
+    SeparatePass pass{.doingFormulas = !run_.valid.formulas, .doingFilter = !run_.valid.filter};
+    const bool needsViewOrder = !twoPassesNeeded_ && !run_.isPreSorted;
+    pass.doingTotaller = !run_.valid.totaller && (!needsViewOrder || run_.valid.view());
     pass.readsFromView = needsViewOrder && pass.doingTotaller;
     if (pass.doingFilter) {
-        view_->clearRecordFilter();
-        view_->createRecordFilter();
+        run_.view->clearRecordFilter();
+        run_.view->createRecordFilter();
         if (ErrorNumber error = pass.doingFormulas ? errors::none : prepareQuickFilter(pass.quickFilter))
             return error;
     }
@@ -80,12 +81,13 @@ ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
     if (context_->report().burstingFields().all().empty()) return errors::none;
     SelectionConditionTree conditions;
     bool exact = false;
-    if (ErrorNumber error = analysis_->simplifyRecordSelection(conditions, this, exact, true)) return error;
-    SRBurstingSelectionTree indexed(*savedRecords_);
+    if (ErrorNumber error = run_.analysis->simplifyRecordSelection(conditions, this, exact, true))
+        return error;
+    SRBurstingSelectionTree indexed(*run_.records);
     if (ErrorNumber error = indexed.build(conditions, exact)) return error;
     result = indexed.getResultKind();
     if (result == BurstingResult::nothing) return errors::none;
-    return view_->applyBlockSelections([&](WORD batch, DWORD recordCount, std::span<BYTE> mask) {
+    return run_.view->applyBlockSelections([&](WORD batch, DWORD recordCount, std::span<BYTE> mask) {
         return indexed.getBatchRecordMask(batch, recordCount, mask);
     });
 }
@@ -93,7 +95,7 @@ ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
 ErrorNumber DSDataSource::readFromDataView(const Slice& slice) {
     while (separatePass_ && !isStopped()) {
         const DWORD total =
-            separatePass_->readsFromView ? view_->getRecordCount() : savedRecords_->recordCount();
+            separatePass_->readsFromView ? run_.view->getRecordCount() : run_.records->recordCount();
         if (counts_.position >= total) return finishSeparatePass(slice.sink);
         if (slice.pausesAt(counts_.selected)) break;
         if (ErrorNumber error = recycleRecord(*separatePass_)) return error;
@@ -114,16 +116,16 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     DSRecordValueCache& record = *currentRecord_;
     record.beginRecord();
     if (pass.readsFromView) {
-        if (ErrorNumber error = view_->readRecord(counts_.position, record)) return error;
+        if (ErrorNumber error = run_.view->readRecord(counts_.position, record)) return error;
         record.clearOnDemandValues();
         ++counts_.selected;
         return totalRecord();
     }
 
-    const BatchPlace place = savedRecords_->locateRecord(counts_.position);
+    const BatchPlace place = run_.records->locateRecord(counts_.position);
     // Alerts select among the records that `root_` shows.
-    if (root_ && !root_->recordHolder().view_->isSelectedAt(place)) return errors::none;
-    const bool isMarked = view_->isSelectedAt(place);
+    if (root_ && !root_->recordHolder().run_.view->isSelectedAt(place)) return errors::none;
+    const bool isMarked = run_.view->isSelectedAt(place);
     bool keep = isMarked;
     bool evaluates = false;
     if (pass.doingFilter) {
@@ -136,25 +138,25 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
     if (!keep && !pass.doingFormulas) return errors::none;
 
-    if (ErrorNumber error = savedRecords_->fetchRecordAt(place, record, {.formula = !pass.doingFormulas}))
+    if (ErrorNumber error = run_.records->fetchRecordAt(place, record, {.formula = !pass.doingFormulas}))
         return error;
     record.clearOnDemandValues();
     if (pass.doingFormulas && (keep || pass.doingFilter)) {
-        if (ErrorNumber error = evaluateReadTimeFormulas(plan_.formulasToSelectBy)) return error;
+        if (ErrorNumber error = evaluateReadTimeFormulas(run_.plan.formulasToSelectBy)) return error;
     }
     if (pass.doingFilter) {
         if (ErrorNumber error = selectRecord(evaluates && !root_, keep)) return error;
-        if (keep != isMarked) keep ? view_->selectRecordAt(place) : view_->deselectRecordAt(place);
+        if (keep != isMarked) keep ? run_.view->selectRecordAt(place) : run_.view->deselectRecordAt(place);
     }
     if (keep) {
         if (ErrorNumber error =
-                pass.doingFormulas ? evaluateReadTimeFormulas(plan_.otherFormulas) : errors::none)
+                pass.doingFormulas ? evaluateReadTimeFormulas(run_.plan.otherFormulas) : errors::none)
             return error;
         ++counts_.selected;
         if (ErrorNumber error = pass.doingTotaller ? totalRecord() : errors::none) return error;
     }
-    return pass.doingFormulas && layout_->formulaLength() > 0 ? savedRecords_->appendFormulaRecord(record)
-                                                              : errors::none;
+    return pass.doingFormulas && run_.layout->formulaLength() > 0 ? run_.records->appendFormulaRecord(record)
+                                                                  : errors::none;
 }
 
 ErrorNumber DSDataSource::finishSeparatePass(DSStatusSink* sink) {
@@ -162,42 +164,42 @@ ErrorNumber DSDataSource::finishSeparatePass(DSStatusSink* sink) {
     currentRecord_->releaseRecord();
     if (pass.doingFormulas) {
         if (ErrorNumber error =
-                layout_->formulaLength() > 0 ? savedRecords_->finishFormulaWriting() : errors::none)
+                run_.layout->formulaLength() > 0 ? run_.records->finishFormulaWriting() : errors::none)
             return error;
         if (ErrorNumber error = keepFinalVariables()) return error;
-        valid_.formulasOfRejected = false;
+        run_.valid.formulasOfRejected = false;
     }
     separatePass_.reset();
-    valid_.formulas = valid_.filter = true;
+    run_.valid.formulas = run_.valid.filter = true;
     if (!pass.doingTotaller) {
-        counts_.selected = valid_.totaller ? counts_.selected : 0;
+        counts_.selected = run_.valid.totaller ? counts_.selected : 0;
         return errors::none;
     }
     // The totaller may read records in their order when it finishes, and so do the alerts of groups.
-    if (ErrorNumber error = valid_.sort ? errors::none : buildSortIndex(sink)) return error;
-    return valid_.view() && totaller_ ? finishTotals(sink) : errors::none;
+    if (ErrorNumber error = run_.valid.sort ? errors::none : buildSortIndex(sink)) return error;
+    return run_.valid.view() && totaller_ ? finishTotals(sink) : errors::none;
 }
 
 // What an unfinished walk has made is thrown away.
 void DSDataSource::abandonSeparatePass() {
-    if (!valid_.savedRecords) return;
-    if (separatePass_ && separatePass_->doingFormulas) savedRecords_->resetFormulaLayout(layout_);
-    if (!valid_.totaller) invalidateTotaller();
+    if (!run_.valid.savedRecords) return;
+    if (separatePass_ && separatePass_->doingFormulas) run_.records->resetFormulaLayout(run_.layout);
+    if (!run_.valid.totaller) invalidateTotaller();
     separatePass_.reset();
     counts_.sortedBatches = 0;
 }
 
 ErrorNumber DSDataSource::buildSortIndex(DSStatusSink* sink) {
-    if (counts_.sortedBatches == 0) view_->clearSortIndex();
-    while (valid_.savedRecords && !valid_.sort && !isStopped()) {
-        const WORD batches = savedRecords_->getBatchCount();
+    if (counts_.sortedBatches == 0) run_.view->clearSortIndex();
+    while (run_.valid.savedRecords && !run_.valid.sort && !isStopped()) {
+        const WORD batches = run_.records->getBatchCount();
         if (counts_.sortedBatches >= batches) {
-            view_->finishSorting();
-            valid_.sort = true;
-            analysis_->markRecordsRead();
+            run_.view->finishSorting();
+            run_.valid.sort = true;
+            run_.analysis->markRecordsRead();
             break;
         }
-        if (ErrorNumber error = view_->loadBlockIndex(counts_.sortedBatches++)) {
+        if (ErrorNumber error = run_.view->loadBlockIndex(counts_.sortedBatches++)) {
             return setError(sourceErrors::sorting, error);
         }
         if (sink && isProgressUpdateDue()) {

@@ -18,25 +18,24 @@ constexpr WORD currentTotallerType = 0x0900;
 ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     // Records that aren't in line with the report are handed out as they were read.
     if (ErrorNumber error = changesHandled_ ? completeSavedRecords() : loadSavedData()) return error;
-    const bool isWhole = valid_.view() && changesHandled_;
+    const bool isWhole = run_.valid.view() && changesHandled_;
     if (ErrorNumber error = isWhole || root_ ? errors::none : keepOnlyRecords()) return error;
-    const bool hasRecords = valid_.savedRecords && !root_;
+    const bool hasRecords = run_.valid.savedRecords && !root_;
     // Data that isn't saved this time must not stay in the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
+    static_cast<RecordRun&>(run) = run_;
     run.valid = {.savedRecords = hasRecords,
                  .formulas = hasRecords && isWhole,
                  .sort = !hasRecords || isWhole,
-                 .totaller = hasRecords && isWhole && valid_.totaller && getTotaller()};
-    run.dataDate = dataDate_;
-    run.dataTime = dataTime_;
-    run.recordsUnicode = recordsUnicode_;
-    run.sizes = analysis_->sizes();
-    run.sizes.databaseLength = layout_->databaseLength();
-    run.view = hasRecords ? view_ : new DSDataView;
+                 .totaller = hasRecords && isWhole && run_.valid.totaller && getTotaller()};
+    run.sizes = run_.analysis->sizes();
+    run.sizes.databaseLength = run_.layout->databaseLength();
     if (hasRecords) {
-        run.recordCount = view_->getRecordCount();
-        run.records = savedRecords_;
-        run.finalVariables = finalVariables_;
+        run.recordCount = run_.view->getRecordCount();
+    } else {
+        run.records.reset();
+        run.finalVariables.reset();
+        run.view = new DSDataView;
     }
     const ErrorNumber error = storeSideStreams(run);
     return error ? setError(sourceErrors::savedData, error) : errors::none;
@@ -44,27 +43,27 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
 
 // All that is made of the records is made anew when the report is next run, here and from the file.
 ErrorNumber DSDataSource::keepOnlyRecords() {
-    if (!valid_.savedRecords && !previousRecords_) return errors::none;
+    if (!run_.valid.savedRecords && !run_.previousRecords) return errors::none;
     // A pass that reads them once more can't go on with what it has.
     if (isBusy()) halt();
     changesHandled_ = false;
-    if (valid_.savedRecords) previousRecords_ = savedRecords_;
+    if (run_.valid.savedRecords) run_.previousRecords = run_.records;
     invalidateSavedRecords();
     takeLayout();
     // Narrow texts stay as they are, unless another source has had the analysis make room for wide ones.
-    if (!recordsUnicode_ && analysis_->getWidening()) {
+    if (!run_.isUnicode && run_.analysis->getWidening()) {
         if (ErrorNumber error = widenRecords(nullptr)) return error;
     }
-    if (!previousRecords_) return errors::none;
-    savedRecords_ = std::exchange(previousRecords_, {});
-    savedRecords_->resetFormulaLayout(layout_);
-    view_ = new DSDataView;
-    view_->setSavedRecords(savedRecords_.get());
-    view_->buildBlocks();
-    view_->loseRecordFilter();
-    valid_ = {.savedRecords = true, .filter = false, .sort = false};
-    recordsPreSorted_ = false;
-    selectionPending_ = formulasDirty_ = true;
+    if (!run_.previousRecords) return errors::none;
+    run_.records = std::exchange(run_.previousRecords, {});
+    run_.records->resetFormulaLayout(run_.layout);
+    run_.view = new DSDataView;
+    run_.view->setSavedRecords(run_.records.get());
+    run_.view->buildBlocks();
+    run_.view->loseRecordFilter();
+    run_.valid = {.savedRecords = true, .filter = false, .sort = false};
+    run_.isPreSorted = false;
+    run_.selectionPending = run_.formulasDirty = true;
     return errors::none;
 }
 
@@ -79,24 +78,24 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
             written.length = place.length;
             return error;
         };
-        if (ErrorNumber error = totallerStream_.replace(write, run.totaller)) return error;
-        event.logInt(u"TotallerStream ID", static_cast<LONG>(run.totaller.number));
+        if (ErrorNumber error = totallerStream_.replace(write, run.totallerPlace)) return error;
+        event.logInt(u"TotallerStream ID", static_cast<LONG>(run.totallerPlace.number));
         event.logUShort(u"TotallerStream type", run.totallerType);
     }
 
     // Packed values take only their true lengths, and the sizes that a reader adds up must match those.
-    const RecordLayout& layout = *layout_;
+    const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
     run.constantDatabaseValues = static_cast<WORD>(layout.places(RecordArea::constantDatabase).size());
     event.logUShort(u"Number of constant formula fields", sizes.constantFormulas);
-    if (!recordsUnicode_) {
-        run.databaseConstants.image = narrowConstants_;
+    if (!run_.isUnicode) {
+        run.databaseConstants.image = run_.narrowConstants;
     } else {
         if (sizes.constantFormulas > 0)
-            run.formulaConstants = constants_.pack(layout, RecordArea::constantFormula);
+            run.formulaConstants = run_.constants.pack(layout, RecordArea::constantFormula);
         if (run.constantDatabaseValues > 0)
-            run.databaseConstants = constants_.pack(layout, RecordArea::constantDatabase);
+            run.databaseConstants = run_.constants.pack(layout, RecordArea::constantDatabase);
     }
     const auto databaseLength = static_cast<DWORD>(run.databaseConstants.image.size());
     run.formulaConstantsLength = static_cast<DWORD>(run.formulaConstants.image.size());
@@ -112,45 +111,39 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
         }
         return errors::none;
     };
-    return constantsStream_.replace(write, run.constants);
+    return constantsStream_.replace(write, run.constantsPlace);
 }
 
 // --- Loading
 
 ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
-    analysis_ = &analysis;
+    run_.analysis = &analysis;
     // A source that selects by alerts does so again, among the records of `root_`, when it is next asked for.
     if (root_) return errors::none;
+    run.analysis = &analysis;
+    run_ = run;
     takeLayout();
-    formulasDirty_ = run.formulasDirty;
-    dataDate_ = run.dataDate;
-    dataTime_ = run.dataTime;
-    if (run.valid.totaller) totallerStream_.attach(run.totaller);
+    if (run.valid.totaller) totallerStream_.attach(run.totallerPlace);
     if (!run.valid.savedRecords) {
-        constantsStream_.attach(run.constants);
+        constantsStream_.attach(run.constantsPlace);
         forgetData();
-        recordsUnicode_ = run.recordsUnicode;
+        run_.isUnicode = run.isUnicode;
         return errors::none;
     }
 
-    savedRecords_ = run.records;
-    view_ = run.view;
-    finalVariables_ = run.finalVariables;
-    recordsUnicode_ = run.recordsUnicode;
     totallerUnicode_ = run.totallerUnicode;
     totallerIsImploded_ = run.streamsAreWhole;
-    valid_ = run.valid;
-    valid_.filter = true;
-    firstPassFinished_ = valid_.all();
+    run_.valid.filter = true;
+    firstPassFinished_ = run_.valid.all();
     counts_.read = counts_.selected = run.recordCount;
-    selectionPending_ = view_->lostRecordFilter();
-    view_->setKeyList(analysis.sortKeys());
-    if (ErrorNumber error = variables_->copyFrom(finalVariables_.get())) return error;
+    run_.selectionPending = run_.view->lostRecordFilter();
+    run_.view->setKeyList(analysis.sortKeys());
+    if (ErrorNumber error = variables_->copyFrom(run_.finalVariables.get())) return error;
     if (ErrorNumber error = loadConstants(run)) return setError(sourceErrors::savedData, error);
 
     // Totals of another form, or for other cross-tabs, are computed again from the records.
-    if (valid_.totaller && (run.totallerType != currentTotallerType ||
-                            analysis.crossTabCount() != context_->crossTabs().size())) {
+    if (run_.valid.totaller && (run.totallerType != currentTotallerType ||
+                                analysis.crossTabCount() != context_->crossTabs().size())) {
         invalidateTotaller();
     }
     return errors::none;
@@ -165,8 +158,8 @@ ErrorNumber DSDataSource::loadConstants(StoredRun& run) {
     if (formulaLength + databaseLength == 0) return errors::none;
     if (formulaLength + databaseLength > 0xFFFFFFFF) return setError(errors::invalidRecord);
     // The stream is held against this length before any memory is taken.
-    run.constants.length = static_cast<DWORD>(formulaLength + databaseLength);
-    constantsStream_.attach(run.constants);
+    run.constantsPlace.length = static_cast<DWORD>(formulaLength + databaseLength);
+    constantsStream_.attach(run.constantsPlace);
     CZFileBase* file = nullptr;
     if (ErrorNumber error = constantsStream_.openForReading(file)) return error;
 
@@ -177,14 +170,14 @@ ErrorNumber DSDataSource::loadConstants(StoredRun& run) {
         packed.image.resize(length);
         if (ErrorNumber error = file->read(packed.image.data(), length, done)) return error;
         if (done != length) return setError(errors::endOfFile);
-        return run.recordsUnicode ? constants_.unpack(*layout_, area, packed) : errors::none;
+        return run.isUnicode ? run_.constants.unpack(*run_.layout, area, packed) : errors::none;
     };
     if (ErrorNumber error = read(RecordArea::constantFormula, run.formulaConstants, formulaLength))
         return error;
     if (ErrorNumber error =
             read(RecordArea::constantDatabase, run.databaseConstants, static_cast<DWORD>(databaseLength)))
         return error;
-    if (!run.recordsUnicode) narrowConstants_ = std::move(run.databaseConstants.image);
+    if (!run.isUnicode) run_.narrowConstants = std::move(run.databaseConstants.image);
     return errors::none;
 }
 

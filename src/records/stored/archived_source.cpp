@@ -59,6 +59,7 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
         }
     };
     StoredRun run;
+    run.isUnicode = false;
     RecordSizes& sizes = run.sizes;
     ArchiveFields fields(archive);
     const WORD schema = fields.version(schemaWithTotallerType, 0x0501);
@@ -86,7 +87,7 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     fields.int16(sizes.constantFormulas);
     fields.skip16();
     fields.int16(sizes.constantFormulaLength);
-    fields.int32(run.constants.number);
+    fields.int32(run.constantsPlace.number);
     fields.skip16();
 
     if (run.valid.savedRecords) {
@@ -103,7 +104,7 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     }
     if (run.valid.totaller) {
         if (schema >= schemaWithTotallerType) fields.skip16();
-        fields.int32(run.totaller.number);
+        fields.int32(run.totallerPlace.number);
     }
     fields.side(sideArchiveOfSection8, [&](ArchiveFields& more) { sections(more, {8}); });
     bool hasConstantFields = false;
@@ -125,7 +126,6 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     run.formulaConstantsLength = sizes.constantFormulaLength;
     if (run.records) {
         run.records->setRecordLayout(analysis.layout());
-        run.view = new DSDataView;
         run.view->setSavedRecords(run.records.get());
     }
     return source.takeRun(std::move(run), analysis);

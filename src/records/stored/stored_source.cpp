@@ -130,9 +130,9 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
     record.int16(valid.savedRecords);
     record.int16(valid.formulas);
     record.int16(valid.totaller);
-    record.int32(run.constants.number);
+    record.int32(run.constantsPlace.number);
     if (valid.totaller) {
-        record.int32(run.totaller.number);
+        record.int32(run.totallerPlace.number);
         record.int16(run.totallerType);
     }
     record.int16(valid.sort);
@@ -144,10 +144,10 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
     record.whileBytesRemain();
     if (record.loading()) run.formulaConstantsLength = sizes.constantFormulaLength;
     run.streamsAreWhole = !record.more();
-    record.int32(run.totaller.offset);
-    record.int32(run.totaller.length);
-    record.int32(run.constants.offset);
-    record.int32(run.constants.length);
+    record.int32(run.totallerPlace.offset);
+    record.int32(run.totallerPlace.length);
+    record.int32(run.constantsPlace.offset);
+    record.int32(run.constantsPlace.length);
     offsetTableFields(record, run.databaseConstants.offsets);
     offsetTableFields(record, run.formulaConstants.offsets);
     record.int32(run.formulaConstantsLength);
@@ -159,7 +159,7 @@ ErrorNumber saveReading(TslvStream& stream, DSDataSource& source) {
     StoredRun run;
     if (ErrorNumber error = source.handOutRun(run)) return error;
     StoredBase base(source);
-    base.recordsUnicode = run.recordsUnicode;
+    base.recordsUnicode = run.isUnicode;
     const DSDataSourceBase& root = source.getDrillDownRoot();
     ErrorNumber error =
         saveRecord(stream, readingSourceRecord, [&](RecordFields& record) { runFields(record, base, run); });
@@ -207,7 +207,6 @@ ErrorNumber loadDrillDown(TslvStream& stream, const SourceSurroundings& surround
 
 // The parts that the run's own record announces.
 ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundings, StoredRun& run) {
-    run.view = new DSDataView;
     if (run.valid.savedRecords) {
         run.records = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());
         if (ErrorNumber error = run.records->load(stream, surroundings.format)) return error;
@@ -248,7 +247,7 @@ ErrorNumber loadReading(TslvStream& stream, const SourceSurroundings& surroundin
         source->showRecordsOf(*parent);
     } else {
         if (ErrorNumber error = loadRecords(stream, surroundings, run)) return error;
-        run.recordsUnicode = base.recordsUnicode;
+        run.isUnicode = base.recordsUnicode;
         run.totallerUnicode = base.totallerUnicode;
         if (run.valid.savedRecords) base.giveTo(*source);
     }
