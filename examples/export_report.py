@@ -21,8 +21,7 @@ def main(report_file, pdf_file, *settings):
     report.DiscardSavedData()
     for name, text in (setting.split('=', 1) for setting in settings):
         parameter = report.ParameterFields[name]
-        parameter.ClearCurrentValueAndRange()
-        parameter.AddCurrentValue(READERS.get(parameter.ValueType, str)(text))
+        parameter.SetCurrentValue(READERS.get(parameter.ValueType, str)(text))
 
     options = report.ExportOptions
     options.FormatType = varnock.qvEFTPortableDocFormat

@@ -95,7 +95,7 @@ void chooseData(Report report, const std::string& source) {
 
     const auto year = report.ParameterFields().Add("Year", qvNumberField);
     report.RecordSelectionFormula("Year({Orders.Ordered}) = {?Year}");
-    year.AddCurrentValue(2025);
+    year.SetCurrentValue(2025);
 
     const auto formulas = report.FormulaFields();
     formulas.Add("Amount", "{Orders.Quantity} * {Orders.Price}");

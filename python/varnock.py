@@ -2,7 +2,7 @@
 
     import varnock
     report = varnock.Application().OpenReport('sales.rpt')
-    report.ParameterFields['Year'].AddCurrentValue(2025)
+    report.ParameterFields['Year'].SetCurrentValue(2025)
     report.ExportOptions.FormatType = varnock.qvEFTPortableDocFormat
     for section in report.Sections:
         print(section.Name, section.Height)
