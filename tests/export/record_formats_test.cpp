@@ -131,6 +131,23 @@ TEST(RecordExports, HaveSubreportsInPlaceWithTheirSharedVariables) {
               "East\n4|1\n8|2\n2\nNorth\n3|3\n7|4\n4\nSouth\n2|5\n6|6\n6\nWest\n1|7\n5|8\n8\n");
 }
 
+TEST(RecordExports, HaveTheDetailsOfReportsWithoutColumns) {
+    ExportedSales sales(3);
+    const CString sum = u"WhilePrintingRecords; Shared NumberVar sum";
+    sales.addField(sales.addFormula(u"Sum", sum + u"; sum := sum + {Orders.Id}"), sales.details(),
+                   designs::column(0));
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.footer(0), {0, 0, 6000, 300});
+    inner.addField(inner.addFormula(u"Sum", sum), inner.details(), designs::column(0));
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "1\r\n3\r\n6\r\n6\r\n");
+
+    ExportedSales letter(3);
+    letter.addField(letter.addFormula(u"Dear", u"'Dear reader'"), letter.details(), designs::column(0));
+    EXPECT_EQ(letter.textAs(commaSeparatedValues), "\"Dear reader\"\r\n");
+    EXPECT_THAT(letter.textAs(recordStyle), HasSubstr("Dear reader"));
+    letter.select(u"1 = 2");
+    EXPECT_EQ(letter.textAs(commaSeparatedValues), "");
+}
+
 TEST(RecordExports, HaveTheCellsOfCrossTabs) {
     ExportedSales sales(8);
     sales.query(

@@ -30,8 +30,13 @@ ErrorNumber RecordExportSink::runRecords(bool& done, const bool* pause) {
         if (ErrorNumber error = cursor_.next()) return error;
     }
     if (!hasHandedOverLast_) {
-        // The headers and footers of a report without records are written all the same.
-        if (ErrorNumber error = processRecord({sizeof(ExportRecordPosition), 0, 0, 0, true})) return error;
+        // The headers and footers of a report without records are written all the same, and so are the groups
+        // and details of one that reads nothing.
+        if (ErrorNumber error = cursor_.showsDetails(showsDetailsWithoutRecord_)) return error;
+        const WORD groups = showsDetailsWithoutRecord_ ? groupCount_ : WORD{0};
+        if (ErrorNumber error = processRecord(
+                {sizeof(ExportRecordPosition), showsDetailsWithoutRecord_, groups, groups, true}))
+            return error;
     }
     done = true;
     return errors::none;
@@ -78,7 +83,7 @@ ErrorNumber RecordExportSink::processRecord(const ExportRecordPosition& position
 
 ExportStatus RecordExportSink::getRecordPosition(ExportRecordPosition* position) {
     if (!position || !services().hasCursor()) return exportInvalid;
-    *position = {sizeof *position, 0, 0, 0, false};
+    *position = {sizeof *position, showsDetailsWithoutRecord_, 0, 0, false};
     if (cursor_.isAtEnd()) return exportDone;
     *position = {sizeof *position, cursor_.getCurrentRecordNumber() + 1, cursor_.startLevel(),
                  cursor_.endLevel(), !cursor_.hasNextRecord()};

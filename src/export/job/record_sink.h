@@ -25,6 +25,7 @@ private:
     RDGridObject* refusedGrid_ = nullptr;
     DWORD recordsDone_ = 0;
     bool hasHandedOverLast_ = false;
+    bool showsDetailsWithoutRecord_ = false;
 };
 
 }  // namespace varnock

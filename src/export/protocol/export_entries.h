@@ -186,7 +186,7 @@ struct ExportFormattedValue {
  * behind it, the innermost groups being meant. */
 struct ExportRecordPosition {
     uint16_t size;
-    uint32_t recordNumber; /* from 1; 0 in a report without records */
+    uint32_t recordNumber; /* from 1; 0 where there are no details */
     uint16_t headerCount;
     uint16_t footerCount;
     uint32_t isLast;

@@ -99,10 +99,8 @@ private:
 
     // --- record_areas.cpp: which areas a record has.
     ErrorNumber layoutRecords(const ResumePoint* resume);
-    bool hasFoundNothing() const;
     ErrorNumber layoutHeaders(const ResumePoint*& resume);
     ErrorNumber layoutDetails(const ResumePoint*& resume);
-    ErrorNumber selectWithoutRecord(bool& isSelected);
     ErrorNumber layoutFooters(const ResumePoint*& resume);
     ErrorNumber repeatGroupHeaders(const RDSection& resumed);
     void updateIndent(WORD level);

@@ -7,12 +7,9 @@
 #include "model/analysis/analysis_object.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
-#include "records/analysis/first_pass_analysis.h"
 #include "records/instances/grid_manager.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
-#include "records/source/record_plan.h"
-#include "rows/context/report_context.h"
 
 namespace varnock {
 
@@ -52,12 +49,6 @@ ErrorNumber PageBuilder::layoutRecords(const ResumePoint* resume) {
     }
 }
 
-// False for a report that reads nothing: it shows its groups and details once.
-bool PageBuilder::hasFoundNothing() const {
-    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
-    return cursor_.isAtEnd() && analysis && analysis->readsRecords();
-}
-
 ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
     if (resume ? !resume->section->code().isHeader || isDetailsSection(*resume->section)
                : !cursor_.startsGroups()) {
@@ -65,7 +56,7 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
     }
     cursor_.pageFlags.headerPass = true;
     const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
-    const WORD innermost = hasFoundNothing() ? 0 : lists_->groupCount();
+    const WORD innermost = cursor_.hasFoundNothing() ? 0 : lists_->groupCount();
     for (WORD level = first; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         if (area.group) updateIndent(level);
@@ -83,10 +74,10 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
 }
 
 ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
-    if ((resume && !isDetailsSection(*resume->section)) || hasFoundNothing()) return errors::none;
-    bool isSelected = true;
-    if (ErrorNumber error = cursor_.isAtEnd() ? selectWithoutRecord(isSelected) : errors::none) return error;
-    if (!isSelected) return errors::none;
+    if (resume && !isDetailsSection(*resume->section)) return errors::none;
+    bool areShown = true;
+    if (ErrorNumber error = cursor_.showsDetails(areShown)) return error;
+    if (!areShown) return errors::none;
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
@@ -100,21 +91,12 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
     return errors::none;
 }
 
-// The details of a report that reads nothing are printed once, unless its selection refuses everything.
-ErrorNumber PageBuilder::selectWithoutRecord(bool& isSelected) {
-    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
-    if (!analysis) return errors::none;
-    Conditions selection;
-    selection.add(analysis->context().getRecordSelectionFormula());
-    return selection.evaluate(cursor_, isSelected);
-}
-
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
     if (!resume && !cursor_.endsGroups()) return errors::none;
     cursor_.pageFlags.footerPass = true;
-    const LONG innermost = resume              ? resume->section->getLevel()
-                           : hasFoundNothing() ? 0
-                                               : lists_->groupCount();
+    const LONG innermost = resume                      ? resume->section->getLevel()
+                           : cursor_.hasFoundNothing() ? 0
+                                                       : lists_->groupCount();
     const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
     for (LONG level = innermost; level >= outermost; --level) {
         const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));

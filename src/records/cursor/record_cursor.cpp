@@ -219,6 +219,19 @@ bool RecordCursor::hasNoRecords() const noexcept {
     return isAtEnd() && (getCurrentRecordNumber() == 0 || !recordAt(RecordPlace::previous));
 }
 
+bool RecordCursor::hasFoundNothing() const {
+    const FirstPassAnalysisObject* const analysis = source_ ? source_->firstPassAnalysis() : nullptr;
+    return isAtEnd() && analysis && analysis->readsRecords();
+}
+
+ErrorNumber RecordCursor::showsDetails(bool& shows) {
+    shows = !hasFoundNothing();
+    if (!shows || !isAtEnd() || !source_ || !source_->firstPassAnalysis()) return errors::none;
+    Conditions selection;
+    selection.add(source_->firstPassAnalysis()->context().getRecordSelectionFormula());
+    return selection.evaluate(*this, shows);
+}
+
 DWORD RecordCursor::getCurrentRecordNumber() const noexcept {
     return currentRecord() ? currentRecord()->recordNumber : 0;
 }

@@ -61,6 +61,11 @@ public:
     bool isAtEnd() const noexcept;
     // At the end, and there never was a record.
     bool hasNoRecords() const noexcept;
+    // At the end of a report that reads records: it shows neither groups nor details there. One that reads
+    // nothing shows them once.
+    bool hasFoundNothing() const;
+    // Whether details are shown where it stands. Without a record, the selection may still refuse them.
+    ErrorNumber showsDetails(bool& shows);
     // Its place in print order.
     DWORD getCurrentRecordNumber() const noexcept;
     // The groups from `startLevel` inwards begin with it, those from `endLevel` inwards end; 0 is the report.
