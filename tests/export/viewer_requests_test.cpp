@@ -250,6 +250,47 @@ TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {
     EXPECT_EQ(count, 0);
 }
 
+TEST_F(ViewerRequests, GiveTheRowsOfThePagesInAnySteps) {
+    RDFieldDefinition* total = nullptr;
+    RunningTotalSettings settings;
+    settings.name = u"Total";
+    settings.field = &sales.field(u"Orders.Id");
+    ASSERT_EQ(sales.fields().getOrCreateRunningTotalField(settings, total), errors::none);
+    const CString count = u"WhilePrintingRecords; NumberVar count";
+    const auto show = [&](const CString& name, const CString& text, RDSection& in) {
+        sales.addField(sales.addFormula(name, text), in, designs::column(2));
+    };
+    show(u"Total", u"{#Total}", sales.details());
+    show(u"Begin", count + u" := 0", sales.header(1));
+    show(u"Count", count + u"; count := count + 1", sales.details());
+    show(u"End", count, sales.footer(1));
+    sales.select(u"{Orders.Region} In ['North', 'West']", SpecialFormula::groupSelection);
+
+    RDFieldDefinition* const fields[] = {&sales.field(u"Orders.Id")};
+    const auto rowsBy = [&](LONG step) {
+        std::string text;
+        for (LONG first = 1, got = step; got == step; first += got) {
+            Variant rows;
+            EXPECT_EQ(request.getNextRows(first, got, rows, fields), S_OK) << lastErrorChain();
+            const SafeArrayAccess<VARIANT> cells(*rows.array);
+            for (LONG row = 0; row < got; ++row) {
+                for (const std::size_t column : {0, 1, 3}) {
+                    Variant cell;
+                    variantChangeType(cell, cells.elements()[column * step + row], 0, VT_BSTR);
+                    text += toUtf8(cell.textView()) + (column == 3 ? '\n' : '|');
+                }
+            }
+            // The variables are the report's, and so are those of its other jobs.
+            if (first == 1) sales.exportAs(ExportFormatType::commaSeparatedValues);
+        }
+        return text;
+    };
+    const std::string expected = sales.query(
+        "SELECT Id, sum(Id) OVER (ORDER BY Region, Id), row_number() OVER (PARTITION BY Region ORDER BY Id) "
+        "FROM Orders WHERE Region IN ('North', 'West')");
+    for (const LONG step : {100, 7, 1}) EXPECT_EQ(rowsBy(step), expected) << step;
+}
+
 TEST_F(ViewerRequests, AHostsQueryReplacesTheSelection) {
     sales.select(u"{Orders.Id} <= 10");
     CString query;

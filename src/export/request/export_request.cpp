@@ -4,6 +4,7 @@
 #include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
 #include "export/request/failed_formula.h"
+#include "export/request/row_walk.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
 #include "format/jobs/paged_document.h"

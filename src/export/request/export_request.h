@@ -21,6 +21,7 @@ class ExportJobContext;
 class ExportPageJobContext;
 class GroupPath;
 class RDFieldDefinition;
+class RowWalk;
 class RunningReport;
 struct BoundModules;
 struct PageRequestContext;
@@ -163,6 +164,8 @@ private:
     CZMapDWordToDWord renderOptions_;
     CString selectionFormula_;
     std::unique_ptr<RunningReport> report_;
+    // Where the last call for rows has ended.
+    std::unique_ptr<RowWalk> rowWalk_;
 };
 
 // The file's bytes as an array; the file is removed. Only VT_ARRAY | VT_UI1 is served.

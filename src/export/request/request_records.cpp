@@ -3,6 +3,7 @@
 #include "database/engine/value_conversions.h"
 #include "export/export_errors.h"
 #include "export/request/export_request.h"
+#include "export/request/row_walk.h"
 #include "export/request/running_report.h"
 #include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
@@ -10,7 +11,6 @@
 #include "foundation/dates/day_numbers.h"
 #include "model/report/report_definition.h"
 #include "platform/com/safe_array.h"
-#include "records/cursor/record_cursor.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 
@@ -36,16 +36,6 @@ std::vector<const RDFieldDefinition*> columnsOfRows(const RDFieldManager& manage
             columns.push_back(formula);
     }
     return columns;
-}
-
-ErrorNumber seekRow(RecordCursor& cursor, LONG row) {
-    ReadPosition position;
-    if (row > 1) {
-        position.current.record = row - 1;
-        position.previous.record = row - 2;
-        position.recordCounter = static_cast<DWORD>(row - 1);
-    }
-    return cursor.seekAndRestore(position, nullptr);
 }
 
 }  // namespace
@@ -124,8 +114,7 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
     const LONG wanted = std::exchange(rowCount, 0);
     if (wanted < 0 || startRowN < 0) return returnHResult(E_INVALIDARG);
     Variant table;
-    const HRESULT result = run({}, [&] {
-        if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
+    const HRESULT result = runOnPages(nullptr, {}, [&](ExportPageJobContext&) {
         const std::vector<const RDFieldDefinition*> columns =
             columnsOfRows(*document_.reportDefinition()->getFieldManager(), fields);
         table.array = safeArrayCreate(
@@ -135,24 +124,34 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         table.vt = VT_ARRAY | VT_VARIANT;
         const SafeArrayAccess<VARIANT> cells(*table.array);
 
-        RecordCursor cursor(report_->source());
-        ErrorNumber error = seekRow(cursor, startRowN);
-        for (; !error && rowCount < wanted && !cursor.isAtEnd(); error = cursor.next()) {
+        const LONG first = std::max(startRowN, 1);
+        // After a failure the walk begins anew.
+        std::unique_ptr<RowWalk> walk = std::move(rowWalk_);
+        if (!walk || !walk->leadsTo(report_->source(), first))
+            walk = std::make_unique<RowWalk>(report_->source());
+        if (ErrorNumber error = walk->resume()) return error;
+        for (; rowCount < wanted; ++rowCount) {
+            bool isThere = false;
+            if (ErrorNumber error = walk->moveTo(first + rowCount, isThere)) return error;
+            if (!isThere) break;
             for (std::size_t i = 0; i < columns.size(); ++i) {
-                if (!columns[i] || columns[i]->useCount() == 0 || !cursor.hasField(*columns[i]) ||
+                if (!columns[i] || columns[i]->useCount() == 0 || !walk->cursor().hasField(*columns[i]) ||
                     isBlobOrGraphicType(columns[i]->valueType()))
                     continue;
                 const void* value = nullptr;
-                if (ErrorNumber failure = cursor.getValue(RecordPlace::current, *columns[i], value))
-                    return failure;
+                if (ErrorNumber error = walk->cursor().getValue(RecordPlace::current, *columns[i], value))
+                    return error;
                 cells.elements()[i * wanted + rowCount] =
                     storedValueToVariant(columns[i]->valueType(), value, dateVariantOf).detach();
             }
-            ++rowCount;
         }
-        return error;
+        if (ErrorNumber error = walk->pause()) return error;
+        rowWalk_ = std::move(walk);
+        return errors::none;
     });
     if (failed(result)) return result == E_OUTOFMEMORY || result == E_POINTER ? result : E_FAIL;
+    // Fewer rows than wanted would look like the last ones.
+    if (status_ == PrintingProgress::cancelled) return returnHResult(E_ABORT);
     rows = table.detach();
     return S_OK;
 }
