@@ -15,13 +15,10 @@ inline constexpr ChartType bars{ChartFamily::bar, 0};
 inline constexpr ChartType pie{ChartFamily::pie, 30};
 inline constexpr RECT usualPlace{0, 0, 7200, 4500};
 
-// With its titles by default.
 inline RDChartObject& addChart(const PageDesigner& report, RDSection& in,
                                std::unique_ptr<RDValueGridDefinitionBase> values, ChartType type = bars,
                                const RECT& place = usualPlace) {
-    RDChartObject& chart = report.add(RDChartObject::create(in, std::move(values), type), in, place);
-    chart.refreshDefaultTitles();
-    return chart;
+    return report.add(RDChartObject::create(in, std::move(values), type), in, place);
 }
 
 // Of the sums of the report's groups below the section.

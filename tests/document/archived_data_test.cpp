@@ -649,8 +649,7 @@ TEST_F(ArchivedData, ChartsFindTheirGroupsFieldsAndCrossTabs) {
         std::vector<std::string> charts;
         for (RDAnalysisObject* chart : document->reportDefinition()->grids().analysisObjects()) {
             RDChartStyle& style = *asChart(chart)->getStyle();
-            style.title(ChartTitle::title).isByDefault = true;
-            asChart(chart)->refreshDefaultTitles();
+            style.setTitleByDefault(ChartTitle::title, true);
             const auto* cells = objectCast<RDCrossTabValueGridDefinition>(chart->getValueGridDefinition());
             const RDCrossTabObject* grid = cells ? cells->gridObject() : nullptr;
             const CString shown = grid ? grid->getGroupOptions(GridAxis::rows, 0).conditionField()->getName()

@@ -45,8 +45,6 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
     }
     markChanged(document);
     if (!living) return false;
-    chart.refreshDefaultTitles();
-    styleOf(chart).applySeriesLayout(valuesOf(chart));
     styleOf(chart).applyToGraph();
     return true;
 }

@@ -60,7 +60,6 @@ void Members::GraphType(RDChartObject& chart, host::QVGraphType given) {
     const ChartType type{static_cast<ChartFamily>(subtype / typesInFamily), subtype};
     require(typeFitsValues(type, valuesOf(chart)), unsuitableType);
     style.type = type;
-    chart.refreshDefaultTitles();
     showNewTemplate(chart);
 }
 
@@ -79,8 +78,9 @@ void TitleText::operator()(RDChartObject& chart, TextView text) const {
 }
 
 void TitleByDefault::operator()(RDChartObject& chart, bool on) const {
-    if (std::exchange(styleToChange(chart).title(which).isByDefault, on) == on) return;
-    if (on) chart.refreshDefaultTitles();
+    RDChartStyle& style = styleToChange(chart);
+    if (style.title(which).isByDefault == on) return;
+    style.setTitleByDefault(which, on);
     showNewStyle(chart);
 }
 

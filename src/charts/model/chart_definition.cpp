@@ -31,6 +31,11 @@ void RDChartDefinition::setValueGridDefinition(std::unique_ptr<RDValueGridDefini
     if (getValueGridDefinition()) style_->checkHighlightingItems(*getValueGridDefinition());
 }
 
+RDChartStyle& RDChartDefinition::style() const {
+    if (const RDValueGridDefinitionBase* values = getValueGridDefinition()) style_->follow(*values);
+    return *style_;
+}
+
 RDChartStyle::HighlightingItems RDChartDefinition::getHighlightingItems() const {
     return style_->highlightingItems();
 }
@@ -48,7 +53,7 @@ void RDChartDefinition::collectFields(FieldCollector& collector) const {
 ErrorNumber RDChartDefinition::save(TslvStream& stream) const {
     if (ErrorNumber error = saveRecord(stream, chartDefinitionStart, &noChartFields)) return error;
     if (ErrorNumber error = RDAnalysisObjectDefinition::save(stream)) return error;
-    if (ErrorNumber error = style_->save(stream)) return error;
+    if (ErrorNumber error = style().save(stream)) return error;
     return saveRecord(stream, chartDefinitionEnd, &noChartFields);
 }
 

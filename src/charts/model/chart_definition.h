@@ -21,7 +21,8 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
                                CountedPtr<RDChartStyle> style = nullptr);
 
     bool isChartDefinition() const override { return true; }
-    RDChartStyle& style() const noexcept { return *style_; }
+    // In line with what the chart shows now.
+    RDChartStyle& style() const;
     void setStyle(RDChartStyle& style) { style_ = &style; }
     // Highlighting that doesn't fit the new values goes.
     void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values) override;

@@ -83,11 +83,6 @@ bool RDChartObject::getNaturalSize(SIZE& size) const {
     return true;
 }
 
-void RDChartObject::refreshDefaultTitles() {
-    if (const RDValueGridDefinitionBase* values = getValueGridDefinition())
-        getStyle()->refreshDefaultTitles(*values);
-}
-
 // --- Made-up values
 
 RDChartStyle* RDChartObject::getStyle() {
@@ -183,6 +178,11 @@ ErrorNumber RDChartObject::finishReading() {
     if (adapter && values->report().document()->version.major == versionWithoutGroupColours &&
         values->isSingleSeries() && (style.type.family == ChartFamily::bar || style.type.is3D()))
         adapter->colourByGroups();
+    return errors::none;
+}
+
+ErrorNumber RDChartObject::settle() {
+    if (const RDValueGridDefinitionBase* values = getValueGridDefinition()) getStyle()->endReading(*values);
     return errors::none;
 }
 

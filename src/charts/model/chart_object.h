@@ -32,7 +32,6 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     RDChartDefinition* chartDefinition() const noexcept {
         return static_cast<RDChartDefinition*>(definition());
     }
-    void refreshDefaultTitles();
 
     RDChartStyle* getStyle() override;
     DSGridValueBase* getValueGrid() override;
@@ -49,6 +48,7 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber finishReading() override;
+    ErrorNumber settle() override;
 
 private:
     void placeInPageArea();

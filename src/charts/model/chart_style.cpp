@@ -85,10 +85,6 @@ void RDChartStyle::applyTemplate() {
     if (!highlightingItems_.empty()) adapter->readSeriesColours(*this);
 }
 
-void RDChartStyle::applySeriesLayout(const RDValueGridDefinitionBase& values) {
-    if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->setDataOrientation(values.isSingleSeries());
-}
-
 void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter) return;

@@ -53,8 +53,13 @@ class RDChartStyle final : public CZObject,
         return titles_[static_cast<std::size_t>(which)];
     }
     const CString* findLabelText(const CString& label) const;
-    // Makes the titles that are by default anew (default_titles.cpp); none while the values lack a field.
-    void refreshDefaultTitles(const RDValueGridDefinitionBase& values);
+    // The system makes the text from now on, or leaves it to others.
+    void setTitleByDefault(ChartTitle which, bool on);
+    // Titles by default and the layout of the graph become those of the values (default_titles.cpp). What a
+    // file says of them stays until the values become others.
+    void follow(const RDValueGridDefinitionBase& values);
+    // Once everything is there that the values name.
+    void endReading(const RDValueGridDefinitionBase& values);
     // All but the type, the label texts and the series colours. The graph follows.
     void copySettingsFrom(const RDChartStyle& source);
 
@@ -64,7 +69,6 @@ class RDChartStyle final : public CZObject,
     void applyToGraph();
     // The graph starts anew, as one of this type and colour mode.
     void applyTemplate();
-    void applySeriesLayout(const RDValueGridDefinitionBase& values);
     // The template, then the layout and all settings, the markers too.
     void rebuildGraph(const RDValueGridDefinitionBase& values);
     // None without a graph.
@@ -107,6 +111,10 @@ private:
     DWORD prepareFlags_ = 0;
     bool lacksGraph_ = false;
     std::array<ChartTitleText, 6> titles_;
+    // What the system made of the values when it was last asked.
+    std::array<CString, 6> madeTitles_;
+    bool isSingleSeries_ = false;
+    bool isBeingRead_ = false;
     std::vector<std::unique_ptr<ChartHighlightingItem>> highlightingItems_;
     ObservedPtr<DSChartInterface> adapter_;
     CountedPtr<ChartGraphHolder> graph_;

@@ -1,4 +1,5 @@
 // The titles that the system makes from a chart's fields.
+#include "charts/adapter/chart_interface.h"
 #include "charts/model/chart_style.h"
 #include "foundation/text/message_texts.h"
 #include "model/analysis/cross_tab_value_grid.h"
@@ -34,6 +35,7 @@ struct DefaultTitles {
 };
 
 CString titleOfBoth(LONG message, const CString& first, const CString& second) {
+    if (first.empty() || second.empty()) return first + second;
     CString text;
     loadFormattedMessage(text, message, first, second);
     return text;
@@ -145,10 +147,13 @@ CString subtitleForGroup(const CString& name) {
     return messageText(titleText::forGroup) + name;
 }
 
-void RDChartStyle::refreshDefaultTitles(const RDValueGridDefinitionBase& values) {
-    if (!values.isComplete()) return;
+void RDChartStyle::follow(const RDValueGridDefinitionBase& values) {
+    if (isBeingRead_ || !values.isComplete()) return;
     const auto refresh = [this](ChartTitle which, const std::optional<CString>& text) {
-        if (text && title(which).isByDefault) title(which).text = *text;
+        CString& made = madeTitles_[static_cast<std::size_t>(which)];
+        if (!text || *text == made) return;
+        made = *text;
+        if (title(which).isByDefault) title(which).text = made;
     };
     const DefaultTitles titles = defaultTitlesOf(type, values);
     const RDFieldDefinition* groupField = fieldNamedInSubtitle(values);
@@ -160,6 +165,22 @@ void RDChartStyle::refreshDefaultTitles(const RDValueGridDefinitionBase& values)
     refresh(ChartTitle::groups, titles.groups);
     refresh(ChartTitle::data, hasAnyAxes ? titles.data : CString());
     refresh(ChartTitle::series, titles.series);
+
+    if (std::exchange(isSingleSeries_, values.isSingleSeries()) == isSingleSeries_) return;
+    if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->setDataOrientation(isSingleSeries_);
+}
+
+void RDChartStyle::endReading(const RDValueGridDefinitionBase& values) {
+    if (!std::exchange(isBeingRead_, false)) return;
+    isSingleSeries_ = values.isSingleSeries();
+    const auto stored = titles_;
+    follow(values);
+    titles_ = stored;
+}
+
+void RDChartStyle::setTitleByDefault(ChartTitle which, bool on) {
+    title(which).isByDefault = on;
+    if (on) title(which).text = madeTitles_[static_cast<std::size_t>(which)];
 }
 
 }  // namespace varnock

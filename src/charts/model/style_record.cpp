@@ -258,6 +258,7 @@ ErrorNumber RDChartStyle::save(TslvStream& stream) const {
 
 ErrorNumber RDChartStyle::load(TslvStream& stream) {
     if (!document()) return setError(errors::notSupported);
+    isBeingRead_ = true;
     return loadRecord(stream, chartStyleRecord,
                       [this](RecordFields& record) { Record(*this, record).move(); });
 }
@@ -296,6 +297,7 @@ void RDChartStyle::takeStoredGraph(DWORD number, const TslvStream& records) {
 }
 
 void RDChartStyle::loadArchivedGraph(DWORD number) {
+    isBeingRead_ = true;
     sequenceNumber_ = number;
     DSChartInterface* adapter = adapterOnOwnGraph();
     lacksGraph_ = !adapter || !adapter->readStoredGraph(*document(), number, nullptr);

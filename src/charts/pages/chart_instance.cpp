@@ -27,7 +27,10 @@ RDChartObject& DSChartInstance::chart() const {
 // --- Its style
 
 RDChartStyle* DSChartInstance::getStyle() {
-    return ownStyle_ ? ownStyle_.get() : chart().getStyle();
+    if (!ownStyle_) return chart().getStyle();
+    if (const RDValueGridDefinitionBase* values = chart().getValueGridDefinition())
+        ownStyle_->follow(*values);
+    return ownStyle_.get();
 }
 
 void DSChartInstance::setChartStyle(RDChartStyle& style) {
@@ -161,7 +164,9 @@ ErrorNumber DSChartInstance::load(TslvStream& stream) {
     if (ErrorNumber error = loadFields(stream, [this](RecordFields& record) { fields(record); }))
         return error;
     if (!ownStyle_) return errors::none;
-    ownStyle_->finishLoading(chart().getValueGridDefinition());
+    const RDValueGridDefinitionBase* values = chart().getValueGridDefinition();
+    ownStyle_->finishLoading(values);
+    if (values) ownStyle_->endReading(*values);
     ownStyle_->prepareGraph(*this);
     return errors::none;
 }

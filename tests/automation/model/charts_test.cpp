@@ -131,6 +131,46 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
 }
 
 // Each row stands on those before it.
+TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
+    report = newReport({"Orders"});
+    report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
+    const auto groups =
+        addChart(qvGroupGraph, "{Orders.Product}", "Sum({Orders.Quantity}, {Orders.Product})");
+    const auto details = addChart(qvDetailGraph, "{Orders.Product}", "{Orders.Price}");
+    const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
+    crossTab.RowGroups().Add("{Orders.Product}");
+    crossTab.SummaryFields().Add("{Orders.Quantity}");
+    const auto cells = sectionOf(report, "RF").AddGraphObject(qvCrossTabGraph, 0, 3000, crossTab);
+    conditionsOf(cells).Add("{Orders.Product}");
+
+    const struct {
+        std::function<void()> change;
+        GraphObject chart;
+        const char* title;
+    } cases[] = {
+        {[] {}, groups, "Sum of Quantity / Product"},
+        {[&] { report.AddGroup(0, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder); }, groups,
+         "Sum of Quantity / CustomerId"},
+        {[&] { report.SwapGroups(1, 2); }, groups, "Sum of Quantity / Product"},
+        {[&] { summariesOf(groups).Item(1).SummaryType(qvSTMaximum); }, groups, "Max of Quantity / Product"},
+        {[&] { summariesOf(details).Item(1).SummaryType(qvSTAverage); }, details, "Avg of Price / Product"},
+        {[&] { crossTab.RowGroups().Item(1).Field("{Orders.CustomerId}"); }, cells,
+         "Sum of Quantity / CustomerId"},
+        {[&] { crossTab.SummaryFields().Item(1).SummaryType(qvSTCount); }, cells,
+         "Count of Quantity / CustomerId"},
+        {[&] { details.Title("Mine"), summariesOf(details).Item(1).SummaryType(qvSTSum); }, details, "Mine"},
+    };
+    for (const auto& one : cases) {
+        one.change();
+        EXPECT_EQ(one.chart.Title(), one.title);
+    }
+    const std::string printed = printedText(report);
+    EXPECT_EQ(printedText(reopened(report)), printed);
+    EXPECT_THAT(printed, AllOf(HasSubstr("Max of Quantity / Product"), HasSubstr("Mine"),
+                               HasSubstr("Count of Quantity / CustomerId")));
+}
+
+// Each row stands on those before it.
 TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const std::vector<std::function<void()>> changesByType[] = {
