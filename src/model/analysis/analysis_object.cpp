@@ -23,8 +23,7 @@ RDAnalysisObject::~RDAnalysisObject() {
 
 void RDAnalysisObject::setDefinition(CountedPtr<RDAnalysisObjectDefinition> definition) {
     definition_ = std::move(definition);
-    if (sourceAreaPair_ && getValueGridDefinition())
-        getValueGridDefinition()->attachAreaPair(sourceAreaPair_);
+    followGroups();
 }
 
 RDValueGridDefinitionBase* RDAnalysisObject::getValueGridDefinition() const noexcept {
@@ -92,13 +91,13 @@ void RDAnalysisObject::setSourceAreaPair(RDAreaPair* pair) {
     if (RDValueGridDefinitionBase* values = getValueGridDefinition()) values->attachAreaPair(pair);
 }
 
-void RDAnalysisObject::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (!sourceAreaPair_ || sender != sourceAreaPair_) return;
-    if (hint1 == hint::deleted) {
-        setSourceAreaPair(nullptr);
-    } else if (hint1 == hint::groupNumberChanged && getValueGridDefinition()) {
+void RDAnalysisObject::followGroups() {
+    if (sourceAreaPair_ && getValueGridDefinition())
         getValueGridDefinition()->attachAreaPair(sourceAreaPair_);
-    }
+}
+
+void RDAnalysisObject::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (sourceAreaPair_ && sender == sourceAreaPair_ && hint1 == hint::deleted) setSourceAreaPair(nullptr);
 }
 
 // --- Records

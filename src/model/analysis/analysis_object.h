@@ -58,6 +58,8 @@ class RDAnalysisObject : public RDGraphicObject {
     // --- Whose records it shows: the report's or a group's. Other area pairs change nothing.
     RDAreaPair* sourceAreaPair() const noexcept { return sourceAreaPair_; }
     void setSourceAreaPair(RDAreaPair* pair);
+    // After a change of the report's groups, or of their numbers.
+    void followGroups();
     void setContainerOwner(RDSection* section) override;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 

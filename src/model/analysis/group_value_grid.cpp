@@ -35,6 +35,7 @@ void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) 
     conditions_.emplace_back();
     owners_.emplace_back();
     setGroupOptions(getConditionCount() - 1, options);
+    wantedGroups_ = getConditionCount();
 }
 
 void RDGroupValueGridDefinition::removeGroupOptions(WORD index) {
@@ -42,25 +43,21 @@ void RDGroupValueGridDefinition::removeGroupOptions(WORD index) {
     forgetOwner(index);
     owners_.erase(owners_.begin() + index);
     RDStandardValueGridDefinition::removeGroupOptions(index);
+    wantedGroups_ = getConditionCount();
 }
 
 // --- Following the report
 
 void RDGroupValueGridDefinition::attachAreaPair(const RDAreaPair* pair) {
-    const WORD before = groupLevel_;
     RDStandardValueGridDefinition::attachAreaPair(pair);
-    if (!pair) {
-        removeAllGroupOptions();
-        removeAllSummaryFields();
-    } else if (groupLevel_ != before) {
-        followReport(nullptr);
-    }
+    if (pair) return followReport(nullptr);
+    removeAllGroupOptions();
+    removeAllSummaryFields();
 }
 
 void RDGroupValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (hint1 != hint::deleted && hint1 != hint::groupNumberChanged && hint1 != hint::groupOptionsChanged)
-        return;
-    followReport(hint1 == hint::deleted ? sender : nullptr);
+    if (hint1 == hint::deleted) followReport(sender);
+    if (hint1 == hint::groupOptionsChanged) followReport(nullptr);
 }
 
 void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
@@ -70,24 +67,26 @@ void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
     if ((document && document->isClosing()) || (endingGroup && report().isChangingStructure())) {
         removeAllSummaryFields();
         removeAllGroupOptions();
-    } else if (pendingGroupCount_ == 0) {
-        takeGroups(getConditionCount(), endingGroup);
-        rebuildSummaryField();
+    } else if (!isPending_) {
+        takeGroups(endingGroup);
+        for (WORD i = getSummaryFieldCount(); i > 0; --i) rebuildSummaryField(i - 1);
     }
     isFollowing_ = false;
 }
 
-void RDGroupValueGridDefinition::takeGroups(DWORD count, const CZObject* endingGroup) {
+void RDGroupValueGridDefinition::takeGroups(const CZObject* endingGroup) {
+    const DWORD wanted = wantedGroups_;
     removeAllGroupOptions();
     std::vector<RDGroupAreaPair*> groups = report().groups();
     std::erase(groups, endingGroup);
-    for (std::size_t i = groupLevel_; i < groups.size() && getConditionCount() < count; ++i) {
+    for (std::size_t i = groupLevel_; i < groups.size() && getConditionCount() < wanted; ++i) {
         addGroupOptions(groups[i]->groupOptions());
     }
+    wantedGroups_ = wanted;
 }
 
-void RDGroupValueGridDefinition::rebuildSummaryField() {
-    const auto* old = objectCast<RDSummaryFieldDefinition>(getSummaryField(0));
+void RDGroupValueGridDefinition::rebuildSummaryField(WORD index) {
+    const auto* old = objectCast<RDSummaryFieldDefinition>(getSummaryField(index));
     if (!old) return;
     SummarySettings settings{.field = old->getSummarizedField(),
                              .operation = old->operation(),
@@ -95,24 +94,23 @@ void RDGroupValueGridDefinition::rebuildSummaryField() {
                              .operationParameter = old->operationParameter(),
                              .percentageOfLevel = old->percentageOfLevel(),
                              .isPercentage = old->isPercentage()};
-    settings.areaPair = conditions_.empty() ? nullptr : conditions_.back()->ownerGroup();
+    settings.areaPair = report().getReportAreaPair();
+    if (!conditions_.empty()) settings.areaPair = conditions_.back()->ownerGroup();
     if (settings.isPercentage) {
         if (!requestedLevel_) requestedLevel_ = settings.percentageOfLevel;
-        const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;
-        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(level - 1, 0));
+        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(settings.areaPair->groupLevel() - 1, 0));
         settings.percentageOfLevel =
             std::min(std::max(settings.percentageOfLevel, *requestedLevel_), innermostWhole);
     }
     // A summary that still fits stays, since hosts may hold it.
-    if (settings.areaPair && settings.areaPair == old->areaPair() &&
-        settings.percentageOfLevel == old->percentageOfLevel())
+    if (settings.areaPair == old->areaPair() && settings.percentageOfLevel == old->percentageOfLevel())
         return;
-    const FieldReference summarized(settings.field);
-    const FieldReference second(settings.secondField);
-    removeAllSummaryFields();
-    if (!settings.areaPair || !summarized) return;
     RDFieldDefinition* summary = nullptr;
-    if (!report().getFieldManager()->getOrCreateSummaryField(settings, summary)) addSummaryField(summary);
+    if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {
+        setSummaryField(index, *summary);
+    } else {
+        removeSummaryField(index);
+    }
 }
 
 // --- Records
@@ -121,13 +119,12 @@ void RDGroupValueGridDefinition::fields(RecordFields& record) {
     record.record({.tag = firstTag, .width = LengthWidth::four}, [this](RecordFields& inner) {
         std::vector<StoredFieldReference> summaries;
         for (WORD i = 0; i < getSummaryFieldCount(); ++i) summaries.emplace_back(getSummaryField(i));
-        DWORD groups = conditions_.empty() ? pendingGroupCount_ : getConditionCount();
         inner.int16(groupLevel_);
         inner.list32(summaries, [&](StoredFieldReference& summary) { summary.fields(inner); });
-        inner.int32(groups);
+        inner.int32(wantedGroups_);
         inner.check(summaries.size() <= 0xFFFF);
         if (!inner.loading() || inner.error()) return;
-        pendingGroupCount_ = groups;
+        isPending_ = true;
         for (const StoredFieldReference& stored : summaries) {
             RDFieldDefinition* summary = nullptr;
             if (ErrorNumber error = stored.resolve(*report().getFieldManager(), summary))
@@ -139,7 +136,7 @@ void RDGroupValueGridDefinition::fields(RecordFields& record) {
 }
 
 ErrorNumber RDGroupValueGridDefinition::finishReading() {
-    if (pendingGroupCount_ != 0) takeGroups(std::exchange(pendingGroupCount_, 0), nullptr);
+    if (std::exchange(isPending_, false)) takeGroups(nullptr);
     return errors::none;
 }
 

@@ -8,6 +8,7 @@
 namespace varnock {
 
 // It follows the report's groups: when they change, or the chart moves, it takes them and its summary anew.
+// In a time in which there are none for it, nothing is shown, and the summary is that of the whole report.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 
@@ -25,21 +26,25 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     void removeGroupOptions(WORD index) override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    // For readers of older files: the chart takes `count` of the report's groups once the report is there.
-    void setPendingGroupCount(DWORD count) noexcept { pendingGroupCount_ = count; }
+    // For readers: the chart takes `count` of the report's groups once the report is there.
+    void setPendingGroupCount(DWORD count) noexcept {
+        wantedGroups_ = count;
+        isPending_ = true;
+    }
     ErrorNumber finishReading() override;
 
 private:
     void fields(RecordFields& record) override;
     void followReport(const CZObject* endingGroup);
-    void takeGroups(DWORD count, const CZObject* endingGroup);
-    void rebuildSummaryField();
+    void takeGroups(const CZObject* endingGroup);
+    void rebuildSummaryField(WORD index);
     void forgetOwner(WORD index);
 
     // The report's group that each condition is a copy of; the definition is its dependant.
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
-    // Of a record that was read, until the report has its groups.
-    DWORD pendingGroupCount_ = 0;
+    // The report may have fewer for it.
+    DWORD wantedGroups_ = 0;
+    bool isPending_ = false;
     // The `percentageOfLevel` that the summary had at first, to which it returns where it can.
     std::optional<WORD> requestedLevel_;
     bool isFollowing_ = false;

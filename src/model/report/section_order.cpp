@@ -3,6 +3,7 @@
 
 #include "fields/definitions/summary_field.h"
 #include "foundation/objects/observed_ptr.h"
+#include "model/analysis/analysis_object.h"
 #include "model/changes/change_records.h"
 #include "model/groups/sort_field.h"
 #include "model/objects/drawing_object.h"
@@ -203,6 +204,10 @@ void RDReportDefinition::renumberGroups() {
     // Told only now: dependants may ask for the numbers of other groups.
     for (auto& [group, old] : renumbered)
         group->notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
+    const auto& charts = grids_.analysisObjects();
+    for (const auto& chart : std::vector<ObservedPtr<RDAnalysisObject>>(charts.begin(), charts.end())) {
+        if (chart) chart->followGroups();
+    }
 }
 
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {

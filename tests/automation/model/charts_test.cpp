@@ -170,6 +170,26 @@ TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
                                HasSubstr("Count of Quantity / CustomerId")));
 }
 
+TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
+    report = newReport({"Orders"});
+    for (const char* field : {"Product", "CustomerId"})
+        report.AddGroup(-1, columnOf(report, field), qvGCAnyValue, qvAscendingOrder);
+    const auto chart = sectionOf(report, "GF1").AddGraphObject(qvGroupGraph, 0, 0);
+    conditionsOf(chart).Add("{Orders.CustomerId}");
+    summariesOf(chart)
+        .Add("Sum({Orders.Quantity}, {Orders.CustomerId})")
+        .Add("Count({Orders.Id}, {Orders.CustomerId})");
+    const std::string shown = printedPicture(report);
+    report.SwapGroups(1, 2);
+    EXPECT_THAT(namesOf(conditionsOf(chart)), IsEmpty());
+    report = reopened(report);
+    report.SwapGroups(1, 2);
+    EXPECT_EQ(printedPicture(report), shown);
+    report.DeleteGroup(2);
+    report.AddGroup(-1, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder);
+    EXPECT_EQ(printedPicture(report), shown);
+}
+
 // Each row stands on those before it.
 TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
