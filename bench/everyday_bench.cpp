@@ -59,7 +59,7 @@ int main(int argc, char** argv) try {
     int made = 0;
     const auto makeReport = [&] {
         const auto report = application.OpenReport(saved).DisplayProgressDialog(false).DiscardSavedData();
-        report.ParameterFields().GetItemByName("Year").AddCurrentValue(2025);
+        report.ParameterFields()["Year"].AddCurrentValue(2025);
         const auto tables = report.Database().Tables();
         for (int table = 1; table <= 2; ++table)
             tables.Item(table).Location(databases[static_cast<std::size_t>(made) % variants]);

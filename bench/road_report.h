@@ -87,7 +87,7 @@ inline Report ordersReport(Application application, const std::string& database,
     const auto report = application.NewReport();
     report.PaperSize(qvPaperLetter).DisplayProgressDialog(false);
     const auto columns = report.Database().Tables().Add(database, "Orders").Item(1).Fields();
-    const auto column = [&](const char* name) { return columns.GetItemByName(name); };
+    const auto column = [&](const char* name) { return columns[name]; };
     report.AddGroup(0, column("Region"), qvGCAnyValue, qvAscendingOrder);
     report.AddGroup(1, column("Customer"), qvGCAnyValue, qvAscendingOrder);
 

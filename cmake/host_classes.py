@@ -122,19 +122,22 @@ class HostClasses:
 
     def collection(self, owner, members):
         """For walks through all, and to one."""
-        item = next(member for member in members if member.name == 'Item')
-        element = self.answer(item.result)[0]
-        index = self.parameter(item.parameters[0], False)
-        return [f'host::Elements<{element}> begin() const;',
-                'calling::EndOfElements end() const { return {}; }',
-                'std::size_t size() const { return static_cast<std::size_t>(Count()); }',
-                f'{element} operator[]({index}) const;'], [
-            f'inline host::Elements<{element}> {owner}::begin() const {{',
-            '    CountedPtr<IUnknown> elements;',
-            '    throwIfFailed(slots()->get__NewEnum(elements.out()));',
-            f'    return host::Elements<{element}>(elements.get());', '}',
-            f'inline {element} {owner}::operator[]({index}) const {{',
-            f'    return Item({shown_name(item.parameters[0])});', '}']
+        by_place = next(member for member in members if member.name == 'Item')
+        element = self.answer(by_place.result)[0]
+        declared = [f'host::Elements<{element}> begin() const;',
+                    'calling::EndOfElements end() const { return {}; }',
+                    'std::size_t size() const { return static_cast<std::size_t>(Count()); }']
+        defined = [f'inline host::Elements<{element}> {owner}::begin() const {{',
+                   '    CountedPtr<IUnknown> elements;',
+                   '    throwIfFailed(slots()->get__NewEnum(elements.out()));',
+                   f'    return host::Elements<{element}>(elements.get());', '}']
+        by_name = [member for member in members if member.name == 'GetItemByName']
+        for name, member in [('operator[]', by_place), *((n, m) for m in by_name for n in ('Item', 'operator[]'))]:
+            signature = f'{name}({self.parameter(member.parameters[0], False)}) const'
+            declared.append(f'{element} {signature};')
+            defined += [f'inline {element} {owner}::{signature} {{',
+                        f'    return {member.name}({shown_name(member.parameters[0])});', '}']
+        return declared, defined
 
     @staticmethod
     def event(events, member):

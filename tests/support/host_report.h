@@ -58,7 +58,7 @@ protected:
     }
     static host::DatabaseTables tablesOf(host::Report of) { return of.Database().Tables(); }
     static host::DatabaseFieldDefinition columnOf(host::Report of, const char* name, int table = 1) {
-        return tablesOf(of).Item(table).Fields().GetItemByName(name);
+        return tablesOf(of)[table].Fields()[name];
     }
     static host::Section sectionOf(host::Report of, const char* name) { return of.Sections().Item(name); }
     // Side by side.
