@@ -92,6 +92,10 @@ protected:
              "'\u03bf\u03b4\u03bf\u03c3'",
              "'stra\u00dfe'",
              "'STRASSE'",
+             "'KIR'",
+             "'K\u0130R'",
+             "'k\u0131r'",
+             "'kir'",
              "'a\U0001F600c'"},
             {"NULL", "0", "0.3", "0.30000000000000004", "0.57", "-0.57", "100", "99.99999999999999", "1e6",
              "2.5", "''"},
@@ -213,6 +217,22 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     expectSameSelection(u"{t.at} = Date(2024, 2, 29)");
     setRules(false, 0);
     expectSameSelection(u"{t.at} >= '2024/02/29 10:00:00.50'");
+}
+
+class PushDownInTurkish : public PushDown {
+protected:
+    PushDownInTurkish() { setUserLocale("tr-TR"); }
+    ~PushDownInTurkish() override { setUserLocale("en-US"); }
+};
+VARNOCK_FOR_EACH_DRIVER(PushDownInTurkish);
+
+TEST_P(PushDownInTurkish, SelectsWhatTheFormulaDoes) {
+    setRules(false);
+    for (const char16_t* selection :
+         {u"{t.s} = 'KIR'", u"{t.s} = 'kir'", u"{t.s} > 'KIR'", u"{t.s} < 'K\u0130R'", u"{t.s} like 'KI*'",
+          u"{t.s} like 'ki?'", u"{t.s} startswith 'KI'", u"{t.s} startswith 'k\u0130'"}) {
+        expectSameSelection(selection);
+    }
 }
 
 // As a linked subreport asks: SQLite's link soon stops going through the table, and must find the same rows.

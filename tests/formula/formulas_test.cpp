@@ -3,6 +3,7 @@
 
 #include "formula/compiler/compiler_front.h"
 #include "formula/errors/formula_error.h"
+#include "platform/locale/locale_settings.h"
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
 
@@ -208,6 +209,14 @@ TEST_F(Formulas, KeepAccentsAndEmojiWhole) {
     };
     for (const auto& [formula, expected] : cases)
         EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
+}
+
+TEST_F(Formulas, IgnoreCaseAsTheUsersLanguageDoes) {
+    setUserLocale("tr-TR");
+    EXPECT_EQ(valueOf(u"StrCmp('SINIR', 's\u0131n\u0131r', 1)"), number(0));
+    EXPECT_EQ(valueOf(u"StrCmp('SINIR', 'S\u0130N\u0130R', 1)"), number(-1));
+    EXPECT_EQ(valueOf(u"InStr('SINIR S\u0130N\u0130R', 'sinir', 1)"), number(7));
+    setUserLocale("en-US");
 }
 
 TEST_F(Formulas, TellWhatIsWrong) {

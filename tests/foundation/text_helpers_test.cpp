@@ -12,8 +12,8 @@ TEST(TextCompare, BeginningsAndEnds) {
     EXPECT_EQ(compareStrings(u"", {}), 0);
     EXPECT_EQ(compareStrings(u"a", u"A"), -1);
     EXPECT_EQ(compareStringsNoCase(u"a", u"A"), 0);
-    EXPECT_TRUE(startsWith(u"Report", u"rep", false));
-    EXPECT_FALSE(startsWith(u"Report", u"rep", true));
+    EXPECT_TRUE(startsWith(u"Report", u"rep", ignoreCase));
+    EXPECT_FALSE(startsWith(u"Report", u"rep"));
     EXPECT_FALSE(startsWith(u"Re", u"Rep"));
     EXPECT_TRUE(endsWith(u"a.RPT", u".rpt", false));
     EXPECT_FALSE(endsWith(u"a.RPT", u".rpt"));
@@ -40,11 +40,11 @@ TEST(TextCompare, Wildcards) {
         {u"abcd", u"abc", true, false},
     };
     for (const Case& c : cases) {
-        EXPECT_EQ(matchWildcard(c.text, c.pattern, c.matchCase), c.matches)
+        EXPECT_EQ(matchWildcard(c.text, c.pattern, flagsOfValues(c.matchCase)), c.matches)
             << narrow(c.text) << ' ' << narrow(c.pattern);
     }
     // Many stars take no more than length times length steps.
-    EXPECT_FALSE(matchWildcard(CString(5000, u'a'), CString(u"*a*a*a*a*a*a*a*a*a*a*a*a*b"), true));
+    EXPECT_FALSE(matchWildcard(CString(5000, u'a'), CString(u"*a*a*a*a*a*a*a*a*a*a*a*a*b"), 0));
 }
 
 TEST(TextCompare, WholeWords) {

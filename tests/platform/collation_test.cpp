@@ -47,6 +47,8 @@ TEST(Collation, FollowsTheUserLocale) {
     EXPECT_EQ(compareStringLocale(0, u"ch", u"h"), stringIsGreater);
     setUserLocale("tr-TR");
     EXPECT_EQ(compareStringLocale(ignoreCase, u"IF", u"if"), stringsAreEqual);
+    EXPECT_EQ(compareStringLocale(ignoreCase | asInLanguage, u"IF", u"if"), stringIsLess);
+    EXPECT_EQ(compareStringLocale(ignoreCase | asInLanguage, u"KIR", u"k\u0131r"), stringsAreEqual);
     setUserLocale("ja-JP");
     EXPECT_EQ(compareStringLocale(ignoreCase, u"\u3042\u3044", u"\u30A2\u3042"), stringIsGreater);
     EXPECT_EQ(compareStringLocale(ignoreCase, u"\u3042", u"\u30A2"), stringIsLess);
@@ -68,7 +70,7 @@ TEST(Collation, PlainTextsOrderLikeAllOthers) {
         };
         for (int i = 0; i < 3000; ++i) {
             const std::u16string a = text(), b = text();
-            for (const DWORD flags : {DWORD{0}, ignoreCase}) {
+            for (const DWORD flags : {DWORD{0}, ignoreCase, ignoreCase | asInLanguage}) {
                 // A mark that weighs nothing sends the same texts the long way.
                 ASSERT_EQ(compareStringLocale(flags, a, b),
                           compareStringLocale(flags, u"\u00AD" + a, u"\u00AD" + b))

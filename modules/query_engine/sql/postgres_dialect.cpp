@@ -1,5 +1,6 @@
 #include "query_engine/sql/postgres_dialect.h"
 
+#include "platform/locale/compare_strings.h"
 #include "query_engine/values.h"
 
 namespace varnock::engine {
@@ -31,6 +32,12 @@ Sql postgresNumberAsRead(const Term& term) {
     return native == u"money" ? u"CAST(" + term.sql + u" AS numeric)" : term.sql;
 }
 
+// The server's own small letters and capitals follow no language.
+Sql withLanguagesLetters(const Sql& text, TextView given, TextView wanted) {
+    if (toSmallLetterLocale(u'I') == u'i') return text;
+    return u"translate(" + text + u", '" + given + u"', '" + wanted + u"')";
+}
+
 // "!" escapes. The report's "?" stands for one UTF-16 unit, so characters of two can be made to stand twice.
 std::u16string postgresPattern(TextView pattern, bool matchCase, bool doublePairs) {
     std::u16string text;
@@ -42,7 +49,7 @@ std::u16string postgresPattern(TextView pattern, bool matchCase, bool doublePair
         if (pattern[i] == u'\\' && i + 1 < pattern.size()) ++i;
         const char16_t c = pattern[i];
         if (c == u'%' || c == u'_' || c == u'!') text += u'!';
-        text += matchCase ? c : toUpperChar(c);
+        text += matchCase ? c : toCapitalLetterLocale(c);
         if (doublePairs && i > 0 && isLowSurrogate(c)) text += pattern.substr(i - 1, 2);
     }
     return text;
@@ -84,7 +91,9 @@ Sql PostgresDialect::selected(const Term& term) const {
 }
 
 Sql PostgresDialect::inReportOrder(const Sql& text, bool matchCase) const {
-    return u"normalize(" + (matchCase ? text : u"lower(" + text + letters_ + u")") + u")" + order_;
+    if (matchCase) return u"normalize(" + text + u")" + order_;
+    return u"normalize(lower(" + withLanguagesLetters(text, u"I\u0130", u"\u0131i") + letters_ + u"))" +
+           order_;
 }
 
 std::optional<Sql> PostgresDialect::comparable(const Term& term) const {
@@ -116,13 +125,15 @@ std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
 
 Sql PostgresDialect::comparableText(const Term& term, TextView text, const ValueWriter& write) const {
     QEValue value = QEValue::ofText(text);
-    if (!term.matchCase) std::ranges::transform(value.text, value.text.begin(), toLowerChar);
+    if (!term.matchCase) std::ranges::transform(value.text, value.text.begin(), toSmallLetterLocale);
     return u"normalize(CAST(" + write(value) + u" AS text))";
 }
 
 std::optional<Sql> PostgresDialect::like(const Term& term, TextView pattern, const ValueWriter& write) const {
     if (!isExact()) return {};
-    Sql text = postgresTextAsRead(term) + letters_;
+    Sql text = postgresTextAsRead(term);
+    if (!term.matchCase) text = withLanguagesLetters(text, u"i", u"\u0130");
+    text = text + letters_;
     if (!term.matchCase) text = u"upper(" + text + u")";
     const bool countsUnits = pattern.find(u'?') != TextView::npos;
     if (countsUnits) text = u"regexp_replace(" + text + uR"(, E'[\\U00010000-\\U0010FFFF]', E'\\&\\&', 'g'))";

@@ -142,7 +142,7 @@ ErrorNumber QEObjectRef::logOn(const LogOnOptions& options, bool& prompted) {
     const bool userCanHelp = result == engine_result::logonFailed || result == engine_result::cannotOpen;
     const CString driver = getDllName();
     const bool isOlderDriver =
-        startsWith(driver, u"qvdb_pqs", false) || startsWith(driver, u"qvdb_p7s", false);
+        startsWith(driver, u"qvdb_pqs", ignoreCase) || startsWith(driver, u"qvdb_p7s", ignoreCase);
     if (!options.prompt || !userCanHelp || isOlderDriver) return reportQueryEngineError(result);
     return logOnWithSheet(result, options.tolerateFailure, prompted);
 }

@@ -167,7 +167,7 @@ private:
         const QETablePtr table(new QETable);
         table->connection = connection.connection();
         const CString& query = old.queryText;
-        if (query.view().starts_with(u"(C)") || startsWith(query, u"select ", false)) {
+        if (query.view().starts_with(u"(C)") || startsWith(query, u"select ", ignoreCase)) {
             table->kind = QETableKind::command;
             table->commandText = query.view().starts_with(u"(C)") ? query.mid(3) : query;
         } else if (!query.empty()) {

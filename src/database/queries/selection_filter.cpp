@@ -22,8 +22,10 @@ constexpr QETextRules textRulesFor{
             keys.append(text, key);
         };
     },
-    .isLike = [](TextView text, TextView pattern) { return matchWildcard(text, pattern, !ignoreCase); },
-    .startsWith = [](TextView text, TextView prefix) { return startsWith(text, prefix, !ignoreCase); },
+    .isLike = [](TextView text,
+                 TextView pattern) { return matchWildcard(text, pattern, flagsOfValues(!ignoreCase)); },
+    .startsWith = [](TextView text,
+                     TextView prefix) { return startsWith(text, prefix, flagsOfValues(!ignoreCase)); },
 };
 
 // A missing date, say, has no form in SQL.

@@ -25,7 +25,7 @@ std::optional<CString> presentNameOf(const CString& reportName) {
         if (length > 2 && reportName[0] == marks[0] && reportName[length - 1] == marks[1])
             return reportName.mid(1, length - 2);
     }
-    if (startsWith(reportName, u"(expression)", false)) return u"expression" + reportName.mid(12);
+    if (startsWith(reportName, u"(expression)", ignoreCase)) return u"expression" + reportName.mid(12);
     return {};
 }
 

@@ -60,8 +60,7 @@ void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const Pic
             // The latest of equal entries comes first.
             std::ranges::reverse(entries);
             std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
-                const int result =
-                    order.ignoreCase ? compareStringsNoCase(a.key, b.key) : compareStrings(a.key, b.key);
+                const int result = compareTextValues(a.key, b.key, !order.ignoreCase);
                 return isDescending ? result > 0 : result < 0;
             });
             break;

@@ -20,8 +20,8 @@ class Searcher {
 public:
     Searcher(const CString& text, const CString& wanted, bool ignoresCase) : text_(text), wanted_(wanted) {
         if (!ignoresCase) return;
-        text_.makeLower();
-        wanted_.makeLower();
+        for (CString* one : {&text_, &wanted_})
+            std::ranges::transform(*one, one->writable(one->length()), toSmallLetterLocale);
     }
     // The first place from `from` on, or -1.
     LONG next(LONG from) const noexcept { return text_.find(wanted_, from); }
@@ -132,8 +132,7 @@ bool inStringFromEnd(FLFunctionCall& call) {
 bool compareTexts(FLFunctionCall& call) {
     bool ignoresCase = false;
     if (!readCompare(call, 2, ignoresCase)) return false;
-    return call.quantityResult(ignoresCase ? compareStringsNoCase(call.text(0), call.text(1))
-                                           : compareStrings(call.text(0), call.text(1)));
+    return call.quantityResult(compareTextValues(call.text(0), call.text(1), !ignoresCase));
 }
 
 bool spaces(FLFunctionCall& call) {

@@ -46,11 +46,12 @@ TextView withoutTrailingSpaces(TextView text) {
 }
 
 bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSensitive) {
+    const DWORD flags = flagsOfValues(caseSensitive);
     switch (code) {
         case FLComparison::like:
-            return matchWildcard(left, right, caseSensitive);
+            return matchWildcard(left, right, flags);
         case FLComparison::startsWith:
-            return startsWith(left, right, caseSensitive);
+            return startsWith(left, right, flags);
         case FLComparison::in:
             return right.find(left) != TextView::npos;
         default:
@@ -58,7 +59,7 @@ bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSen
     }
     left = withoutTrailingSpaces(left);
     right = withoutTrailingSpaces(right);
-    return holds(code, caseSensitive ? compareStrings(left, right) : compareStringsNoCase(left, right));
+    return holds(code, compareTextValues(left, right, caseSensitive));
 }
 
 bool sameKind(const FLValue& a, const FLValue& b) {

@@ -64,7 +64,7 @@ ErrorNumber CZFileFinder::listFolder(const CString& folder) {
     const std::filesystem::path place = nativePath(folder);
     for (const std::string& native : namesInFolder(place, error)) {
         const CString name = textFromNative(native);
-        if (!matchWildcard(name, pattern_, false)) continue;
+        if (!matchWildcard(name, pattern_, ignoreCase)) continue;
         std::error_code unreadable;
         if (std::filesystem::is_regular_file(place / native, unreadable)) names_.push_back(name);
         if (const ErrorNumber failure = failureOfMachine(unreadable)) return setError(failure);

@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-bool areEqual(TextView a, TextView b, bool matchCase) {
-    return compareStringLocale(matchCase ? 0 : ignoreCase, a, b) == stringsAreEqual;
+bool areEqual(TextView a, TextView b, DWORD flags) {
+    return compareStringLocale(flags, a, b) == stringsAreEqual;
 }
 
 }  // namespace
@@ -20,18 +20,23 @@ int compareStringsNoCase(TextView a, TextView b) {
     return compareStringLocale(ignoreCase, a, b) - stringsAreEqual;
 }
 
-bool startsWith(TextView text, TextView prefix, bool matchCase) {
-    return prefix.size() <= text.size() && areEqual(text.substr(0, prefix.size()), prefix, matchCase);
+int compareTextValues(TextView a, TextView b, bool matchCase) {
+    return compareStringLocale(flagsOfValues(matchCase), a, b) - stringsAreEqual;
+}
+
+bool startsWith(TextView text, TextView prefix, DWORD flags) {
+    return prefix.size() <= text.size() && areEqual(text.substr(0, prefix.size()), prefix, flags);
 }
 
 bool endsWith(TextView text, TextView suffix, bool matchCase) {
     return suffix.size() <= text.size() &&
-           areEqual(text.substr(text.size() - suffix.size()), suffix, matchCase);
+           areEqual(text.substr(text.size() - suffix.size()), suffix, matchCase ? 0 : ignoreCase);
 }
 
-bool matchWildcard(TextView text, TextView pattern, bool matchCase) {
-    const auto same = [matchCase](char16_t a, char16_t b) {
-        return a == b || (!matchCase && toUpperChar(a) == toUpperChar(b));
+bool matchWildcard(TextView text, TextView pattern, DWORD flags) {
+    const auto capital = flags & asInLanguage ? toCapitalLetterLocale : toUpperChar;
+    const auto same = [=](char16_t a, char16_t b) {
+        return a == b || (flags & ignoreCase && capital(a) == capital(b));
     };
     // Only the last "*" ever needs another try, since the earlier ones have already matched as little as they
     // can.
@@ -61,7 +66,7 @@ bool matchWildcard(TextView text, TextView pattern, bool matchCase) {
 
 LONG findWholeWord(TextView text, TextView word, bool matchCase, bool wholeWordsOnly) {
     for (std::size_t at = 0; at + word.size() <= text.size(); ++at) {
-        if (!areEqual(text.substr(at, word.size()), word, matchCase)) continue;
+        if (!areEqual(text.substr(at, word.size()), word, flagsOfValues(matchCase))) continue;
         const std::size_t end = at + word.size();
         const bool isWhole =
             (at == 0 || !isAlphaChar(text[at - 1])) && (end == text.size() || !isAlphaChar(text[end]));

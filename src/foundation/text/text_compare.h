@@ -9,11 +9,18 @@ namespace varnock {
 int compareStrings(TextView a, TextView b);
 int compareStringsNoCase(TextView a, TextView b);
 
-bool startsWith(TextView text, TextView prefix, bool matchCase = true);
+// The flags for values, which follow the letters of the user's language.
+constexpr DWORD flagsOfValues(bool matchCase) noexcept {
+    return matchCase ? 0 : ignoreCase | asInLanguage;
+}
+// -1, 0 or 1.
+int compareTextValues(TextView a, TextView b, bool matchCase);
+
+bool startsWith(TextView text, TextView prefix, DWORD flags = 0);
 bool endsWith(TextView text, TextView suffix, bool matchCase = true);
 
 // "*" stands for any run of characters, "?" for any one; a backslash takes the next character as it is.
-bool matchWildcard(TextView text, TextView pattern, bool matchCase);
+bool matchWildcard(TextView text, TextView pattern, DWORD flags);
 
 // The first position of the word, or -1. A whole word has no letter on either side; digits may stand there.
 LONG findWholeWord(TextView text, TextView word, bool matchCase, bool wholeWordsOnly);

@@ -9,7 +9,7 @@ namespace {
 
 std::string sortKeyOf(TextView text) {
     std::vector<BYTE> key;
-    appendSortKeyLocale(ignoreCase, text, key);
+    appendSortKeyLocale(flagsOfValues(false), text, key);
     return {key.begin(), key.end()};
 }
 

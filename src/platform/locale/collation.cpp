@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "platform/locale/compare_strings.h"
 #include "platform/text/characters.h"
 #include "platform/text/needed_memory.h"
 
@@ -54,9 +55,14 @@ bool joinsAsciiLetters(const icu::Collator& collator) {
     return false;
 }
 
+constexpr DWORD allFlags = ignoreCase | asInLanguage;
+
 }  // namespace
 
-Collation::Collation(const icu::Locale& locale) : collator_(openCollator(locale)) {
+Collation::Collation(const icu::Locale& locale)
+    : collator_(openCollator(locale)),
+      hasDotlessI_(std::string_view("tr") == locale.getLanguage() ||
+                   std::string_view("az") == locale.getLanguage()) {
     if (collator_ && !joinsAsciiLetters(*collator_)) learnAsciiOrder(locale);
 }
 
@@ -81,17 +87,20 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
                 if (before(*collator_, other, c)) ++caseOfLetter;
             }
         }
-        ascii_.letter[c] = standsAlone ? letter : 0;
-        ascii_.caseOfLetter[c] = caseOfLetter;
+        places_[0][c] = standsAlone ? letter : 0;
+        caseOfLetter_[c] = caseOfLetter;
     }
+    places_[asInLanguage] = places_[0];
+    for (char16_t c = u' '; isPlain(c); ++c) places_[ignoreCase][c] = places_[0][toLowerChar(c)];
+    places_[allFlags] = places_[ignoreCase];
+    // Nothing else in ASCII is an "ı", so its capital letter can stand for it.
+    if (hasDotlessI_) places_[allFlags][u'I'] = places_[0][u'I'];
 }
 
-template <bool ignoreCase>
-std::optional<int> Collation::compareAscii(TextView a, TextView b) const noexcept {
-    const auto place = [this](char16_t unit) -> int {
-        if (unit >= asciiCount) return 0;
-        return ascii_.letter[ignoreCase ? toLowerChar(unit) : unit];
-    };
+std::optional<int> Collation::compareAscii(TextView a, TextView b, DWORD flags) const noexcept {
+    const AsciiPlaces& places = places_[flags & allFlags];
+    const bool matchCase = !(flags & ignoreCase);
+    const auto place = [&places](char16_t unit) -> int { return unit < asciiCount ? places[unit] : 0; };
     // What follows a letter may change it: an accent, say.
     const auto standsAlone = [&](TextView text, std::size_t next) {
         return next >= text.size() || place(text[next]) != 0;
@@ -107,7 +116,7 @@ std::optional<int> Collation::compareAscii(TextView a, TextView b) const noexcep
             if (!standsAlone(a, i + 1) || !standsAlone(b, i + 1)) return std::nullopt;
             return placeInA - placeInB;
         }
-        if (!ignoreCase && cases == 0) cases = ascii_.caseOfLetter[a[i]] - ascii_.caseOfLetter[b[i]];
+        if (matchCase && cases == 0) cases = caseOfLetter_[a[i]] - caseOfLetter_[b[i]];
     }
     if (!standsAlone(a, common) || !standsAlone(b, common)) return std::nullopt;
     if (a.size() != b.size()) return a.size() < b.size() ? -1 : 1;
@@ -124,10 +133,17 @@ int Collation::compareAny(TextView a, TextView b) const {
     return a.compare(b);
 }
 
-int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
+void Collation::copySmall(TextView text, DWORD flags, char16_t* small) const {
+    std::ranges::transform(text, small, toLowerChar);
+    if (!hasDotlessI_ || !(flags & asInLanguage)) return;
+    for (std::size_t i = text.find(u'I'); i != TextView::npos; i = text.find(u'I', i + 1))
+        small[i] = u'\u0131';
+}
+
+int Collation::compare(TextView a, TextView b, DWORD flags) const {
     if (a == b) return 0;
-    if (const auto result = ignoreCase ? compareAscii<true>(a, b) : compareAscii<false>(a, b)) return *result;
-    if (!ignoreCase) return compareAny(a, b);
+    if (const auto result = compareAscii(a, b, flags)) return *result;
+    if (!(flags & ignoreCase)) return compareAny(a, b);
 
     // Small letters, since the collator ignores case only along with width and other marks that tell names
     // apart.
@@ -138,18 +154,18 @@ int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
         largerRoom.resize(a.size() + b.size());
         lower = largerRoom.data();
     }
-    std::ranges::transform(a, lower, toLowerChar);
-    std::ranges::transform(b, lower + a.size(), toLowerChar);
+    copySmall(a, flags, lower);
+    copySmall(b, flags, lower + a.size());
     return compareAny({lower, a.size()}, {lower + a.size(), b.size()});
 }
 
-void Collation::appendSortKey(TextView text, bool ignoreCase, std::vector<BYTE>& key) const {
+void Collation::appendSortKey(TextView text, DWORD flags, std::vector<BYTE>& key) const {
     std::array<char16_t, 256> room;
     std::vector<char16_t> largerRoom;
-    if (ignoreCase) {
+    if (flags & ignoreCase) {
         if (text.size() > room.size()) largerRoom.resize(text.size());
         char16_t* lower = largerRoom.empty() ? room.data() : largerRoom.data();
-        std::ranges::transform(text, lower, toLowerChar);
+        copySmall(text, flags, lower);
         text = {lower, text.size()};
     }
     if (!collator_) {

@@ -106,8 +106,9 @@ bool FieldRangeSet::passes(const void* value) const {
         if (isRange) return IntervalArithmetic(texts_).contains(pair, BoundValue(field_->valueType(), value));
         if (!pair.lower) return true;
         const TextView wanted = textOfValue(pair.lower->value.get());
-        return kind_ <= likeNone ? matchWildcard(textOfValue(value), wanted, !texts_.ignoresCase())
-                                 : varnock::startsWith(textOfValue(value), wanted, !texts_.ignoresCase());
+        const DWORD flags = flagsOfValues(!texts_.ignoresCase());
+        return kind_ <= likeNone ? matchWildcard(textOfValue(value), wanted, flags)
+                                 : varnock::startsWith(textOfValue(value), wanted, flags);
     };
     return std::ranges::any_of(intervalsOfPairs(std::move(pairs.bounds_)), matches) == isPositiveKind();
 }

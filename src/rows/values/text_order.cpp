@@ -5,7 +5,7 @@
 #include <span>
 
 #include "fields/report/report_interface.h"
-#include "platform/locale/compare_strings.h"
+#include "foundation/text/text_compare.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -23,7 +23,7 @@ TextOrder::TextOrder(const ReportInterface& report)
     : ignoresCase_(report.getStringComparisonMode() == StringComparison::ignoreCase) {}
 
 int TextOrder::compare(TextView first, TextView second) const {
-    return compareStringLocale(ignoresCase_ ? ignoreCase : 0, first, second) - stringsAreEqual;
+    return compareTextValues(first, second, !ignoresCase_);
 }
 
 int TextOrder::compareAsRead(TextView first, TextView second) const {
@@ -31,7 +31,7 @@ int TextOrder::compareAsRead(TextView first, TextView second) const {
 }
 
 void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
-    appendSortKeyLocale(ignoresCase_ ? ignoreCase : 0, text, key);
+    appendSortKeyLocale(flagsOfValues(!ignoresCase_), text, key);
 }
 
 TextView withoutTrailingBlanks(TextView text) noexcept {

@@ -65,7 +65,7 @@ void PromptingDialog::onDelete() {
 void PromptingDialog::addToList(const Entry& entry) {
     const auto same = std::ranges::find_if(entries_, [&](const Entry& other) {
         const bool arePlain = !entry.rangeFlags && !other.rangeFlags && entry.member == ItemBox::none;
-        return arePlain ? compareStringsNoCase(entry.start.text, other.start.text) == 0 : entry == other;
+        return arePlain ? compareTextValues(entry.start.text, other.start.text, false) == 0 : entry == other;
     });
     if (same != entries_.end()) return valueList_.select(static_cast<LONG>(same - entries_.begin()));
     entries_.push_back(entry);
