@@ -181,6 +181,15 @@ TEST_F(DeviceContextTest, DrawsTextInTheWidthsThatAreGiven) {
     EXPECT_TRUE(isNear({ink.left, 0, ink.right, 0}, {11, 0, 97, 0}, 4)) << ink.left << " " << ink.right;
 }
 
+TEST_F(DeviceContextTest, MeasuresALetterWithThousandsOfAccentsSoon) {
+    CString text = u"a";
+    for (int i = 0; i < 32'000; ++i) text += u"\u0301\u0316";
+    context_->select(makeFont(u"Arial", -20));
+    const std::clock_t start = std::clock();
+    EXPECT_GT(context_->textExtent(text).cx, 0);
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+}
+
 TEST_F(DeviceContextTest, SurvivesAbsurdGeometry) {
     constexpr LONG far = std::numeric_limits<LONG>::max();
     context_->select(makeFont(u"Arial", -far));

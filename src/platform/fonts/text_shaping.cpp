@@ -208,12 +208,16 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
     const auto itemEnd = static_cast<std::size_t>(item.start + item.length);
     for (std::size_t next = static_cast<std::size_t>(item.start); next < itemEnd;) {
         const std::size_t start = next;
-        characterAt(paragraph, next);
-        for (std::size_t after = next; after < itemEnd && staysWithFormer(characterAt(paragraph, after));)
+        // The shaper looks back over all accents of a letter for each of them. So more than anybody reads
+        // begin a stretch of their own.
+        constexpr std::size_t longestLetter = 100;
+        const bool isCutOff = staysWithFormer(characterAt(paragraph, next));
+        for (std::size_t after = next; after < itemEnd && after - start < longestLetter &&
+                                       staysWithFormer(characterAt(paragraph, after));)
             next = after;
         next = std::min(next, itemEnd);
         const BYTE face = faceFor(font, paragraph.substr(start, next - start));
-        if (!stretches.empty() && stretches.back().face == face) {
+        if (!stretches.empty() && stretches.back().face == face && !isCutOff) {
             stretches.back().end = next;
         } else {
             stretches.push_back({start, next, face});
