@@ -5,6 +5,7 @@
 #include <hb.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
+#include FT_CID_H
 
 #include <algorithm>
 #include <cmath>
@@ -209,6 +210,18 @@ FT_Face openForDrawing(hb_face_t* face) {
     return opened;
 }
 
+std::vector<WORD> ownCodesOf(FT_Face face, unsigned glyphCount) {
+    std::vector<WORD> codes;
+    FT_Bool hasCodes = false;
+    if (FT_Get_CID_Is_Internally_CID_Keyed(face, &hasCodes) || !hasCodes) return codes;
+    for (FT_UInt glyph = 0; glyph < glyphCount; ++glyph) {
+        FT_UInt code = 0;
+        FT_Get_CID_From_Glyph_Index(face, glyph, &code);
+        codes.push_back(static_cast<WORD>(code));
+    }
+    return codes;
+}
+
 }  // namespace
 
 const FontFace* FontFace::open(const std::string& path, unsigned index) {
@@ -238,6 +251,7 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
     if (hb_face_get_glyph_count(face) == 0 || horizontal.empty() || !isWhole(face)) return false;
     FT_Face const drawn = openForDrawing(face);
     if (!drawn) return false;
+    ownCodes_ = ownCodesOf(drawn, hb_face_get_glyph_count(face));
     outlines_[false] = cairo_ft_font_face_create_for_ft_face(drawn, FT_LOAD_NO_BITMAP);
     metrics_ = metricsOf(face, system, horizontal);
 

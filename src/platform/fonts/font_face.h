@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "platform/fonts/device_font.h"
 
@@ -47,6 +48,9 @@ public:
     _cairo_font_face* outlines(bool embolden) const;
     // What subsets are cut from: the face without the tables that only shaping needs.
     hb_face_t* drawnTables() const noexcept { return drawnTables_; }
+    // Compact fonts for East Asian scripts give each glyph a code of its own, by which readers of PDFs look
+    // it up. Empty for all others.
+    const std::vector<WORD>& ownCodes() const noexcept { return ownCodes_; }
     // 0 when the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;
 
@@ -74,6 +78,7 @@ private:
     bool italic_ = false;
     hb_font_t* font_ = nullptr;
     hb_face_t* drawnTables_ = nullptr;
+    std::vector<WORD> ownCodes_;
     mutable std::atomic<_cairo_font_face*> outlines_[2] = {};
     mutable std::array<std::atomic<const PlainPage*>, 256> plain_ = {};
 };

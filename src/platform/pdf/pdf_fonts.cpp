@@ -1,9 +1,7 @@
 #include "platform/pdf/pdf_fonts.h"
 
-#include <ft2build.h>
 #include <hb-ot.h>
 #include <hb-subset.h>
-#include FT_CID_H
 
 namespace varnock::pdf {
 
@@ -27,29 +25,6 @@ std::string_view bytesOf(const Owned<hb_blob_t>& blob) {
     unsigned size = 0;
     const char* bytes = hb_blob_get_data(blob.get(), &size);
     return {bytes, size};
-}
-
-// Compact fonts for East Asian scripts give each glyph a code of its own, by which readers look it up.
-std::vector<WORD> ownCodesOf(hb_face_t* face) {
-    std::vector<WORD> codes;
-    const Owned<hb_blob_t> file(hb_face_reference_blob(face), hb_blob_destroy);
-    const std::string_view bytes = bytesOf(file);
-    FT_Library library = nullptr;
-    if (FT_Init_FreeType(&library)) throw std::bad_alloc();
-    const Owned<FT_LibraryRec_> keep(library, [](FT_Library ended) { FT_Done_FreeType(ended); });
-    FT_Face opened = nullptr;
-    FT_Bool hasCodes = false;
-    if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes.data()),
-                           static_cast<FT_Long>(bytes.size()), hb_face_get_index(face), &opened) ||
-        FT_Get_CID_Is_Internally_CID_Keyed(opened, &hasCodes) || !hasCodes) {
-        return codes;
-    }
-    for (FT_UInt glyph = 0; glyph < hb_face_get_glyph_count(face); ++glyph) {
-        FT_UInt code = 0;
-        FT_Get_CID_From_Glyph_Index(opened, glyph, &code);
-        codes.push_back(static_cast<WORD>(code));
-    }
-    return codes;
 }
 
 // PDFs know no variable fonts: the subset gets the outlines of the face's own instance. False for other
@@ -115,10 +90,9 @@ bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
 EmbeddedFace::EmbeddedFace(const FontFace& face)
     : face_(face),
       hasTrueTypeOutlines_(!bytesOf(tableOf(tablesOf(face), trueTypeOutlines)).empty()),
+      ownCodes_(face.ownCodes()),
       glyphCount_(hb_face_get_glyph_count(tablesOf(face))),
-      pages_(glyphCount_ / std::tuple_size_v<GlyphPage> + 1) {
-    if (!hasTrueTypeOutlines_) ownCodes_ = ownCodesOf(tablesOf(face));
-}
+      pages_(glyphCount_ / std::tuple_size_v<GlyphPage> + 1) {}
 
 EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     if (number >= glyphCount_) return use(0);

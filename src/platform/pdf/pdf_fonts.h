@@ -68,7 +68,7 @@ private:
 
     const FontFace& face_;
     bool hasTrueTypeOutlines_;
-    std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
+    const std::vector<WORD>& ownCodes_;
     std::uint32_t glyphCount_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
     std::vector<const Glyph*> used_;
