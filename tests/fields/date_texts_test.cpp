@@ -49,6 +49,20 @@ TEST(DateTexts, FollowTheirFormat) {
     EXPECT_EQ(text, u"before");
 }
 
+TEST(DateTexts, HaveTheFormOfTheMonthThatGoesWithADay) {
+    RDDateFieldFormatInstance format;
+    format.monthType = MonthType::longMonth;
+    format.dateOrder = DateOrder::dayMonthYear;
+    format.dayType = DayType::numeric;
+    format.yearType = YearType::noYear;
+    format.firstSeparator = u" ";
+    setUserLocale("pl-PL");
+    EXPECT_EQ(textOf(monday, format), u"7 marca");
+    format.dayType = DayType::noDay;
+    EXPECT_EQ(textOf(monday, format), u"marzec");
+    setUserLocale("en-US");
+}
+
 TEST(DateTexts, KnowOtherCalendars) {
     setUserLocale("ja-JP");
     RDDateFieldFormatInstance format;

@@ -59,7 +59,7 @@ TEST(LocaleItems, KnownLocales) {
         {3073, 0x0E, u"."},
         {3073, 0x17, u","},
         {1065, 0x0F, u","},
-        {1033, 0x1011, u""},
+        {1033, 0x1029, u""},
         {0x12345, 0x0E, u""},
     };
     for (const Case& c : cases) {

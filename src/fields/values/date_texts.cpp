@@ -164,6 +164,7 @@ private:
         if (byLocale(month, static_cast<LONG>(types_.month), {u"M", u"MM", u"MMM", u"MMMM", u""}))
             return true;
         const DWORD index = static_cast<DWORD>(month_ - 1);
+        const bool hasDay = types_.day != DayType::noDay;
         switch (types_.month) {
             case MonthType::numeric:
                 month.setNumber(month_);
@@ -172,9 +173,13 @@ private:
                 month.setNumber(month_, 2);
                 return true;
             case MonthType::shortMonth:
-                return month.setName(localeItem(localeOf(calendar_), locale_item::shortMonthNames + index));
+                return month.setName(localeItem(
+                    localeOf(calendar_),
+                    (hasDay ? locale_item::shortMonthNamesInDates : locale_item::shortMonthNames) + index));
             case MonthType::longMonth:
-                return month.setName(localeItem(localeOf(calendar_), locale_item::monthNames + index));
+                return month.setName(
+                    localeItem(localeOf(calendar_),
+                               (hasDay ? locale_item::monthNamesInDates : locale_item::monthNames) + index));
             case MonthType::noMonth:
                 return true;
         }

@@ -24,10 +24,8 @@ DateTexts::DateTexts(const ItemTable& items)
     addNames(locale_item::shortDayNames, 7, WordKind::day);
     addNames(locale_item::morning, 1, WordKind::morning);
     addNames(locale_item::afternoon, 1, WordKind::afternoon);
-    for (int month = 0; month < 12; ++month) {
-        addWord(items.monthNameInDate(month), WordKind::month, month + 1);
-        addWord(items.shortMonthNameInDate(month), WordKind::month, month + 1);
-    }
+    addNames(locale_item::monthNamesInDates, 12, WordKind::month);
+    addNames(locale_item::shortMonthNamesInDates, 12, WordKind::month);
 
     const TextView date = items.text(locale_item::shortDatePicture);
     const std::size_t year = date.find(u'y'), month = date.find(u'M'), day = date.find(u'd');

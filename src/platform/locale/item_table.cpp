@@ -174,22 +174,21 @@ void ItemTable::readNames(const icu::Locale& locale) {
     const auto read = [this, &count](DWORD first, const icu::UnicodeString* names) {
         for (int32_t i = 0; i < count; ++i) set(first + static_cast<DWORD>(i), plainText(names[i]));
     };
-    constexpr auto alone = icu::DateFormatSymbols::STANDALONE;
+    using icu::DateFormatSymbols;
+    constexpr auto alone = DateFormatSymbols::STANDALONE;
     read(locale_item::morning, symbols.getAmPmStrings(count));
-    const icu::UnicodeString* months = symbols.getMonths(count, alone, icu::DateFormatSymbols::WIDE);
-    read(locale_item::monthNames, months);
-    months = symbols.getMonths(count, alone, icu::DateFormatSymbols::ABBREVIATED);
-    read(locale_item::shortMonthNames, months);
-    for (const auto& [names, width] :
-         {std::pair(&monthsInDates_, icu::DateFormatSymbols::WIDE),
-          std::pair(&shortMonthsInDates_, icu::DateFormatSymbols::ABBREVIATED)}) {
-        months = symbols.getMonths(count, icu::DateFormatSymbols::FORMAT, width);
-        std::transform(months, months + std::min(count, 12), names->begin(), plainText);
+    for (const auto& [first, context, width] :
+         {std::tuple(locale_item::monthNames, alone, DateFormatSymbols::WIDE),
+          {locale_item::shortMonthNames, alone, DateFormatSymbols::ABBREVIATED},
+          {locale_item::monthNamesInDates, DateFormatSymbols::FORMAT, DateFormatSymbols::WIDE},
+          {locale_item::shortMonthNamesInDates, DateFormatSymbols::FORMAT, DateFormatSymbols::ABBREVIATED}}) {
+        const icu::UnicodeString* months = symbols.getMonths(count, context, width);
+        read(first, months);
     }
     // ICU's weeks begin with an unused name and Sunday.
     for (const auto& [first, width] :
-         {std::pair(locale_item::dayNames, icu::DateFormatSymbols::WIDE),
-          std::pair(locale_item::shortDayNames, icu::DateFormatSymbols::ABBREVIATED)}) {
+         {std::pair(locale_item::dayNames, DateFormatSymbols::WIDE),
+          std::pair(locale_item::shortDayNames, DateFormatSymbols::ABBREVIATED)}) {
         const icu::UnicodeString* days = symbols.getWeekdays(count, alone, width);
         for (DWORD day = 0; day < 7; ++day) set(first + day, plainText(days[day == 6 ? 1 : day + 2]));
     }

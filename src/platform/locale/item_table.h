@@ -15,14 +15,11 @@ public:
     ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes);
 
     const CString& text(DWORD item) const noexcept;
-    // Full and short names of a month as dates write it, such as the Russian "of March" for "March".
-    const CString& monthNameInDate(int month) const noexcept { return monthsInDates_[month]; }
-    const CString& shortMonthNameInDate(int month) const noexcept { return shortMonthsInDates_[month]; }
     // An unknown item changes nothing.
     void set(DWORD item, TextView text);
 
 private:
-    static constexpr std::size_t lowItems = 0x50, highItems = 0x11;
+    static constexpr std::size_t lowItems = 0x50, highItems = 0x29;
 
     static std::size_t place(DWORD item) noexcept;
     void readNumbers(const icu::Locale& locale);
@@ -33,7 +30,6 @@ private:
 
     // The last one stays empty and stands for every unknown item.
     std::array<CString, lowItems + highItems + 1> texts_;
-    std::array<CString, 12> monthsInDates_, shortMonthsInDates_;
 };
 
 }  // namespace varnock

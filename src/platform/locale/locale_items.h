@@ -34,6 +34,9 @@ inline constexpr DWORD calendar = 0x1009;
 inline constexpr DWORD firstDayOfWeek = 0x100C;   // "0" is Monday
 inline constexpr DWORD firstWeekOfYear = 0x100D;  // "0" holds 1 January, "1" is whole, "2" has four days
 inline constexpr DWORD negativeNumberPattern = 0x1010;
+// As dates write them, twelve each, such as the Russian "of March" for "March".
+inline constexpr DWORD monthNamesInDates = 0x1011;
+inline constexpr DWORD shortMonthNamesInDates = 0x101D;
 
 // Added to an item's number: as the locale has it, without the user's changes.
 inline constexpr DWORD withoutUserChanges = 0x80000000;
