@@ -211,6 +211,12 @@ TEST_F(Formulas, KeepAccentsAndEmojiWhole) {
         EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
 }
 
+TEST_F(Formulas, TakeNamesWhoseVowelsAreMarks) {
+    for (const CString name :
+         {u"\u0E21\u0E39\u0E25\u0E04\u0E48\u0E32", u"\u092E\u0942\u0932\u094D\u092F", u"cafe\u0301"})
+        EXPECT_EQ(valueOf(u"numberVar " + name + u" := 3; " + name + u" + 1"), number(4)) << narrow(name);
+}
+
 TEST_F(Formulas, IgnoreCaseAsTheUsersLanguageDoes) {
     setUserLocale("tr-TR");
     EXPECT_EQ(valueOf(u"StrCmp('SINIR', 's\u0131n\u0131r', 1)"), number(0));

@@ -52,8 +52,9 @@ inline bool isDigitChar(char16_t c) noexcept {
 inline bool isCombiningMark(char16_t c) noexcept {
     return c >= 0x80 && characters::isMarkBeyondAscii(c);
 }
+// What words are made of: marks, too, since many scripts write vowels as such.
 inline bool isAlphaOrDigitChar(char16_t c) noexcept {
-    return isAlphaChar(c) || isDigitChar(c);
+    return isAlphaChar(c) || isDigitChar(c) || isCombiningMark(c);
 }
 
 // Whether what the user typed stands for a character that a locale writes: keyboards have only the common
