@@ -4,6 +4,7 @@
 #include <array>
 
 #include "kit/markup.h"
+#include "platform/locale/east_asian_language.h"
 
 namespace varnock::kit {
 
@@ -89,8 +90,10 @@ std::string linkTo(TextView address, std::string_view label, std::string_view ta
 }
 
 HtmlWriter::HtmlWriter(Output& out, TextView title) : out_(out) {
-    out_ << "<!DOCTYPE html>\n<html>\n<head>\n<meta charset=\"utf-8\"/>\n<title>" << escaped(title)
-         << "</title>\n<style>" << documentStyle << "</style>\n</head>\n<body>\n";
+    const std::string language = eastAsianLanguage();
+    out_ << "<!DOCTYPE html>\n<html" << (language.empty() ? "" : " lang=\"" + language + "\"")
+         << ">\n<head>\n<meta charset=\"utf-8\"/>\n<title>" << escaped(title) << "</title>\n<style>"
+         << documentStyle << "</style>\n</head>\n<body>\n";
 }
 
 void HtmlWriter::end() {

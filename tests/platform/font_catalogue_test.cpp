@@ -14,10 +14,11 @@ namespace varnock {
 
 class FontCatalogueTest : public testing::Test {
 protected:
-    static void TearDownTestSuite() {
+    static void useUsualFonts() {
         FontCatalogue::useFolders(
             {"/usr/share/fonts/truetype/liberation", "/usr/share/fonts/truetype/dejavu"});
     }
+    static void TearDownTestSuite() { useUsualFonts(); }
 };
 
 TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
@@ -25,6 +26,16 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
     const BYTE number = FontCatalogue::fallbackFor(U'ж');
     ASSERT_NE(number, 0);
     EXPECT_EQ(FontCatalogue::fallback(number).family(), u"Nimbus Sans");
+}
+
+TEST_F(FontCatalogueTest, NewReportsInEastAsiaHavePlainDigits) {
+    useUsualFonts();
+    LOGFONTW font;
+    font.lfPitchAndFamily = fontFamily::roman;
+    for (const char16_t* name : {u"宋体", u"新細明體", u"ＭＳ Ｐゴシック", u"바탕"}) {
+        font.setFaceName(name);
+        EXPECT_EQ(FontCatalogue::match(font).family, u"Liberation Sans") << narrow(name);
+    }
 }
 
 TEST_F(FontCatalogueTest, FontsForBrowsersArePassedOver) {

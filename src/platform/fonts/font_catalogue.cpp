@@ -14,6 +14,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "platform/locale/east_asian_language.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
@@ -49,6 +50,12 @@ const Substitute substitutes[] = {
     {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}},
+    // New reports in East Asia name these. Their letters come from the font of the user's language, and so
+    // the Latin ones beside them must be as plain.
+    {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation sans"}},
+    {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}},
+    {u"\uBC14\uD0D5", {u"liberation sans"}},
+    {u"\u5B8B\u4F53", {u"liberation sans"}},
 };
 
 std::string textIn(FcPattern* font, const char* property) {
@@ -72,6 +79,28 @@ bool isVariable(FcPattern* font) {
 bool isWebFont(FcPattern* font) {
     const std::string file = textIn(font, FC_FILE);
     return file.ends_with(".woff") || file.ends_with(".woff2");
+}
+
+// The plain family with the user's own forms of Chinese characters; empty where the language has none.
+CString familyForEastAsia(FcConfig* config) {
+    const std::string language = eastAsianLanguage();
+    if (!config || language.empty()) return {};
+    FcChar8* const tag = FcLangNormalize(reinterpret_cast<const FcChar8*>(language.c_str()));
+    FcPattern* const wanted =
+        FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_LANG, FcTypeString, tag, nullptr);
+    if (!wanted) throw std::bad_alloc();
+    FcConfigSubstitute(config, wanted, FcMatchPattern);
+    FcDefaultSubstitute(wanted);
+    FcResult result = FcResultMatch;
+    FcPattern* const found = FcFontMatch(config, wanted, &result);
+    CString family;
+    if (found) {
+        family = inSmallLetters(fromUtf8(textIn(found, FC_FAMILY)));
+        FcPatternDestroy(found);
+    }
+    FcPatternDestroy(wanted);
+    FcStrFree(tag);
+    return family;
 }
 
 // The characters of a font, as bits in pages of 256.
@@ -158,6 +187,7 @@ public:
             }
         }
         if (fonts) FcFontSetDestroy(fonts);
+        familyForEastAsia_ = familyForEastAsia(config);
         if (config) FcConfigDestroy(config);
         // Equal answers on every machine need an order that doesn't hang on the file system.
         std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
@@ -214,11 +244,12 @@ public:
         return {};
     }
 
-    // Takes upright faces of normal weight, the well-known families first, then one called "Sans": that is
-    // plain, while the first by name may be medieval or made for headings.
+    // Takes upright faces of normal weight, the well-known families first, then that of the user's language,
+    // then one called "Sans": that is plain, while the first by name may be medieval or made for headings.
     Choice findCharacter(char32_t character, const DamagedEntries& damaged) const {
         const LOGFONTW plain;
-        for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
+        for (const TextView family :
+             {TextView(u"liberation sans"), TextView(u"dejavu sans"), familyForEastAsia_.view()}) {
             const Choice choice = best(family, plain, damaged);
             if (choice && choice.entry->characters.has(character)) return choice;
         }
@@ -280,6 +311,7 @@ private:
 
     std::vector<Entry> entries_;
     std::unordered_map<CString, Family> families_;
+    CString familyForEastAsia_;
 };
 
 // Asked right after Fontconfig's search, this tells whether that could open all fonts.
