@@ -17,7 +17,9 @@ constexpr std::string_view documentStyle =
     "-webkit-print-color-adjust:exact;print-color-adjust:exact}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{color:inherit;text-decoration:none}"
-    ".page div{overflow:hidden;white-space:pre}"
+    // Marks above letters stand out of a line's box in many scripts. Older browsers can only hide all that
+    // does.
+    ".page div{overflow:hidden;overflow:clip visible;white-space:pre}"
     ".page div div{left:0;right:0;overflow:visible}.page div div,.page i{font:0 a}"
     ".page b{display:inline-block;text-align:center;font-weight:inherit}"
     "@media print{body{background:none}nav{display:none}.page{margin:0;box-shadow:none;break-after:page}}";
@@ -62,6 +64,14 @@ std::string cssOverflow(const PageItem& item, const PageTextLine& line) {
     if (!item.mayBeClipped) return ";overflow:visible";
     const bool isCutAtLeft = line.alignment == PageAlignment::right && !line.rightToLeft;
     return isCutAtLeft ? ";display:flex;justify-content:flex-end" : "";
+}
+
+// For lines inside a text's element. Only half a line that a box has room for is cut off, at its lower edge.
+std::string cssOverflowOfLines(const PageItem& item, LONG height) {
+    const PageTextLine& last = item.lines.back();
+    if (item.topOf(last) + last.height <= height) return ";overflow:visible";
+    return item.clip ? ";overflow:hidden"
+                     : ";overflow:visible;clip-path:inset(-" + points(item.lines.front().height) + " 0 0)";
 }
 
 std::string directionOf(const PageTextLine& line) {
@@ -252,6 +262,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     }
     if (content.empty()) return {};
     const bool isTurned = item.rotation == 90 || item.rotation == 270;
+    if (item.lines.size() > 1) more = cssOverflowOfLines(item, isTurned ? box.width() : box.height());
     more += cssClip(item, box, isTurned ? item.rotation : 0);
     if (isTurned) {
         // The text lies in a box that is turned about its middle.

@@ -1,6 +1,7 @@
 #include "kit/page_texts.h"
 
 #include "kit/page_tags.h"
+#include "platform/text/characters.h"
 
 namespace varnock::kit {
 
@@ -169,6 +170,7 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
         if (line.alignment == PageAlignment::right) line.symbolLength = symbolLength;
         for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
         run.text = textFrom(start);
+        line.rightToLeft = !(flags & isNumeric) && isReadFromRight(run.text);
     }
     return !(flags & staysWhole);
 }

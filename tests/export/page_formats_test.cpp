@@ -1,6 +1,7 @@
 // The formats that are made from pages, and printing.
 #include "export/exported_sales.h"
 #include "foundation/printing/printer.h"
+#include "platform/locale/locale_settings.h"
 #include "platform/settings/profile.h"
 #include "support/file_size_limit.h"
 #include "support/test_printer.h"
@@ -193,6 +194,41 @@ TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
 }
 
+TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
+    ExportedSales sales(1);
+    const CString hebrew = u"שלום (Bank).";
+    sales.query("UPDATE Orders SET City = '" + toUtf8(hebrew) + "'");
+    const auto linesFromTheRight = [&] {
+        const std::string html = sales.textAs(html40);
+        std::ptrdiff_t count = 0;
+        for (std::size_t at = 0; (at = html.find("dir=\"rtl\"", at)) != std::string::npos; ++at) ++count;
+        return count;
+    };
+    sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(0, 3000));
+    EXPECT_EQ(linesFromTheRight(), 1);
+    RDTextObject& text = sales.addText(hebrew, sales.details(), designs::column(1, 3000));
+    EXPECT_EQ(linesFromTheRight(), 2);
+    text.content().paragraphs().front()->format.rightToLeft = false;
+    text.contentChanged();
+    EXPECT_EQ(linesFromTheRight(), 1);
+}
+
+TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {
+    ExportedSales sales(1);
+    sales.addText(u"直", sales.details(), designs::column(0));
+    setUserLocale("zh-CN");
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("<html lang=\"zh-CN\">"));
+    setUserLocale("en-US");
+}
+
+TEST(HtmlExport, CutsOffNothingButHalfALastLine) {
+    ExportedSales sales(1);
+    sales.addText(u"1\n2\n3", sales.details(), {0, 0, 1000, 700});
+    EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
+    sales.addText(u"1\n2\n3", sales.details(), {1000, 0, 2000, 600});
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("clip-path"));
+}
+
 TEST(HtmlExport, HasFixedCurrencySymbolsAtTheLeftEdge) {
     ExportedSales sales(1);
     RDFieldObject& field =
@@ -248,7 +284,7 @@ TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
     addSpaced(u"\u05D0\u05D1");
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html, testing::ContainsRegex(">e\u0301</b><b[^>]*>t</b>"));
-    EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"[^>]*><b[^>]*>\u05D0</b>"));
+    EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"[^>]*><span[^>]*><b[^>]*>\u05D0</b>"));
 }
 
 TEST(HtmlExport, HasTheColourOfAFieldThatOnlyTheLastRecordFills) {

@@ -168,6 +168,19 @@ TEST_F(DeviceContextTest, DrawsTextWhereItsAlignmentSays) {
     EXPECT_TRUE(isNear(inkBox(*paper_), {86, 80 - width, 100, 80}, 2));
 }
 
+TEST_F(DeviceContextTest, ReadsALineFromWhereItsFirstLetterBegins) {
+    const auto drawn = [&](TextView text, DWORD options) {
+        context_->fillRect({0, 0, 200, 100}, Brush::solid(white));
+        context_->textOut({10, 50}, options, nullptr, text);
+        return std::vector(paper_->row(0), paper_->row(0) + 200 * 100);
+    };
+    context_->select(makeFont(u"Arial", -20));
+    const TextView hebrew = u"1. \u05D0\u05D1 (Bank).";
+    EXPECT_EQ(drawn(hebrew, 0), drawn(hebrew, textOption::rightToLeft));
+    EXPECT_NE(drawn(hebrew, 0), drawn(hebrew, textOption::tellsOrder));
+    EXPECT_EQ(drawn(u"(Bank) \u05D0.", 0), drawn(u"(Bank) \u05D0.", textOption::tellsOrder));
+}
+
 TEST_F(DeviceContextTest, DrawsTextInTheWidthsThatAreGiven) {
     context_->select(makeFont(u"Arial", -20));
     context_->setTextAlignment(textAlign::baseline);

@@ -47,6 +47,14 @@ CString withBlanksForBreaks(TextView text) {
     return CString(plain);
 }
 
+// Authors arranged these texts so that they come right when they are read from the left.
+std::unique_ptr<RDTextObject> makeStoredText(RDSection& section, const CString& text, LogicalFont& font,
+                                             COLORREF colour) {
+    auto made = std::make_unique<RDTextObject>(&section, text, &font, colour);
+    for (const auto& paragraph : made->content().paragraphs()) paragraph->format.rightToLeft = false;
+    return made;
+}
+
 bool growsDownwards(const RDReportObject& object) {
     if (object.isTextObject()) return object.getObjectFormat().canGrow;
     const RDFieldDefinition* field = object.getFieldDefinition();
@@ -168,7 +176,7 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
             object->content().paragraphs().front()->addElement(
                 std::make_unique<RDTextElement>(text, &font, colour));
         } else {
-            object = std::make_unique<RDTextObject>(&section, text, &font, colour);
+            object = makeStoredText(section, text, font, colour);
         }
     }
     // Even a line without text has one run, for the font of its end.
@@ -227,7 +235,7 @@ RDReportObject* LegacyReportReader::readItem(RDSection& section, LONG top, LineM
         grows = canGrow(*field, format);
         object = std::move(field);
     } else {
-        auto text = std::make_unique<RDTextObject>(&section, withBlanksForBreaks(*shown.text), &font, colour);
+        auto text = makeStoredText(section, withBlanksForBreaks(*shown.text), font, colour);
         text->setRect(rect);
         if (alignment == QVAlignment::standard) alignment = QVAlignment::left;
         text->setHorAlignment(alignment);

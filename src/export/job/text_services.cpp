@@ -29,7 +29,7 @@ StyledText ExportServices::interpretTextValue(ShownValue& shown, const RDStringF
     const CountedPtr<const RDFontColourInstance> font = shown.evaluateFont();
     const TextStyle style = font ? TextStyle{font->font, font->colour} : TextStyle();
     StyledText text;
-    text.beginParagraph(paragraph, style);
+    text.beginParagraph(paragraph, style, true);
     if (shown.value)
         text.appendInterpreted(static_cast<const char16_t*>(shown.value), format.textFormat, style,
                                *document_.reportDefinition());

@@ -162,7 +162,7 @@ StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& repo
     const TextStyle style{fontColour().font, fontColour().colour, options.characterSpacing};
 
     StyledText text;
-    text.beginParagraph(paragraph, style);
+    text.beginParagraph(paragraph, style, true);
     text.appendInterpreted(displayString() ? *displayString() : value_, options.textFormat, style, report);
     return text;
 }

@@ -15,6 +15,11 @@ namespace {
 
 constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 
+bool showsOnlyField(const RDParagraph& paragraph) {
+    constexpr LONG lengthOfField = 2;
+    return paragraph.hasFieldElement() && paragraph.getLength() == lengthOfField;
+}
+
 class RecordTextBuilder {
 public:
     RecordTextBuilder(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
@@ -32,7 +37,8 @@ public:
             const TextStyle style = withHostsSettings(TextStyle::of(*paragraph->elements().front()));
             ParagraphFormat format = paragraph->format;
             if (set_.alignment) format.setAlignment(*set_.alignment);
-            text_.beginParagraph(format, style);
+            const bool isOthersText = replacement || set_.text || showsOnlyField(*paragraph);
+            text_.beginParagraph(format, style, isOthersText);
             if (replacement || set_.text) {
                 text_.append(replacement ? *replacement : *set_.text, style);
                 break;

@@ -129,8 +129,11 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
     const LONG boxWidth = getContentRect({}).width();
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
     isClipped_ = spare < 0;
-    endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right;
-    anchor_ = endsAtAnchor_ ? boxWidth : objectFormat().horAlignment == QVAlignment::centred ? spare / 2 : 0;
+    const bool isCentred = objectFormat().horAlignment == QVAlignment::centred;
+    // What is too long keeps its beginning.
+    const bool beginsAtRight = isClipped_ && !isCentred && isReadFromRight(text_.view());
+    endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right || beginsAtRight;
+    anchor_ = endsAtAnchor_ ? boxWidth : isCentred ? spare / 2 : 0;
 }
 
 void PFFormattedOtherFieldObject::findParts(ShownParts& parts) const {

@@ -115,7 +115,7 @@ ErrorNumber PFFormattedOnDemandSubReportObject::formatSubreport(const FormatArgu
     paragraph.setAlignment(alignment == QVAlignment::standard ? QVAlignment::centred : alignment);
     const TextStyle style{fontColour().font, fontColour().colour};
     StyledText text;
-    text.beginParagraph(paragraph, style);
+    text.beginParagraph(paragraph, style, true);
     text.append(caption, style);
     return caption_.begin(*this, arguments, std::move(text), 0);
 }

@@ -19,9 +19,9 @@ constexpr char16_t hardBlank = u'\u00A0';
 
 }  // namespace
 
-void StyledText::beginParagraph(const ParagraphFormat& format, const TextStyle& style) {
+void StyledText::beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters) {
     // The arguments may be those of a paragraph that moves when the list grows.
-    StyledParagraph paragraph{format, {}, {{0, style}}};
+    StyledParagraph paragraph{format, followsLetters, {}, {{0, style}}};
     paragraphs_.push_back(std::move(paragraph));
 }
 
@@ -30,6 +30,7 @@ void StyledText::appendToParagraph(TextView text, const TextStyle& style) {
     StyledParagraph& paragraph = paragraphs_.back();
     if (paragraph.text.empty()) paragraph.spans.clear();
     paragraph.text += text;
+    if (paragraph.followsLetters) paragraph.format.rightToLeft = isReadFromRight(paragraph.text);
     if (!paragraph.spans.empty() && paragraph.spans.back().style == style) {
         paragraph.spans.back().end = paragraph.text.size();
     } else {
@@ -44,7 +45,7 @@ void StyledText::append(TextView text, const TextStyle& style) {
         if (end == text.size()) return;
         const bool isPair = end + 1 < text.size() && isLineBreak(text[end + 1]) && text[end + 1] != text[end];
         text.remove_prefix(end + (isPair ? 2 : 1));
-        beginParagraph(paragraphs_.back().format, style);
+        beginParagraph(paragraphs_.back().format, style, paragraphs_.back().followsLetters);
     }
 }
 

@@ -33,6 +33,8 @@ struct StyledParagraph {
     };
 
     ParagraphFormat format;
+    // The first letter of the text says whether it is read from the right.
+    bool followsLetters = false;
     std::u16string text;
     // At least one: an empty paragraph is as high as its font.
     std::vector<Span> spans;
@@ -46,7 +48,8 @@ public:
 
     const std::vector<StyledParagraph>& paragraphs() const noexcept { return paragraphs_; }
 
-    void beginParagraph(const ParagraphFormat& format, const TextStyle& style);
+    // `followsLetters`: the text comes from a record or a host, so nobody has put it in order for the format.
+    void beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters = false);
     void removeLastParagraph() { paragraphs_.pop_back(); }
     // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
     void append(TextView text, const TextStyle& style);

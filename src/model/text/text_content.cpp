@@ -87,6 +87,9 @@ ErrorNumber RDTextContent::appendStyledText(TextView text, const RDFontColour& f
     for (;;) {
         const std::size_t length = std::min(text.find_first_of(u"\r\n"), text.size());
         RDParagraph& paragraph = *paragraphs_.back();
+        // Words that are there may have been arranged for the order that is set.
+        if (paragraph.getLength() == 0)
+            paragraph.format.rightToLeft = isReadFromRight(text.substr(0, length));
         paragraph.addElement(
             std::make_unique<RDTextElement>(text.substr(0, length), fontColour, characterSpacing));
         if (length == text.size()) return errors::none;

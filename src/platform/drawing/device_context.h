@@ -41,6 +41,8 @@ namespace textOption {
 inline constexpr DWORD opaque = 0x2;   // fill the rectangle with the background colour first
 inline constexpr DWORD clipped = 0x4;  // draw only inside the rectangle
 inline constexpr DWORD rightToLeft = 0x80;
+// Without `rightToLeft` the line is read from the left. Otherwise its first letter decides.
+inline constexpr DWORD tellsOrder = 0x80000000;
 }  // namespace textOption
 
 namespace rasterOperation {

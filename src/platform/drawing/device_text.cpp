@@ -4,6 +4,7 @@
 
 #include "platform/drawing/device_context.h"
 #include "platform/drawing/draw_target.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -118,12 +119,13 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
                             std::span<const LONG> advances) {
     const ScaledFont& font = scaledFont();
     if (!font.face) return false;
-    if (options == 0 && advances.empty() && drawPlainText(font, start, text)) return true;
-    const bool rightToLeft =
-        state_.textAlignment & textAlign::rightToLeft || options & textOption::rightToLeft;
+    if (!(options & ~textOption::tellsOrder) && advances.empty() && drawPlainText(font, start, text))
+        return true;
+    bool rightToLeft = state_.textAlignment & textAlign::rightToLeft || options & textOption::rightToLeft;
     std::vector<GlyphRun> shaped;
     std::span<GlyphRun> runs(&plainRun_, text.empty() ? 0 : 1);
     if (rightToLeft || !refillWithPlainText(plainRun_, font, text)) {
+        rightToLeft = rightToLeft || (!(options & textOption::tellsOrder) && isReadFromRight(text));
         shaped = shapeWholeLine(font, text, rightToLeft);
         runs = shaped;
     }

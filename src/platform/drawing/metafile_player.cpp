@@ -169,8 +169,8 @@ void MetafilePlayer::setText(const CString& text, POINT start, DWORD options, co
     // With this option the text is made of glyph numbers, which mean nothing in another font.
     constexpr DWORD glyphNumbers = 0x10;
     if (options & glyphNumbers) return;
-    context_.textOut(start, options, options & (textOption::opaque | textOption::clipped) ? &box : nullptr,
-                     text, advances);
+    context_.textOut(start, options | textOption::tellsOrder,
+                     options & (textOption::opaque | textOption::clipped) ? &box : nullptr, text, advances);
 }
 
 void MetafilePlayer::drawBitmap(std::span<const BYTE> header, std::span<const BYTE> bits, RECT source,

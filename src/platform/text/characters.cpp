@@ -1,7 +1,10 @@
 #include "platform/text/characters.h"
 
+#include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
+
+#include <algorithm>
 
 namespace varnock {
 
@@ -53,6 +56,13 @@ TextView trimmed(TextView text) noexcept {
     text.remove_prefix(countLeadingSpaces(text));
     text.remove_suffix(countTrailingSpaces(text));
     return text;
+}
+
+bool isReadFromRight(TextView text) noexcept {
+    // Most values end here: with a Latin letter, or without any.
+    const auto first = std::ranges::find_if(text, [](char16_t c) { return c >= 0x80 || isAsciiLetter(c); });
+    if (first == text.end() || *first < 0x80) return false;
+    return ubidi_getBaseDirection(&*first, static_cast<int32_t>(text.end() - first)) == UBIDI_RTL;
 }
 
 bool isReadableText(TextView text) noexcept {

@@ -82,6 +82,9 @@ inline bool isBlankString(TextView text) noexcept {
     return countLeadingSpaces(text) == text.size();
 }
 
+// Whether the first letter that has a direction is read from the right, and with it the whole paragraph.
+bool isReadFromRight(TextView text) noexcept;
+
 // False when the text holds control characters, halves of characters, or codes that stand for none: bytes
 // that were taken for text.
 bool isReadableText(TextView text) noexcept;
