@@ -55,11 +55,14 @@ WORD CellStyles::numberOf(const CellLook& look) {
                            : look.wraps                       ? justified
                                                               : WORD{exportAlignLeft};
     const Style style{look.font ? fontNumberOf(*look.font) : WORD{0},
-                      static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0), alignment,
-                      look.background ? colourNumberOf(*look.background) : WORD{0}, look.wraps};
+                      static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0),
+                      alignment,
+                      look.background ? colourNumberOf(*look.background) : WORD{0},
+                      look.wraps,
+                      look.rightToLeft};
     // The last thousand are kept for bare number formats, without which a date would show as a number.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
-    if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false}, 4000);
+    if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false, false}, 4000);
     return number ? usualCellStyle + 1 + *number : usualCellStyle;
 }
 
@@ -90,6 +93,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
         constexpr WORD locked = 0x0001, isStyle = 0xFFF4, allAttributes = 0xFC;
         // Else a number that is wider than its column shows as "###".
         constexpr BYTE shrinkToFit = 0x10;
+        constexpr BYTE readFromRight = 0x80;
         constexpr DWORD solidFill = 1 << 26;
         constexpr WORD windowText = 0x40, windowBackground = 0x41;
         BiffRecord(bytes, biff::cellFormat)
@@ -98,7 +102,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .word(isOfCells ? locked : locked | isStyle)
             .byte(style.alignment | style.wraps << 3)
             .byte(0)
-            .byte(style.numberFormat ? shrinkToFit : 0)
+            .byte((style.numberFormat ? shrinkToFit : 0) | (style.rightToLeft ? readFromRight : 0))
             .byte(isOfCells ? allAttributes : 0)
             .dword(0)
             .dword(style.background ? solidFill : 0)

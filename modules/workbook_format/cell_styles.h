@@ -18,6 +18,7 @@ struct CellLook {
     std::uint16_t alignment = exportAlignDefault;
     std::optional<COLORREF> background;
     bool wraps = false;
+    bool rightToLeft = false;
 };
 
 class CellStyles {
@@ -51,7 +52,7 @@ private:
     };
     struct Style {
         WORD font, numberFormat, alignment, background;
-        bool wraps;
+        bool wraps, rightToLeft;
         friend auto operator<=>(const Style&, const Style&) = default;
     };
 

@@ -9,6 +9,7 @@
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
 #include "platform/printing/device_settings.h"
+#include "platform/text/characters.h"
 #include "workbook_format/value_formats.h"
 #include "workbook_format/workbook.h"
 
@@ -112,12 +113,14 @@ private:
         for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
             for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
                 for (const Objects& row : planOf(*area, *section).rows) {
-                    std::size_t next = columns.size();
+                    // Where nothing stands beside it, a text may reach beyond the table.
+                    std::size_t next = Workbook::columnsInSheet;
                     for (const ExportObjectRecord* object : row | std::views::reverse) {
                         const std::size_t column = nearestOf(columns, *object);
                         // Texts of details take one column each, so that their rows can be sorted.
-                        const bool mayGrow = area->code != exportDetails && !isAlignedRight(*object);
-                        places_[object] = {column, mayGrow ? next : column + 1};
+                        const bool mayGrow = area->code != exportDetails;
+                        const bool growsLeft = mayGrow && isAlignedRight(*object);
+                        places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
                         next = column;
                     }
                 }
@@ -220,11 +223,16 @@ private:
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
-        if (const auto own = places_.find(cell.object); own != places_.end()) {
-            colourUpTo(own->second.column);
-            workbook_->skipTo(own->second.column);
+        if (cell.text) {
+            text_ = *cell.text;
+            useLineFeeds(text_);
         }
-        if (cell.text) text_ = *cell.text;
+        if (const auto own = places_.find(cell.object); own != places_.end()) {
+            const std::size_t first =
+                cell.text ? firstColumnOf(services, *cell.object, own->second) : own->second.column;
+            colourUpTo(first);
+            workbook_->skipTo(first);
+        }
         if (cell.grid) isRowOfGrid_ = true;
         COLORREF back = !cell.object ? noColour
                         : cell.grid  ? cell.object->border->backColour
@@ -240,10 +248,9 @@ private:
         if (look.alignment == exportAlignDefault && cell.value && !isNumber(cell.valueType()))
             look.alignment = exportAlignLeft;
         if (cell.text) {
-            useLineFeeds(text_);
             const Room room = roomFor(*cell.object);
-            look.wraps = text_.find(u'\n') != text_.npos ||
-                         (room.isWhole && takesSeveralLines(services, *cell.object, *look.font));
+            look.wraps = mayWrap(services, *cell.object, room.isWhole);
+            look.rightToLeft = isReadFromRight(text_);
             workbook_->addText(text_, look, look.wraps ? room.columns : 1);
         } else if (!cell.value) {
             workbook_->addBlank(look);
@@ -252,9 +259,17 @@ private:
         } else if (!addAsNumber(services, cell, look)) {
             text_.clear();
             appendShown(text_, services.shown(*cell.field, cell.value));
+            look.rightToLeft = isReadFromRight(text_);
             workbook_->addText(text_, look);
         }
     }
+
+    // An object's columns. Cells of grids and subreports have none, and follow each other.
+    struct Place {
+        std::size_t column;
+        std::size_t next;  // the first column that is not for this object
+        bool growsLeft;
+    };
 
     struct Room {
         std::size_t columns = 1;
@@ -267,13 +282,32 @@ private:
         // Later than the object's own column where texts of the details that stand below each other share a
         // row.
         const std::size_t first = workbook_->column();
-        const auto widthOf = [&](std::size_t column) {
-            return columnWidths_[std::min(column, columnWidths_.size() - 1)];
-        };
+        const auto& [column, next, growsLeft] = own->second;
         std::size_t end = first + 1;
         std::int64_t width = widthOf(first);
-        while (width < object.width && end < own->second.next) width += widthOf(end++);
+        while ((width < object.width || growsLeft) && end < next) width += widthOf(end++);
         return {end - first, width >= object.width};
+    }
+    LONG widthOf(std::size_t column) const {
+        return columnWidths_[std::min(column, columnWidths_.size() - 1)];
+    }
+
+    // A text of several lines at the right begins further left, up to its neighbour.
+    std::size_t firstColumnOf(const Services& services, const ExportObjectRecord& object,
+                              const Place& place) {
+        if (!place.growsLeft || wanted_.useConstantColumnWidth) return place.column;
+        std::size_t first = place.column;
+        std::int64_t width = widthOf(first);
+        while (width < object.width && first > workbook_->column()) width += widthOf(--first);
+        const bool breaks = mayWrap(services, object, width >= object.width) &&
+                            workbook_->linesIn(text_, services.fontOf(object), first, place.column + 1) > 1;
+        return breaks ? first : place.column;
+    }
+
+    // `hasRoom`: the text has the width that it has on paper.
+    bool mayWrap(const Services& services, const ExportObjectRecord& object, bool hasRoom) const {
+        return text_.find(u'\n') != text_.npos ||
+               (hasRoom && takesSeveralLines(services, object, services.fontOf(object)));
     }
 
     // Whether the object may show several lines on paper.
@@ -314,11 +348,6 @@ private:
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
     std::optional<Workbook> workbook_;
-    // An object's columns. Cells of grids and subreports have none, and follow each other.
-    struct Place {
-        std::size_t column;
-        std::size_t next;  // the first column that is not for this object
-    };
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
     std::vector<LONG> columnWidths_;

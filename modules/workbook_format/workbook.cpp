@@ -15,7 +15,6 @@ namespace varnock::kit {
 namespace {
 
 constexpr DWORD rowsInSheet = 65'536;
-constexpr WORD columnsInSheet = 256;
 constexpr std::size_t longestCellText = 32'767;
 constexpr std::size_t longestOwnText = 255;
 constexpr TextView temporaryFile;
@@ -64,6 +63,11 @@ void appendStreamStart(std::string& bytes, WORD kind) {
         .word(0x07CC)
         .dword(0)
         .dword(6);
+}
+
+// In the fonts for scripts from Hebrew to Japanese.
+bool hasHigherLines(char16_t character) {
+    return (character >= 0x0590 && character < 0x1E00) || character >= 0x2E80;
 }
 
 }  // namespace
@@ -119,19 +123,20 @@ void Workbook::addCell(WORD type, const CellLook& look, Fill fill) {
 }
 
 // Not every program finds the height of a row itself.
-void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines) {
+void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines, TextView text) {
     constexpr std::int64_t usual = 255, highest = 8180;
-    const std::int64_t line = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) * 5 / 4 : usual;
-    if (lines * line > usual)
-        rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
+    const std::int64_t size = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) : 200;
+    if (lines * size * 5 / 4 <= usual) return;
+    const std::int64_t line = std::ranges::any_of(text, hasHigherLines) ? size * 3 / 2 : size * 5 / 4;
+    rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
 }
 
-LONG Workbook::roomIn(std::size_t columns) const {
+LONG Workbook::roomIn(std::size_t first, std::size_t end) const {
     // Spreadsheets keep the text away from the lines between cells.
     constexpr LONG padding = 75;
     LONG room = -padding;
-    for (std::size_t i = 0; i < std::min<std::size_t>(columns, columnsInSheet); ++i)
-        room += columnWidths_[std::min(column_ + i, columnWidths_.size() - 1)];
+    for (std::size_t column = first; column < end; ++column)
+        room += columnWidths_[std::min(column, columnWidths_.size() - 1)];
     return room;
 }
 
@@ -155,8 +160,8 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
-    const std::int64_t lines = look.wraps ? lines_.count(text, look.font, roomIn(columns)) : 1;
     const std::size_t end = std::min<std::size_t>(column_ + columns, columnsInSheet);
+    const std::int64_t lines = look.wraps ? lines_.count(text, look.font, roomIn(column_, end)) : 1;
     // A single line runs on over the cells beside it. Merged cells hinder sorting.
     const bool merges = lines > 1 && end > column_ + 1u;
     if (columns > 1) look.wraps = lines > 1;
@@ -164,7 +169,7 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
         Sheet& sheet = sheets_.back();
         sheet.merged.push_back({static_cast<WORD>(sheet.rowCount - 1), column_, static_cast<WORD>(end - 1)});
     }
-    makeRoomFor(look, lines);
+    makeRoomFor(look, lines, text);
     if (text.size() <= longestOwnText) {
         addCell(biff::textCell, look, [&](BiffRecord& record) { record.word(text.size()).characters(text); });
     } else {

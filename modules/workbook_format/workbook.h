@@ -21,6 +21,8 @@ struct SheetPage {
 // No cell is ever a formula.
 class Workbook {
 public:
+    static constexpr WORD columnsInSheet = 256;
+
     // In twips; the last one holds for all further columns.
     explicit Workbook(std::vector<LONG> columnWidths);
 
@@ -33,6 +35,10 @@ public:
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
     void addTruth(bool truth, const CellLook& look);
+    // How many the text takes between these columns.
+    std::int64_t linesIn(TextView text, const ExportFontRecord& font, std::size_t first, std::size_t end) {
+        return lines_.count(text, &font, roomIn(first, end));
+    }
     // What is longer than a cell may be ends with "…". A text that wraps may take the room of several
     // columns, whose cells become one; the next cell goes behind them.
     void addText(TextView text, CellLook look, std::size_t columns = 1);
@@ -50,8 +56,8 @@ private:
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
-    LONG roomIn(std::size_t columns) const;
-    void makeRoomFor(const CellLook& look, std::int64_t lines);
+    LONG roomIn(std::size_t first, std::size_t end) const;
+    void makeRoomFor(const CellLook& look, std::int64_t lines, TextView text = {});
     void endRow();
     void flushCells();
     std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;

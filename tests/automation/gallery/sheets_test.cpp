@@ -186,13 +186,17 @@ for row in range(sheet.nrows):
 TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
     for (const char* field : {"1", "2", "3"}) add(field);
     const auto addText = [&](const char* text, int left, int top, int width) {
-        sectionOf(report, "PH").AddTextObject(text, left, top).Width(width).Height(500);
+        return sectionOf(report, "PH").AddTextObject(text, left, top).Width(width).Height(500);
     };
     addText("Harbour Lane 5\nPortsmouth", 0, 0, 2500);
     addText("Delivered to\nthe back door", 2800, 0, 2500);
     addText("A title", 0, 600, 4200);
-    EXPECT_EQ(read("print(sheet.merged_cells, sheet.row_values(0), sheet.row_values(1)[0])"),
-              "[(0, 1, 0, 2)] ['Harbour Lane 5\\nPortsmouth', '', 'Delivered to\\nthe back door'] A title\n");
+    addText("Please pay\nwithin a month", 1400, 1200, 2800).HorAlignment(host::qvRightAlign);
+    addText("Thank you", 1400, 1800, 2800).HorAlignment(host::qvRightAlign);
+    EXPECT_EQ(read("print(sheet.merged_cells, *(sheet.row_values(row)[:3] for row in range(4)))"),
+              "[(0, 1, 0, 2), (0, 1, 2, 4), (2, 3, 1, 3)] "
+              "['Harbour Lane 5\\nPortsmouth', '', 'Delivered to\\nthe back door'] ['A title', '', ''] "
+              "['', 'Please pay\\nwithin a month', ''] ['', '', 'Thank you']\n");
 }
 
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
