@@ -143,6 +143,18 @@ TEST_F(Maps, EachMethodDividesTheValuesInItsWay) {
     }
 }
 
+// Two groups are in the east. 0.1 - 0.4 is another number than -0.3 in its last binary digit.
+TEST_F(Maps, OneValueHasOneRange) {
+    fill("('East','A',0.1), (' East','A',-0.4), ('North','A',-0.3), ('South','A',0), ('West','B',1.2)");
+    RDMapStyle& style = addRanges();
+    style.rangeCount = 6;
+    for (const auto method : {MapDistribution::naturalBreaks, MapDistribution::equalCounts}) {
+        style.distributionCode = method;
+        forgetPictures();
+        EXPECT_THAT(printed(), HasSubstr("-0.3 (2)"));
+    }
+}
+
 TEST_F(Maps, MarksAreInTheRatioOfTheValues) {
     RDMapStyle& style = addRanges(2);
     style.pieSize = style.barSize = MapChartSize::large;
