@@ -14,7 +14,18 @@ namespace {
 
 constexpr Outcome basicSyntaxInSelection = Outcome::message(31429);
 
-// Totals and the names of groups stand under the details that they are made of.
+bool isWords(const RDReportObject& object) {
+    return object.isFieldObject() || object.isTextObject();
+}
+
+bool coversWords(const RECT& rect, const RDReportObject& other) {
+    const RECT found = other.getRect();
+    return isWords(other) && rect.left < found.right && found.left < rect.right && rect.top < found.bottom &&
+           found.top < rect.bottom;
+}
+
+// Totals and the names of groups stand under the details that they are made of. Words that are in their way
+// change places with them.
 void alignWithDetails(RDReportDefinition& report) {
     const RDSection& details = existing(report.getSection(AreaPairKind::details, 0, 0, true));
     for (const RDSection* section : report.sections()) {
@@ -33,10 +44,27 @@ void alignWithDetails(RDReportDefinition& report) {
                                                   : shown->getGroupField();
             const RDFieldObject* column = source ? details.findFieldObject(*source) : nullptr;
             if (!column) continue;
-            RECT rect = object->getRect();
+            const RECT before = object->getRect();
+            RECT rect = before;
             rect.left = column->getRect().left;
             rect.right = column->getRect().right;
+            for (RDReportObject* other : objects) {
+                if (other == object || !coversWords(rect, *other)) continue;
+                RECT aside = other->getRect();
+                aside.left = before.left;
+                aside.right = before.right;
+                check(report.setObjectRect(*other, aside, 1));
+            }
             check(report.setObjectRect(*object, rect, 1));
+        }
+        // Where there are more of them than columns, the others have lines of their own.
+        for (auto object = objects.begin(); object != objects.end(); ++object) {
+            const RECT rect = (*object)->getRect();
+            const auto covers = [&](const RDReportObject* other) { return coversWords(rect, *other); };
+            if (!isWords(**object) || std::none_of(objects.begin(), object, covers)) continue;
+            const LONG down = section->getHeight() - (*object)->getBorderRect().top;
+            check(report.setObjectRect(**object, {rect.left, rect.top + down, rect.right, rect.bottom + down},
+                                       1));
         }
     }
 }

@@ -179,6 +179,11 @@ void stylePageTexts(const StylePass& pass) {
     }
 }
 
+// Each of them takes a column.
+std::ptrdiff_t countFieldObjects(const RDSection* section) {
+    return section ? std::ranges::count_if(section->objects(), &RDReportObject::isFieldObject) : 0;
+}
+
 void styleTotalLabel(const StylePass& pass) {
     RDSection* section = firstSection(pass.report.getReportAreaPair()->footerArea());
     if (!section) return;
@@ -190,7 +195,9 @@ void styleTotalLabel(const StylePass& pass) {
 
     const bool hasLabel = !pass.isTable() && !pass.isOneOf(QVReportFormatStyle::trailingBreak,
                                                            QVReportFormatStyle::executiveTrailingBreak);
-    if (!hasLabel || !sectionHasSummaryField(*section)) {
+    const RDSection* const details = pass.report.getSection(AreaPairKind::details, 0, 0, true);
+    const bool hasRoom = countFieldObjects(section) < std::max<std::ptrdiff_t>(countFieldObjects(details), 2);
+    if (!hasLabel || !hasRoom || !sectionHasSummaryField(*section)) {
         if (label) pass.report.deleteObject(*label, true);
         return;
     }

@@ -494,6 +494,16 @@ TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
 }
 
 // Its section would cut off what lies outside.
+TEST_F(HostLayout, ReadyMadeStylesGiveEachTotalAPlaceOfItsOwn) {
+    const auto footer = sectionOf(report, "RF");
+    const auto sum = footer.AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
+    const auto mean = footer.AddSummaryFieldObject("{Orders.Quantity}", qvSTAverage, 3000, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        report.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(std::abs(sum.Left() - mean.Left()), std::min(sum.Width(), mean.Width())) << style;
+    }
+}
+
 TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     const auto subreport = sectionOf(report, "D").AddSubreportObject("Inner", 0, 0);
     EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);
