@@ -18,7 +18,7 @@ void ChartFontObjects::Link::showFont(LogicalFont& font) {
     LOGFONTW& record = styleOf(proxy_.chart()).font(which_);
     font.toLogFont(record, false);
     // The font's size, not the height of its cells, by which it would grow with every change.
-    record.lfHeight = -std::max(mulDiv(font.size(), DeviceInfo().dotsPerInch.cy, twipsPerInch), 1);
+    record.lfHeight = static_cast<LONG>(font.size());
     record.lfWidth = 0;
     showNewStyle(proxy_.chart());
 }

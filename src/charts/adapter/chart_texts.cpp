@@ -14,6 +14,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG tenthPointsPerInch = 720;
+constexpr LONG twipsOfTenthPoint = 2;
 
 struct FontPlace {
     bool (*concerns)(chart::EngineType);  // none: all types
@@ -58,6 +59,13 @@ std::optional<double> unitsOfTenthPoint(chart::Environment* environment, chart::
     return std::abs(whole.height() * documentUnitsPerInch / (height * tenthPointsPerInch));
 }
 
+// Heights above zero are twips, the others dots of the screen.
+long tenthPointsOf(const LOGFONTW& font) {
+    return font.lfHeight >= 0 ? std::lround(static_cast<double>(font.lfHeight) / twipsOfTenthPoint)
+                              : std::lround(-static_cast<double>(font.lfHeight) * tenthPointsPerInch /
+                                            DeviceInfo().dotsPerInch.cy);
+}
+
 CString titleInGraph(chart::Graph* graph, short (*getter)(chart::Graph*, char16_t*)) {
     char16_t room[chart::titleBufferLength] = {};
     getter(graph, room);
@@ -75,11 +83,7 @@ void DSChartInterface::setTextFont(short object, const LOGFONTW& font) {
                      (font.lfStrikeOut ? chart::strikeOutBit : 0);
     graph_->set(chart::attribute::fontStyle, static_cast<short>(bits), {object});
 
-    // Heights above zero are twips, the others dots of the screen.
-    const double tenths = font.lfHeight >= 0 ? font.lfHeight / 2
-                                             : std::round(-static_cast<double>(font.lfHeight) *
-                                                          tenthPointsPerInch / DeviceInfo().dotsPerInch.cy);
-    const double size = std::min<double>(tenths * *scale, std::numeric_limits<short>::max());
+    const double size = std::min<double>(tenthPointsOf(font) * *scale, std::numeric_limits<short>::max());
     graph_->set(chart::attribute::fontSize, static_cast<short>(size), {object});
 }
 
@@ -99,6 +103,7 @@ void DSChartInterface::getTextFont(short object, LOGFONTW& font) const {
 
     const long tenths = std::lround(std::abs(graph_->get(chart::attribute::fontSize, {object})) / *scale);
     font.lfHeight = -static_cast<LONG>(tenths * DeviceInfo().dotsPerInch.cy / tenthPointsPerInch);
+    if (tenthPointsOf(font) != tenths) font.lfHeight = static_cast<LONG>(tenths * twipsOfTenthPoint);
 }
 
 void DSChartInterface::applyFonts(const RDChartStyle& style) {

@@ -269,10 +269,10 @@ TEST_F(HostCharts, AFontObjectGoesOnChangingItsChart) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const auto font = chart.TitleFont();
     chart.LegendFont(font);
-    font.Size(18).Italic(true);
+    font.Size(10).Italic(true);
     const auto stored = objectOf<GraphObject>(reopened(report), "RH", 1);
     for (const auto& same : {stored.TitleFont(), stored.LegendFont()}) {
-        EXPECT_EQ(same.Size(), 18);
+        EXPECT_EQ(same.Size(), 10);
         EXPECT_TRUE(same.Italic());
     }
     sectionOf(report, "RH").DeleteObject(chart);
