@@ -21,8 +21,8 @@ constexpr GridAxis axesInGridRecord[] = {GridAxis::columns, GridAxis::rows};
 ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
     const void* raw = nullptr;
     if (ErrorNumber error = value ? value->getValue(raw) : errors::none) return error;
-    const DWORD size = raw ? sizeOfValue(value->valueType(), raw) : 0;
-    if (size > 0xFFFF) return setError(errors::notSupported);
+    // Of a long text the beginning, which is more than any heading shows.
+    const DWORD size = raw ? std::min<DWORD>(sizeOfValue(value->valueType(), raw), 0xFFFE) : 0;
     writer.value<WORD>(static_cast<WORD>(size));
     if (size == 0) return errors::none;
     writer.bytes(raw, size);

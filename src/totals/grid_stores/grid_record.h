@@ -23,8 +23,7 @@ ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer)
 CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form,
                                              const RDFieldDefinition* field, ValueType type);
 
-// In the current form, for a grid whose cross-tab hasn't been deleted. A group value beyond 64 KB is an
-// error.
+// In the current form, for a grid whose cross-tab hasn't been deleted.
 ErrorNumber writeGrid(const DSCrossTabGrid& grid, SpillWriter& writer);
 // For a cross-tab that hasn't been deleted. Whatever the record holds, the grid fits `info` or there is an
 // error.

@@ -129,6 +129,17 @@ TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
     printedRows(report);
 }
 
+TEST_F(HostCrossTabs, TakeTextsOfAnyLength) {
+    runSqlite(database,
+              "CREATE TABLE Notes (Note VARCHAR(40000), N REAL);"
+              "INSERT INTO Notes VALUES ('short', 2), ('x' || replace(hex(zeroblob(16500)), '0', '-'), 5)");
+    report = newReport({"Notes"});
+    addCrossTab("RH", {}, {"{Notes.Note}"}, "{Notes.N}");
+    const auto printed = printedRows(report);
+    EXPECT_EQ(printed.back(), "Total|2.00|5.00|7.00");
+    EXPECT_EQ(printedRows(reopened(report)), printed);
+}
+
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     runSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
