@@ -2,6 +2,7 @@
 
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
+#include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/formats/format_conditions_by_type.h"
 #include "model/objects/field_object.h"
@@ -112,6 +113,8 @@ void ObjectConditions::operator()(RDReportObject& object, Argument type, TextVie
     RDReportDocument& document = documentOf(object);
     const bool lasts = !object.isInFormatEvent();
     const FormattedThing formatted{object.getFieldDefinition(), &object};
+    const RECT oldRect = object.getBorderRect();
+    const bool wasFormatDependent = object.isFormatDependent();
     if (RDFormatOptionsBase* record = conditionRecordToChange(object, option)) {
         writeCondition(document, *record, option, text, formatted);
     } else {
@@ -119,7 +122,11 @@ void ObjectConditions::operator()(RDReportObject& object, Argument type, TextVie
         object.setConditionFormula(
             &writeCondition(document, object.getConditionFormula(id), option, text, formatted), id);
     }
-    if (lasts) markChanged(document);
+    if (!lasts) return;
+    if (describeCondition(option).record != FormatRecordKind::borderOptions || object.isDrawingObject())
+        return markChanged(document);
+    object.makeRoomForBorder();
+    announceNewRect(object, oldRect, wasFormatDependent);
 }
 
 }  // namespace varnock

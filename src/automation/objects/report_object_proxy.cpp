@@ -152,7 +152,8 @@ void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
     const LONG distance = soundLength(left) - Left(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {distance, 0});
     const RECT rect = object.getRect();
-    moveObject(object, {rect.left + distance, rect.top, rect.right + distance, rect.bottom});
+    moveObject(object, object.withRoomForBorder(
+                           {rect.left + distance, rect.top, rect.right + distance, rect.bottom}));
 }
 
 void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
@@ -161,7 +162,8 @@ void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
     const LONG distance = soundLength(top) - Top(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {0, distance});
     const RECT rect = object.getRect();
-    moveObject(object, {rect.left, rect.top + distance, rect.right, rect.bottom + distance});
+    moveObject(object, object.withRoomForBorder(
+                           {rect.left, rect.top + distance, rect.right, rect.bottom + distance}));
 }
 
 LONG ReportObjectMembers::Width(RDReportObject& object) {

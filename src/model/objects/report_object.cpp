@@ -172,16 +172,31 @@ ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
     return errors::none;
 }
 
-void RDReportObject::makeRoomForBorder() {
-    const RECT rect = getRect();
-    const RECT covered = getBorderFormat().getAdornedRect(rect);
+RECT RDReportObject::withRoomForBorder(const RECT& rect) const {
+    RDAdornmentTypeInstance fullest(getBorderFormat());
+    // Formulas may draw lines where there are none otherwise, and double ones where their text speaks of
+    // them.
+    const auto expectLine = [this](QVLineStyle& style, ConditionId side) {
+        const RDFormulaFieldDefinition* formula = getBorderFormat().getConditionFormula(side);
+        CString text = formula ? formula->text() : CString();
+        text.makeLower();
+        if (text.view().find(u"doubleline") != text.view().npos) style = QVLineStyle::twofold;
+        if (style == QVLineStyle::none && !text.empty()) style = QVLineStyle::single;
+    };
+    expectLine(fullest.leftLineStyle, ConditionId::leftLineStyle);
+    expectLine(fullest.topLineStyle, ConditionId::topLineStyle);
+    const RECT covered = fullest.getAdornedRect(rect);
     const RDSection* section = getSection();
     const bool hangsOnGuideline =
         section && !section->getOptions().guidelineSetting && getBaselineGuideline();
     const LONG right = std::max<LONG>(-covered.left, 0);
     const LONG down = hangsOnGuideline ? 0 : std::max<LONG>(-covered.top, 0);
-    if (right != 0 || down != 0)
-        setRect({rect.left + right, rect.top + down, rect.right + right, rect.bottom + down});
+    return {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
+}
+
+void RDReportObject::makeRoomForBorder() {
+    const RECT rect = withRoomForBorder(getRect());
+    if (rect != getRect()) setRect(rect);
 }
 
 bool RDReportObject::isCurrencyField() const {

@@ -109,6 +109,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     // The object then moves so far that the border has room in the section.
     ErrorNumber applyBorder(const RDAdornmentType& source);
     void makeRoomForBorder();
+    // Where it stands then if it is put into `rect`.
+    RECT withRoomForBorder(const RECT& rect) const;
     // In the section's format event, `formatToChange` and `borderToChange` give those of the current record,
     // else the stored ones.
     bool isInFormatEvent() const;

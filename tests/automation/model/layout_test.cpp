@@ -493,7 +493,6 @@ TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
                                "GROUP BY CustomerId ORDER BY CustomerId DESC"));
 }
 
-// Its section would cut off what lies outside.
 TEST_F(HostLayout, ReadyMadeStylesGiveEachTotalAPlaceOfItsOwn) {
     const auto footer = sectionOf(report, "RF");
     const auto sum = footer.AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
@@ -504,11 +503,24 @@ TEST_F(HostLayout, ReadyMadeStylesGiveEachTotalAPlaceOfItsOwn) {
     }
 }
 
+// Its section would cut off what lies outside.
 TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     const auto subreport = sectionOf(report, "D").AddSubreportObject("Inner", 0, 0);
     EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);
     EXPECT_EQ(subreport.Left(), 0);
     EXPECT_EQ(subreport.Top(), 0);
+}
+
+TEST_F(HostLayout, AFrameByFormulasHasRoomInTheSection) {
+    const std::pair<const char*, int> cases[] = {{"if {Orders.Id} > 0 then qvSingleLine else qvNoLine", 40},
+                                                 {"qvDoubleLine", 80}};
+    for (const auto& [formula, room] : cases) {
+        const auto field = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 0, 0);
+        for (const char* side : {"LeftLineStyle", "TopLineStyle"}) field.ConditionFormula(side, formula);
+        EXPECT_EQ(std::pair(field.Left(), field.Top()), std::pair(room, room));
+        field.Left(0).Top(0);
+        EXPECT_EQ(std::pair(field.Left(), field.Top()), std::pair(room, room));
+    }
 }
 
 TEST_F(HostLayout, AFrameAsWideAsThePageHasItsRightLine) {
