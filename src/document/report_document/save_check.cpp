@@ -136,8 +136,6 @@ bool RunningDocument::checkSavedDataBeforeSave() {
     bool isWhole = false;
     const ErrorNumber error = completeData(isIncomplete, isWhole);
     if (isIncomplete) broadcastSaveState(true);
-    // Hidden subreports that have changed weren't read, either.
-    for (DataDocument* document : allDocuments()) document->dataSourceManager().takeRecordsBack();
     leavesOutData_ = !isWhole && !dataSourceManager().hasRecords();
     return error != errors::userCancelled;
 }

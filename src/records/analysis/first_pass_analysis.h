@@ -15,6 +15,7 @@ class DSRecordValueCache;
 class DSReportContext;
 class DSSummaryInfoList;
 class DSTotallerInfo;
+class FirstPassAnalysisObject;
 class QEQueryBuilder;
 class RDSection;
 class ReportRecordLayout;
@@ -50,6 +51,13 @@ struct PreparedQuery {
     bool selectionIsDone = false;
 };
 
+// What has become of the report since some records were read.
+struct ReportState {
+    // With this they go on. It is the one that they had where nothing has changed.
+    CountedPtr<FirstPassAnalysisObject> analysis;
+    ReportChangeSet changes;
+};
+
 // The levels are those of the context, which is prepared before each call that follows a change of the
 // report.
 class FirstPassAnalysisObject final : public Counted<FirstPassAnalysisObject> {
@@ -65,8 +73,9 @@ public:
     DSReportContext& context() const noexcept;
     // Forgets all that it has seen.
     void reset();
-    // As it is now, for records that may have to be shown again. None while it has those of an older file.
+    // None while it has the records of an older file.
     CountedPtr<FirstPassAnalysisObject> copy() const;
+    void swap(FirstPassAnalysisObject& other) noexcept { state_.swap(other.state_); }
 
     // --- Changes.
     // That of the rows (`AnalysisHost::rowsOrigin`) when it last compared the report.

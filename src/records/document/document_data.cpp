@@ -35,13 +35,7 @@ void DataDocument::closeStorage() {
 // --- Saving
 
 ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
-    // The analysis is saved along with the sources, which must match it. Where the report can't be run as it
-    // is, both are saved as they were when the records were read.
-    if (manager_->checkForSavedDataChanges()) {
-        clearCurrentError();
-        manager_->markOutOfDate();
-    }
-    manager_->takeRecordsBack();
+    if (ErrorNumber error = manager_->prepareToStore()) return error;
     if (manager_->haveTablesMoved()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }

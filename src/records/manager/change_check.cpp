@@ -9,7 +9,6 @@
 #include "model/report/report_change.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
-#include "platform/text/code_page.h"
 #include "records/document/data_document.h"
 #include "records/document/report_view.h"
 #include "records/manager/data_set.h"
@@ -20,26 +19,10 @@
 
 namespace varnock {
 
-namespace {
-
-// Inner joins give the same rows in any order, and so do left ones to tables that have no other links.
-bool canJoinAtAnyTime(const QELink& link, const std::vector<QELink>& links) {
-    if (link.joinType == QEJoinType::inner) return true;
-    if (link.joinType == QEJoinType::rightOuter || link.joinType == QEJoinType::fullOuter) return false;
-    return std::ranges::all_of(links, [&](const QELink& other) {
-        if (other.from.table != link.to.table && other.to.table != link.to.table) return true;
-        return other.from.table == link.from.table && other.joinType == link.joinType;
-    });
-}
-
-}  // namespace
-
 ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& source,
                                                          const ChangeCheck& check) {
     if (!source) return errors::none;
     DiagnosticsEvent event(u"Checking for data source changes");
-    // A source that reads a group itself has the one around it checked on the way.
-    if (const DSDataNode* node = nodeOf(*source)) takeRecordsBack(node->dataSet);
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
@@ -66,7 +49,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
     source = checked.get();
     if (!error) return errors::none;
     const CZErrorInfoPtr reason = ensureCurrentError(error);
-    takeAllRecordsBack();
+    if (checked && checked->recordHolder().isWaiting()) checked->recordHolder().takeFormerBack();
     return setCurrentError(reason);
 }
 
@@ -74,18 +57,51 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
                                          const DSDataSourceParameters& parameters, const ChangeCheck& check) {
     if (ErrorNumber error = updateAllLevelRanges()) return error;
     if (hasSavedDataChanged()) discardAllSavedData(true);
-    compareWithSavedState();
     if (ErrorNumber error = updateLevelRanges()) return error;
     if (!source) {
         DSDataSourceBase* found = nullptr;
         if (ErrorNumber error = findDataSourceForParameters(parameters, found)) return error;
         source = found;
     }
-    DSDataSet& dataSet = *nodeOf(*source.get())->dataSet;
-    if (ErrorNumber error = checkDataSourceChanges(dataSet)) return error;
+    return bringInLine(source->recordHolder(), &check);
+}
+
+// The one way in which a source follows its report. Without a `check` it reads nothing anew.
+ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeCheck* check) {
+    if (DSDataSource* const shown = source.sourceOfRecords()) {
+        if (ErrorNumber error = bringInLine(*shown, check)) return error;
+    }
+    DSDataSet& dataSet = *nodeOf(source)->dataSet;
+    const auto compare = [&](FirstPassAnalysisObject& seen, ReportState& now) {
+        prepare(dataSet);
+        return dataSet.compare(seen, now);
+    };
+    ReportState ofSet;
+    if (ErrorNumber error = compare(dataSet.analysis(), ofSet)) return error;
     // Only now are the formulas compiled, and their times known.
-    if (ErrorNumber error = check.whileLoading ? errors::none : report().checkReport()) return error;
-    return source->recordHolder().handleReportChanges(dataSet.analysis());
+    if (ErrorNumber error = check && !check->whileLoading ? report().checkReport() : errors::none)
+        return error;
+
+    ReportState now;
+    if (const RecordRun* former = source.formerRun(); former && !isSearching_) {
+        if (ErrorNumber error = compare(*former->analysis, now)) return error;
+        if (source.isWaiting() || (former->analysis != source.run().analysis && source.canKeep(*former, now)))
+            source.takeFormerBack();
+    }
+    FirstPassAnalysisObject* const seen = source.run().analysis.get();
+    const bool isOfSet = seen == &dataSet.analysis();
+    now = ofSet;
+    if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
+    if (!check && !source.canKeep(source.run(), now)) {
+        source.markOutOfDate();
+        return errors::none;
+    }
+    // A file has no room for other columns than those of the set.
+    if (check && check->forFile && !hasColumnsOf(source, *ofSet.analysis))
+        now.changes.set(DataChange::databaseFields);
+    if (ErrorNumber error = source.handleReportChanges(now, *ofSet.analysis)) return error;
+    if (check || isOfSet) dataSet.setAnalysis(*source.run().analysis);
+    return errors::none;
 }
 
 ErrorNumber DataSourceManager::checkForSavedDataChanges() {
@@ -94,15 +110,10 @@ ErrorNumber DataSourceManager::checkForSavedDataChanges() {
     if (ErrorNumber error = report().upgradeOldOlapReport()) return error;
     if (ErrorNumber error = updateReportParameters()) return error;
     if (nodes_.empty()) return errors::none;
-    takeRecordsBack();
     if (ErrorNumber error = updateAllLevelRanges()) return error;
-    compareWithSavedState();
-    if (ErrorNumber error = updateLevelRanges()) return error;
     for (const auto& source : observeAllSources()) {
         if (!source) continue;
-        DSDataSet& dataSet = *nodeOf(*source.get())->dataSet;
-        if (ErrorNumber error = checkDataSourceChanges(dataSet)) return error;
-        if (ErrorNumber error = source->recordHolder().handleReportChanges(dataSet.analysis())) return error;
+        if (ErrorNumber error = bringInLine(source->recordHolder(), nullptr)) return error;
     }
     return errors::none;
 }
@@ -115,172 +126,111 @@ ErrorNumber DataSourceManager::updateAllLevelRanges() {
     return errors::none;
 }
 
-// The sources only take note. Each handles the changes when it is checked itself: a linked subreport has
-// many, of which a run may need few.
-ErrorNumber DataSourceManager::checkDataSourceChanges(DSDataSet& dataSet) {
-    prepare(dataSet);
-    if (!dataSet.isStale()) return errors::none;
-    ReportChangeSet changes;
-    if (ErrorNumber error = dataSet.analyse(changes)) return error;
-    const CountedPtr<FirstPassAnalysisObject> former = dataSet.takeFormerAnalysis();
-    for (const auto& [handle, node] : nodes_) {
-        if (node.dataSet == &dataSet) node.source->recordHolder().noteReportChanges(changes, former);
-    }
-    return errors::none;
-}
+// --- What was read before
 
-// --- Records that a run was to replace
-
-std::vector<DSDataSource*> DataSourceManager::readingSourcesOf(const DSDataSet& dataSet) const {
+std::vector<DSDataSource*> DataSourceManager::readingSources(const DSDataSet* of) const {
     std::vector<DSDataSource*> sources;
     for (const auto& [handle, node] : nodes_) {
-        if (node.dataSet == &dataSet && node.source->getKind() == DSDataSourceBase::Kind::reading)
+        if ((!of || node.dataSet == of) && node.source->getKind() == DSDataSourceBase::Kind::reading)
             sources.push_back(&node.source->recordHolder());
     }
     return sources;
 }
 
-void DataSourceManager::takeRecordsBack(const DSDataSet* only) {
-    if (isSearching_) return;
-    // Each instance of a subreport comes by here, and thousands may wait.
-    const DSDataSet* inUse = nullptr;
-    for (std::size_t index = 0; index < setAside_.size();) {
-        const auto node = nodes_.find(setAside_[index]);
-        const bool isAside = node != nodes_.end() && node->second.source->recordHolder().hasFormerRun();
-        const bool isAskedFor = isAside && (!only || only == node->second.dataSet);
-        if (isAside && !(isAskedFor && takeRecordsBack(node->second, inUse))) {
-            ++index;
-        } else {
-            // Not before: memory may run out meanwhile.
-            setAside_.erase(setAside_.begin() + static_cast<std::ptrdiff_t>(index));
-        }
-    }
+bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis) {
+    const RecordRun& run = source.run();
+    return run.analysis && run.analysis->rowsOrigin() == analysis.rowsOrigin() &&
+           run.layout->hasSameColumns(*analysis.layout());
 }
 
-bool DataSourceManager::takeRecordsBack(DSDataNode& node, const DSDataSet*& inUse) {
-    DSDataSource& source = node.source->recordHolder();
-    DSDataSet& dataSet = *node.dataSet;
-    const RecordRun* waiting = source.waitingRun();
-    if (!waiting) return false;
-    const CountedPtr<FirstPassAnalysisObject> analysis = waiting->analysis;
-    if (!analysis) {
-        source.takeRecordsBack(dataSet.analysis());
-        return true;
-    }
-    // All sources of the set share one analysis: where others have read since, it must stay.
-    if (inUse == &dataSet) return false;
-    const bool haveOthersRead = std::ranges::any_of(nodes_, [&](const auto& each) {
-        return each.second.dataSet == &dataSet && each.second.source->recordHolder().hasRecordsOfItsOwn();
-    });
-    if (haveOthersRead) {
-        inUse = &dataSet;
-        return false;
-    }
-    dataSet.bringBack(*analysis);
-    for (DSDataSource* each : readingSourcesOf(dataSet)) each->takeRecordsBack(*analysis);
-    return true;
-}
-
-void DataSourceManager::takeAllRecordsBack() {
-    if (isSearching_) return;
-    takeRecordsBack();
-    for (const auto& dataSet : dataSets_) {
-        const std::vector<DSDataSource*> sources = readingSourcesOf(*dataSet);
-        if (std::ranges::any_of(sources, &DSDataSource::hasRecordsOfItsOwn)) continue;
-        const auto unread = std::ranges::find_if(sources, &DSDataSource::analysisOfRecords);
-        if (unread == sources.end()) continue;
-        const CountedPtr<FirstPassAnalysisObject> analysis = (*unread)->analysisOfRecords();
-        dataSet->bringBack(*analysis);
-        for (DSDataSource* each : sources) each->takeRecordsBack(*analysis);
-    }
+void DataSourceManager::beginSearch() {
+    isSearching_ = true;
+    for (DSDataSource* source : readingSources()) source->dropFormerRun();
 }
 
 void DataSourceManager::endSearch() {
     isSearching_ = false;
-    takeAllRecordsBack();
+    takeFormerRunsBack();
+}
+
+void DataSourceManager::takeFormerRunsBack() const {
+    for (DSDataSource* source : readingSources()) {
+        if (source->formerRun()) source->takeFormerBack();
+    }
 }
 
 void DataSourceManager::beginRefresh() {
-    const bool hadCurrentRows = hasCurrentRows();
-    formerRowsOrigin_ = std::exchange(rowsOrigin_, ++lastRowsOrigin_);
-    if (hadCurrentRows) notePlaceOfRecords(describePlaces());
-    isVerified_ = serverGroupingRefused_ = changed_ = false;
-    resetDataSetStates();
+    origins_.renew(report());
+    forgetDatabase();
 }
 
 void DataSourceManager::undoRefresh() {
-    rowsOrigin_ = formerRowsOrigin_;
-    takeAllRecordsBack();
+    origins_.undoRenewal();
     resetDataSetStates();
 }
 
-CString DataSourceManager::describePlaces() const {
-    CString places;
-    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report());
-    if (!database) return places;
-    for (WORD index = 0; index < database->getTableCount(); ++index) {
-        RDReportDefinition::TableLocation place;
-        report().getTableLocation(index, place);
-        for (const CString& part : {place.location, place.subLocation, place.connectText})
-            places += part + u'\n';
-    }
-    const auto numberText = [](auto value) {
-        return fromUtf8(std::to_string(static_cast<LONG>(value))) + u'\n';
-    };
-    std::vector<CString> links;
-    for (const QELink& link : database->links.all()) {
-        // By their places, since tables may get other names meanwhile.
-        CString text = numberText(link.comparison) + numberText(link.joinType);
-        for (const QEColumn* end : {&link.from, &link.to})
-            text += numberText(database->findTableIndex(end->table)) + end->field.name + u'\n';
-        links.push_back(std::move(text));
-    }
-    if (std::ranges::all_of(database->links.all(), [&](const QELink& link) {
-            return canJoinAtAnyTime(link, database->links.all());
-        })) {
-        std::ranges::sort(links);
-    }
-    for (const CString& link : links) places += link;
-    return places;
-}
-
-bool DataSourceManager::hasCurrentRows() const {
-    return std::ranges::all_of(
-        dataSets_, [this](const auto& dataSet) { return dataSet->analysis().rowsOrigin() == rowsOrigin_; });
-}
-
 void DataSourceManager::beginTableChange() {
-    formerPlaces_ = describePlaces();
-    if (hasCurrentRows()) notePlaceOfRecords(formerPlaces_);
-}
-
-void DataSourceManager::notePlaceOfRecords(const CString& places) {
-    originOfRecords_ = rowsOrigin_;
-    placesOfRecords_ = places;
-    haveTablesMoved_ = false;
+    origins_.begin(report());
+    for (DataSourceManager* subreport : subreportManagers()) subreport->origins_.begin(subreport->report());
 }
 
 void DataSourceManager::endTableChange() {
-    const CString places = describePlaces();
-    haveTablesMoved_ = places != placesOfRecords_;
     // Who gives a table the place that it has wants it read.
-    const bool isBack = !haveTablesMoved_ && places != formerPlaces_;
-    rowsOrigin_ = isBack ? originOfRecords_ : ++lastRowsOrigin_;
+    if (!origins_.follow(report())) origins_.renew(report());
+    forgetDatabase();
+    for (DataSourceManager* subreport : subreportManagers()) {
+        if (subreport->origins_.follow(subreport->report())) subreport->forgetDatabase();
+    }
+}
+
+void DataSourceManager::forgetDatabase() {
     isVerified_ = serverGroupingRefused_ = changed_ = false;
     resetDataSetStates();
 }
 
-void DataSourceManager::markOutOfDate() {
-    takeRecordsBack();
-    // Groups may have come or gone, which the failed check hasn't found out.
-    if (dataSets_.size() == 1 && dataSets_.front()->context().includesDetails())
-        dataSets_.front()->setLevels({0, static_cast<WORD>(report().getGroupCount() + 1)});
-    for (const auto& dataSet : dataSets_) {
-        prepare(*dataSet);
-        if (const CountedPtr<FirstPassAnalysisObject> former = dataSet->takeFormerAnalysis())
-            dataSet->bringBack(*former);
-        for (DSDataSource* source : readingSourcesOf(*dataSet)) source->markOutOfDate(dataSet->analysis());
+bool DataSourceManager::hasCurrentRows() const {
+    return std::ranges::all_of(readingSources(), [this](const DSDataSource* source) {
+        return !source->hasSavedRecords(true) || source->run().analysis->rowsOrigin() == origins_.present();
+    });
+}
+
+bool DataSourceManager::haveTablesMoved() const {
+    return std::ranges::any_of(readingSources(), [this](const DSDataSource* source) {
+        return source->hasSavedRecords(true) && origins_.isElsewhere(source->run().analysis->rowsOrigin());
+    });
+}
+
+ErrorNumber DataSourceManager::prepareToStore() {
+    // Where a part of the report was read anew, its file gets what was there before that.
+    const DataSourceManager& main = document_.rootData().dataSourceManager();
+    main.takeFormerRunsBack();
+    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();
+    if (checkForSavedDataChanges()) {
+        clearCurrentError();
+        // Groups may have come or gone, which the failed check hasn't found out.
+        if (dataSets_.size() == 1 && dataSets_.front()->context().includesDetails())
+            dataSets_.front()->setLevels({0, static_cast<WORD>(report().getGroupCount() + 1)});
+        for (const auto& dataSet : dataSets_) prepare(*dataSet);
+        for (DSDataSource* source : readingSources()) source->markOutOfDate();
     }
+    for (const auto& dataSet : dataSets_) {
+        const std::vector<DSDataSource*> sources = readingSources(dataSet.get());
+        const auto isRead = [](const DSDataSource* source) { return source->hasSavedRecords(true); };
+        const auto isOfSet = [&](const DSDataSource* source) {
+            return isRead(source) && source->run().analysis == &dataSet->analysis();
+        };
+        if (const auto read = std::ranges::find_if(sources, isRead);
+            read != sources.end() && std::ranges::none_of(sources, isOfSet))
+            dataSet->setAnalysis(*(*read)->run().analysis);
+        for (DSDataSource* source : sources) {
+            if (hasColumnsOf(*source, dataSet->analysis())) {
+                source->shareAnalysis(dataSet->analysis());
+            } else if (ErrorNumber error = discardStoredData(*source)) {
+                return error;
+            }
+        }
+    }
+    return errors::none;
 }
 
 // --- The report against what its data was made for
@@ -292,26 +242,6 @@ bool DataSourceManager::hasSavedDataChanged() {
         if (dataSet->analysis().checkOlapColumnDimensions()) return true;
     }
     return std::ranges::any_of(subreportManagers(), &DataSourceManager::hasSavedDataChanged);
-}
-
-// Whether this report or one of its subreports selects other records now.
-bool DataSourceManager::hasRecordLayoutChanged() {
-    bool changed = false;
-    for (const auto& dataSet : dataSets_) {
-        prepare(*dataSet);
-        if (dataSet->compareRecordSelection()) changed = true;
-    }
-    for (DataSourceManager* subreport : subreportManagers()) {
-        if (subreport->hasRecordLayoutChanged()) changed = true;
-    }
-    return changed;
-}
-
-// Saved records are selected again. Each source finds out whether its own have all that the selection asks
-// about.
-void DataSourceManager::compareWithSavedState() {
-    if (!hasRecordLayoutChanged()) return;
-    document_.rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
 }
 
 // --- Parameters
@@ -405,18 +335,25 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
     // The view's run is that of a subreport alone.
     if (!parameters) return errors::none;
     DSDataSourceBase* source = findDataSource(*parameters);
-    if (!source || !source->isDataComplete()) {
+    if (!source || !isReadyForFile(*source)) {
         if (!makeDataSource) {
             ready = false;
             return errors::none;
         }
         if (ErrorNumber error = findDataSourceForParameters(*parameters, source)) return error;
-        if (ErrorNumber error = checkForDataSourceChanges(source, {.parameters = &view.parameters()}))
+        if (ErrorNumber error =
+                checkForDataSourceChanges(source, {.parameters = &view.parameters(), .forFile = true}))
             return error;
         if (ErrorNumber error = readWithoutAsking(*source)) return error;
     }
     if (!processedSoFar && !makeDataSource) return errors::none;
     return source->processGroupObjects(view, processed, makeDataSource);
+}
+
+bool DataSourceManager::isReadyForFile(const DSDataSourceBase& source) const {
+    const DSDataSource& holder = source.recordHolder();
+    return source.isDataComplete() && holder.hasHandledChanges() &&
+           hasColumnsOf(holder, nodeOf(source)->dataSet->analysis());
 }
 
 ErrorNumber DataSourceManager::readWithoutAsking(DSDataSourceBase& source) {

@@ -28,52 +28,42 @@ void DSDataSet::prepare(WORD rangeStart) {
     isPrepared_ = true;
 }
 
+void DSDataSet::markStale() noexcept {
+    isPrepared_ = false;
+    compared_.clear();
+}
+
 void DSDataSet::clearAnalysis() {
     analysis_ = new FirstPassAnalysisObject(*context_, host_);
-    former_.reset();
-    selectionChanged_ = hasRecords_ = false;
     markStale();
 }
 
-void DSDataSet::bringBack(FirstPassAnalysisObject& analysis) {
-    analysis_ = &analysis;
-    former_.reset();
-    selectionChanged_ = false;
-    hasRecords_ = true;
-    markStale();
-}
-
-void DSDataSet::keepFormerAnalysis() {
-    if (!former_ && hasRecords_) former_ = analysis_->copy();
-}
-
-bool DSDataSet::compareRecordSelection() {
-    if (isAnalysed_) return false;
-    keepFormerAnalysis();
-    // A new analysis only takes note of the selection.
-    const bool changed = analysis_->compareRecordSelection() && hasRecords_;
-    selectionChanged_ = selectionChanged_ || changed;
-    return changed;
-}
-
-ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
+ErrorNumber DSDataSet::compare(FirstPassAnalysisObject& seen, ReportState& now) {
+    now = {&seen, {}};
+    for (const auto& [former, state] : compared_) {
+        if (state.analysis == &seen) return errors::none;
+        if (former == &seen) {
+            now = state;
+            return errors::none;
+        }
+    }
     DiagnosticsEvent event(u"DataSet checking for datasource changes");
-    keepFormerAnalysis();
-    ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_);
-    // Records that are read anew for other columns have lost their narrow layout already.
-    if (!error && analysis_->hasNarrowTexts()) {
-        DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
-        error = guarded([this] { return analysis_->widenLayout(); });
-    }
-    if (error) {
-        // It has taken note of changes that its records will never hear of.
-        if (former_) bringBack(*former_);
+    if (const CountedPtr<FirstPassAnalysisObject> copy = seen.copy()) now.analysis = copy;
+    FirstPassAnalysisObject& analysis = *now.analysis;
+    if (ErrorNumber error = analysis.checkForChanges(now.changes, analysis.compareRecordSelection()))
         return error;
+    // Records that are read anew for other columns have lost their narrow layout already.
+    if (analysis.hasNarrowTexts()) {
+        DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
+        if (ErrorNumber error = guarded([&] { return analysis.widenLayout(); })) return error;
     }
-    changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
-    hasRecords_ = true;
+    const bool isSame = &analysis == &seen || !now.changes.hasChanges();
+    if (isSame && &analysis != &seen) {
+        seen.swap(analysis);
+        now.analysis = &seen;
+    }
     // Formulas that were compiled meanwhile may have changed the report again.
-    isAnalysed_ = isPrepared_;
+    if (isPrepared_) compared_.emplace_back(&seen, isSame ? ReportState{&seen, {}} : now);
     return errors::none;
 }
 

@@ -19,42 +19,33 @@ public:
     void setLevels(LevelRange range) noexcept;
     bool includesDetails() const;
     // The report has changed.
-    void markStale() noexcept { isPrepared_ = isAnalysed_ = false; }
-    bool isStale() const noexcept { return !isAnalysed_; }
+    void markStale() noexcept;
+    bool isStale() const noexcept { return compared_.empty(); }
     // The context follows the report. `rangeStart`: the first level that no outer range serves.
     void prepare(WORD rangeStart);
     DSReportContext& context() const noexcept { return *context_; }
+
+    // That of the records which a run has asked for last. What is read anew gets its layout, since a file has
+    // one for all sources of the set.
     FirstPassAnalysisObject& analysis() const noexcept { return *analysis_; }
+    void setAnalysis(FirstPassAnalysisObject& analysis) noexcept { analysis_ = &analysis; }
     // A new one, which has seen nothing. Sources keep the old one until their next check.
     void clearAnalysis();
-    // The analysis has come from a file, with records.
-    void markLoaded() noexcept { hasRecords_ = true; }
-    // After `prepare`: what has changed since the last time.
-    ErrorNumber analyse(ReportChangeSet& changes);
-    // Whether the record selection has changed since this was last asked. The next `analyse` tells it too.
-    bool compareRecordSelection();
-
-    // The analysis before the changes that `analyse` has told; none when there were no records. The sources
-    // keep it, and it is brought back with their records.
-    CountedPtr<FirstPassAnalysisObject> takeFormerAnalysis() noexcept { return std::move(former_); }
-    void bringBack(FirstPassAnalysisObject& analysis);
+    // After `prepare`: holds the report against what was `seen` of it. That stays as it is, since there are
+    // records that were read with it.
+    ErrorNumber compare(FirstPassAnalysisObject& seen, ReportState& now);
 
     // How many data sources use the set, which ends with the last one.
     std::size_t nodeCount = 0;
 
 private:
-    void keepFormerAnalysis();
-
     AnalysisHost& host_;
     LevelRange range_;
     CountedPtr<DSReportContext> context_;
     CountedPtr<FirstPassAnalysisObject> analysis_;
-    CountedPtr<FirstPassAnalysisObject> former_;
     bool isPrepared_ = false;
-    bool isAnalysed_ = false;
-    bool selectionChanged_ = false;
-    // Records may have been read with this analysis.
-    bool hasRecords_ = false;
+    // What was found since the report last changed: a subreport may have thousands of sources.
+    std::vector<std::pair<CountedPtr<FirstPassAnalysisObject>, ReportState>> compared_;
 };
 
 }  // namespace varnock

@@ -167,7 +167,7 @@ bool DataSourceManager::isOneRange() const {
 bool DataSourceManager::hasDetailsOfAll() const {
     return isOneRange() && std::ranges::any_of(nodes_, [](const auto& node) {
                const DSDataSourceBase& source = *node.second.source;
-               return source.hasSavedRecords(true) || source.recordHolder().hasFormerRun();
+               return source.hasSavedRecords(true) || source.recordHolder().formerRun();
            });
 }
 

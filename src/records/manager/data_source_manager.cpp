@@ -121,8 +121,7 @@ void DataSourceManager::deleteAllDataSources() {
     for (CZDoc* subreport : document_.subdocuments()) {
         static_cast<DataDocument*>(subreport)->dataSourceManager().deleteAllDataSources();
     }
-    isVerified_ = serverGroupingRefused_ = changed_ = false;
-    resetDataSetStates();
+    forgetDatabase();
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
@@ -141,8 +140,7 @@ void DataSourceManager::discardAllSavedData(bool includeSubreports) {
         for (DataSourceManager* subreport : subreportManagers()) subreport->discardAllSavedData(false);
     }
     for (const auto& dataSet : dataSets_) dataSet->clearAnalysis();
-    isVerified_ = serverGroupingRefused_ = changed_ = false;
-    resetDataSetStates();
+    forgetDatabase();
 }
 
 std::vector<ObservedPtr<DSDataSourceBase>> DataSourceManager::observeAllSources() const {
@@ -159,14 +157,11 @@ void DataSourceManager::releaseUnreachableDataSources() {
 }
 
 void DataSourceManager::releaseUnusedDataSources() {
-    // Records that a refresh was to replace have had their day, unless its reading has failed.
-    const auto hasRecordsAside = [this](const DSDataSource& source) {
-        const RecordRun* waiting = source.waitingRun();
-        return source.hasFormerRun() && (!waiting || !waiting->analysis || haveTablesMoved_ ||
-                                         waiting->analysis->rowsOrigin() == rowsOrigin_);
-    };
-    removeDataSources([&](const DSDataSourceBase& source) {
-        return !source.hasSavedRecords(true) && !hasRecordsAside(source.recordHolder());
+    // What was read before a refresh has had its day.
+    removeDataSources([this](const DSDataSourceBase& source) {
+        if (!source.hasSavedRecords(true)) return true;
+        const DWORD origin = source.recordHolder().run().analysis->rowsOrigin();
+        return origin != origins_.present() && !origins_.isElsewhere(origin);
     });
     for (DataSourceManager* subreport : subreportManagers()) subreport->releaseUnusedDataSources();
 }
@@ -228,10 +223,6 @@ ErrorNumber DataSourceManager::expandOlderRecords() const {
     return errors::none;
 }
 
-void DataSourceManager::noteRecordsAside(const DSDataSourceBase& source) {
-    setAside_.push_back(source.handle());
-}
-
 // --- Telling all sources
 
 void DataSourceManager::markFormulasDirty() {
@@ -239,7 +230,10 @@ void DataSourceManager::markFormulasDirty() {
 }
 
 void DataSourceManager::markRecordSelectionChanged() {
-    for (const auto& dataSet : dataSets_) dataSet->analysis().markRecordSelectionChanged();
+    for (const DSDataSource* source : readingSources()) {
+        if (source->run().analysis) source->run().analysis->markRecordSelectionChanged();
+        if (source->formerRun()) source->formerRun()->analysis->markRecordSelectionChanged();
+    }
     resetDataSetStates();
 }
 

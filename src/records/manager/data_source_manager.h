@@ -15,6 +15,7 @@
 #include "model/groups/group_path.h"
 #include "records/analysis/analysis_host.h"
 #include "records/analysis/level_ranges.h"
+#include "records/manager/row_origins.h"
 #include "records/source/special_values.h"
 #include "rows/values/text_order.h"
 
@@ -33,6 +34,7 @@ class DSReportContext;
 class DSReportParameters;
 class DSSummaryInfoList;
 class DataDocument;
+class FirstPassAnalysisObject;
 class RDReportDefinition;
 class RDReportObject;
 class RecordCursor;
@@ -51,6 +53,8 @@ struct ChangeCheck {
     bool parametersGiven = false;
     // Nothing runs yet, so a report that can't run must pass too.
     bool whileLoading = false;
+    // Records that don't fit into a file beside the others are read anew.
+    bool forFile = false;
 };
 
 class DataSourceManager final : private AnalysisHost {
@@ -76,7 +80,7 @@ public:
     // --- Before a run (change_check.cpp).
     // The source may be replaced by another for the same parameters; who keeps it holds a DataSourceUse.
     ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const ChangeCheck& check = {});
-    // The same for all sources, before a save.
+    // The same for all sources, before a save, as far as nothing must be read for it.
     ErrorNumber checkForSavedDataChanges();
     // For the view's run: `ready` tells whether its records are complete, `processed` whether its subreports,
     // grids and charts have their data too. That needn't be found out when earlier runs lacked some
@@ -85,15 +89,11 @@ public:
                                          bool makeDataSource);
     // To the end; userCancelled when the records aren't all there afterwards.
     ErrorNumber readWithoutAsking(DSDataSourceBase& source);
-    // Brings back records that a run was to replace, where it has failed or never begun to read. The next
-    // check compares the report with what it was when they were read. `only`: those of one range of levels.
-    void takeRecordsBack(const DSDataSet* only = nullptr);
-    void noteRecordsAside(const DSDataSourceBase& source);
-    // Brings back the records of other parameter values too, which the failed run has left for later.
-    void takeAllRecordsBack();
+    // It has all its records, and a file has room for them.
+    bool isReadyForFile(const DSDataSourceBase& source) const;
     // Around a search, for which the report uses further columns for a while. What is read for these goes at
     // its end, and the records that it was to replace are there again.
-    void beginSearch() noexcept { isSearching_ = true; }
+    void beginSearch();
     void endSearch();
     bool isSearching() const noexcept { return isSearching_; }
     // Whatever is run from now on reads the database again. `undoRefresh`: as before, with the records that
@@ -107,9 +107,7 @@ public:
     // All records came from the tables as they are now.
     bool hasCurrentRows() const;
     // Some came from another place. The report's file must not hold those.
-    bool haveTablesMoved() const { return haveTablesMoved_ && !hasCurrentRows(); }
-    // The report can't be compared with its data, of which only the records as they were read are certain.
-    void markOutOfDate();
+    bool haveTablesMoved() const;
     // The report changed: all is analysed again at the next check.
     void resetDataSetStates();
     ErrorNumber syncParameters(const DSReportParameters* parameters);
@@ -181,6 +179,8 @@ public:
     // --- Saved data (stored/stored_manager.cpp). DataDocument calls these.
     // Files count sources in 16 bits.
     bool fitsInFile() const;
+    // Before `store`. Where the report can't be run as it is, its data is saved as it was read.
+    ErrorNumber prepareToStore();
     ErrorNumber store(DWORD number, WORD format);
     ErrorNumber load(DWORD number, WORD format, bool& loaded);
     ErrorNumber loadV60(CArchive& archive, WORD schema, bool& loaded);
@@ -214,7 +214,7 @@ private:
 
     std::size_t getLevelRangeCount() const override { return levelRanges_.size(); }
     bool isQueryShown() const override { return isQueryShown_; }
-    DWORD rowsOrigin() const override { return rowsOrigin_; }
+    DWORD rowsOrigin() const override { return origins_.present(); }
     ErrorNumber recompileForStringComparison() override;
     void discardDetailGrids() override;
     void discardCrossTabData(RDGridObject& crossTab) override;
@@ -257,18 +257,17 @@ private:
     // --- change_check.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const ChangeCheck& check);
-    CString describePlaces() const;
-    void notePlaceOfRecords(const CString& places);
-    // False when they have to wait. `inUse` becomes their set, where it is the others that need its analysis.
-    bool takeRecordsBack(DSDataNode& node, const DSDataSet*& inUse);
-    std::vector<DSDataSource*> readingSourcesOf(const DSDataSet& dataSet) const;
+    // What it has said of tables and grouping.
+    void forgetDatabase();
+    void takeFormerRunsBack() const;
+    ErrorNumber bringInLine(DSDataSource& source, const ChangeCheck* check);
+    // Without a set, those of all.
+    std::vector<DSDataSource*> readingSources(const DSDataSet* of = nullptr) const;
+    static bool hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis);
     ErrorNumber updateAllLevelRanges();
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
     ErrorNumber updateReportParameters();
     bool hasSavedDataChanged();
-    bool hasRecordLayoutChanged();
-    void compareWithSavedState();
-    ErrorNumber checkDataSourceChanges(DSDataSet& dataSet);
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
     // Without a source: before the first one is made.
     bool needsVerifying(const DSDataSourceBase* source) const;
@@ -278,6 +277,8 @@ private:
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
 
     // --- stored_manager.cpp
+    // The source goes on without what the file holds of it.
+    static ErrorNumber discardStoredData(DSDataSource& source);
     ErrorNumber saveDataSets(TslvStream& stream);
     ErrorNumber loadDataSets(TslvStream& stream, WORD format);
     ErrorNumber loadV60DataSource(DWORD number, WORD position);
@@ -290,8 +291,6 @@ private:
     mutable bool rootsAreStale_ = false;
     mutable TextSortKeys rootTexts_{TextOrder(true)};
     std::vector<std::unique_ptr<DSDataSet>> dataSets_;
-    // The handles of sources that may have records to be taken back.
-    std::vector<DWORD> setAside_;
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;
@@ -303,14 +302,7 @@ private:
     bool serverGroupingRefused_ = false;
     bool isQueryShown_ = false;
     bool isSearching_ = false;
-    DWORD rowsOrigin_ = 0;
-    DWORD formerRowsOrigin_ = 0;
-    DWORD lastRowsOrigin_ = 0;
-    // While a table changes: what it was before. `placesOfRecords_` are those of `originOfRecords_`.
-    CString formerPlaces_;
-    CString placesOfRecords_;
-    DWORD originOfRecords_ = 0;
-    bool haveTablesMoved_ = false;
+    RowOrigins origins_;
     // The database was compared with the report since the data was last discarded.
     bool isVerified_ = false;
     bool changed_ = false;

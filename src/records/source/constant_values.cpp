@@ -35,7 +35,7 @@ void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
 
 void DSDataSource::fillSpecialValues() {
     using enum QVSpecialVarType;
-    if (run_.dataDate < 0 || (!run_.valid.savedRecords && !run_.previousRecords)) {
+    if (run_.dataDate < 0 || (!reader_ && !run_.valid.savedRecords && !run_.previousRecords)) {
         run_.dataDate = getTodayDayNumber();
         run_.dataTime = getNowSeconds();
     }

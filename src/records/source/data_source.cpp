@@ -238,7 +238,7 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
     });
     run_.records->setProgressSink(nullptr);
     if (formulasInvalid) {
-        markFormulasDirty();
+        run_.formulasDirty = true;
         changesHandled_ = false;
     }
     if (error) {
@@ -261,8 +261,7 @@ ErrorNumber DSDataSource::loadSoundData() {
 }
 
 ErrorNumber DSDataSource::expandOlderRecords() const {
-    const RecordRun* waiting = waitingRun();
-    SRSavedRecords* records = waiting ? waiting->records.get() : run_.records.get();
+    SRSavedRecords* records = (isWaiting() ? *former_ : run_).records.get();
     return records ? records->expandOlderData() : errors::none;
 }
 

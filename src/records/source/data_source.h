@@ -38,6 +38,8 @@ public:
     Kind getKind() const noexcept override { return Kind::reading; }
     DSDataSource& recordHolder() const noexcept override { return const_cast<DSDataSource&>(*this); }
     DSDataSourceBase& getDrillDownRoot() const noexcept override;
+    // The source whose records it shows, if it selects by alerts.
+    DSDataSource* sourceOfRecords() const noexcept { return root_ ? &root_->recordHolder() : nullptr; }
     DWORD getSavedRecordCount() const override { return run_.records ? run_.records->recordCount() : 0; }
     DWORD getSelectedRecordCount() const override { return counts_.selected; }
     // Some of its records aren't selected now, or it isn't known which are.
@@ -95,26 +97,29 @@ public:
     // The report is changing: a pass stops at its next record, and nothing is read until the next check.
     void halt() noexcept { control_.halted = true; }
 
-    // --- Changes of the report (report_changes.cpp). They add up until they are handled.
-    // `former`: the report as it was before them, if that is known.
-    void noteReportChanges(const ReportChangeSet& changes, const CountedPtr<FirstPassAnalysisObject>& former);
-    void markFormulasDirty() noexcept { run_.formulasDirty = true; }
-    void setSelectionPending() noexcept { run_.selectionPending = true; }
-    // Throws away what doesn't hold any more, and prepares the next pass.
-    ErrorNumber handleReportChanges(FirstPassAnalysisObject& analysis);
+    // --- Changes of the report (report_changes.cpp).
+    void markFormulasDirty() noexcept;
+    void setSelectionPending() noexcept;
+    // Whether the report can be shown with the records of that run. `now` is what has become of it since.
+    bool canKeep(const RecordRun& run, const ReportState& now) const;
+    // Throws away what doesn't hold any more, and prepares the next pass. What that reads goes by `ofSet`.
+    ErrorNumber handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet);
+    // It is in line with the report as that was last checked.
+    bool hasHandledChanges() const noexcept { return changesHandled_; }
+    // A file gets the records only as they were read.
+    void markOutOfDate() noexcept { changesHandled_ = false; }
 
-    // --- Records that a pass is to replace (former_run.cpp). They stay until it has ended well.
-    bool hasFormerRun() const noexcept { return former_ != nullptr; }
-    // None also while the pass that is to replace it is under way.
-    const RecordRun* waitingRun() const noexcept { return reader_ ? nullptr : former_.get(); }
-    // The report as it was when its records were read; none when it has handled all changes since.
-    FirstPassAnalysisObject* analysisOfRecords() const noexcept { return recordsAnalysis_.get(); }
-    // It has read records since the report last changed.
-    bool hasRecordsOfItsOwn() const noexcept;
-    // The next check compares the report with `analysis`. A source without former records only takes that
-    // over.
-    void takeRecordsBack(FirstPassAnalysisObject& analysis);
-    void markOutOfDate(FirstPassAnalysisObject& analysis);
+    // --- What it has and what it goes back to (former_run.cpp).
+    const RecordRun& run() const noexcept { return run_; }
+    // None where a pass that fails leaves it without records.
+    const RecordRun* formerRun() const noexcept { return former_.get(); }
+    // Nothing has taken the place of the former run yet.
+    bool isWaiting() const noexcept;
+    void takeFormerBack();
+    // What has taken its place is whole.
+    void dropFormerRun() noexcept;
+    // Of a source whose records have the same columns.
+    void shareAnalysis(FirstPassAnalysisObject& analysis);
 
     // The names of groups may read otherwise now.
     void resetTotaller();
@@ -261,17 +266,15 @@ private:
     ErrorNumber loadConstants(StoredRun& run);
 
     // --- report_changes.cpp
-    ErrorNumber applyChanges(DiagnosticsEvent& event);
+    ErrorNumber applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet, DiagnosticsEvent& event);
     void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout, bool keptVariables,
                        bool selectionChanged, DiagnosticsEvent& event);
     ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
-    // Other records than those that the view has selected, by the `plan` that is to be taken.
-    bool maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const;
-    bool recordsFitLayout() const;
+    // Other records than those that the run's view has selected.
+    bool maySelectOthers(const RecordRun& run, const ReportState& now) const;
     // That of the analysis, and the plan for it.
     void takeLayout();
-    void takeLayout(RecordPlan plan);
     void decideTwoPasses();
     bool needsArrivalOrder() const;
     void forgetEarlierRecords();
@@ -304,9 +307,7 @@ private:
     RecordRun run_;
     // What it goes back to when a pass doesn't end well.
     std::unique_ptr<RecordRun> former_;
-    ReportChangeSet pendingChanges_;
     bool changesHandled_ = false;
-    bool planIsStale_ = false;
 
     Counts counts_;
     Control control_;
@@ -320,8 +321,6 @@ private:
     std::optional<SeparatePass> separatePass_;
     // By their order of arrival: records that the first pass has kept and not selected.
     std::vector<bool> rejected_;
-    // The report as it was when the pending changes began.
-    CountedPtr<FirstPassAnalysisObject> recordsAnalysis_;
 
     std::unique_ptr<DSTotaller> totaller_;
     bool totallerTakesSortedInput_ = false;

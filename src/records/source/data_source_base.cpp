@@ -218,6 +218,10 @@ std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
 void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
     // Without asking for memory: destructors call it.
     while (!staleOnly && !document && !links_.empty()) links_.extract(links_.begin());
+    if (staleOnly && getKind() == Kind::reading) {
+        recordHolder().dropFormerRun();
+        for (const auto& [handle, link] : links_) link.source->recordHolder().dropFormerRun();
+    }
     // Kept records that a selection leaves out come back with their subreports when it goes.
     if (staleOnly && recordHolder().leavesRecordsOut()) return;
     std::map<const DataDocument*, const DSDataSourceBase*> shown;

@@ -163,7 +163,7 @@ ErrorNumber DSDataSource::doFirstPass(Slice slice) {
     const CountedPtr<DSStatusSink> keptSink = slice.sink;
     if (ErrorNumber error = loadSavedData(slice.sink)) return error;
     if (!changesHandled_ && !isStopped()) {
-        if (ErrorNumber error = handleReportChanges(*run_.analysis)) return error;
+        if (ErrorNumber error = handleReportChanges({run_.analysis, {}}, *run_.analysis)) return error;
     }
     if (!run_.valid.all() && !control_.halted) {
         firstPassFinished_ = false;
@@ -201,7 +201,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
         invalidateSavedRecords();
         changesHandled_ = false;
-        getDataSourceManager().takeAllRecordsBack();
+        if (isWaiting()) takeFormerBack();
         return errors::none;
     }
     error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
@@ -337,7 +337,9 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     if (ErrorNumber error = keepFinalVariables()) return error;
     if (!isSearching && !run_.previousRecords) ++readings_;
     forgetEarlierRecords();
-    if (!isSearching) former_.reset();
+    // The records of a report and its subreports go back together, as long as some may fail.
+    const bool isAlone = document().rootData().subreportDocuments().empty();
+    if (former_ && !isSearching && (isAlone || former_->analysis == run_.analysis)) former_.reset();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};
     return finishTotals(sink);
@@ -350,13 +352,13 @@ ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     const CZErrorInfoPtr recorded = ensureCurrentError(error);
     if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
+        if (isWaiting()) takeFormerBack();
     } else {
         abandonSeparatePass();
     }
     firstPassFinished_ = true;
     changesHandled_ = false;
     control_.halted = true;
-    getDataSourceManager().takeAllRecordsBack();
     return setCurrentError(recorded);
 }
 

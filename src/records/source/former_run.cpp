@@ -24,9 +24,7 @@ void DSDataSource::setRecordsAside() {
     // Of a pass that hasn't ended, only what it reads once more counts.
     if (!run_.valid.savedRecords) invalidateSavedRecords();
     former_ = std::make_unique<RecordRun>(run_);
-    former_->analysis = std::exchange(recordsAnalysis_, {});
     run_.view = new DSDataView;
-    getDataSourceManager().noteRecordsAside(*this);
     forgetRecords();
 }
 
@@ -71,35 +69,30 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
     return errors::none;
 }
 
-bool DSDataSource::hasRecordsOfItsOwn() const noexcept {
-    return !former_ && !recordsAnalysis_ && (run_.valid.savedRecords || run_.previousRecords || reader_);
+bool DSDataSource::isWaiting() const noexcept {
+    return former_ && !reader_ && !run_.valid.savedRecords && !run_.previousRecords;
 }
 
-void DSDataSource::markOutOfDate(FirstPassAnalysisObject& analysis) {
-    if (reader_ || !run_.analysis) return;
-    run_.analysis = &analysis;
-    changesHandled_ = false;
+void DSDataSource::dropFormerRun() noexcept {
+    if (!isWaiting()) former_.reset();
 }
 
-void DSDataSource::takeRecordsBack(FirstPassAnalysisObject& analysis) {
-    if (!former_ || (former_->analysis && former_->analysis != &analysis)) {
-        // This source hasn't handled the change that is taken back.
-        if (recordsAnalysis_ == &analysis) {
-            recordsAnalysis_.reset();
-            pendingChanges_ = {};
-        }
-        return markOutOfDate(analysis);
-    }
+void DSDataSource::takeFormerBack() {
     DiagnosticsEvent event(u"Taking the former records back");
     const std::unique_ptr<RecordRun> former = std::move(former_);
     forgetRecords();
     run_ = std::move(*former);
-    run_.analysis = &analysis;
     // Totals are made of the records again.
     run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
-    pendingChanges_ = {};
+}
+
+void DSDataSource::shareAnalysis(FirstPassAnalysisObject& analysis) {
+    if (run_.analysis == &analysis) return;
+    // All that is made of the records is made anew.
+    if (!run_.layout->isEqual(*analysis.layout())) changesHandled_ = false;
+    run_.analysis = &analysis;
 }
 
 }  // namespace varnock

@@ -64,8 +64,6 @@ ErrorNumber DSDataSource::widenRecords(SavedRecordFile* oldest) {
     if (ErrorNumber error = records->finishWriting()) return error;
     forgetEarlierRecords();
     run_.previousRecords = records;
-    // They fit the report as it is now, and no more what it was before.
-    recordsAnalysis_.reset();
     return errors::none;
 }
 

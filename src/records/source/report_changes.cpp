@@ -11,74 +11,73 @@
 
 namespace varnock {
 
-void DSDataSource::noteReportChanges(const ReportChangeSet& changes,
-                                     const CountedPtr<FirstPassAnalysisObject>& former) {
-    CountedPtr<FirstPassAnalysisObject>& seen = former_ ? former_->analysis : recordsAnalysis_;
-    if (!seen && changes.hasChanges()) seen = former;
-    for (std::size_t index = 0; index < ReportChangeSet::count; ++index) {
-        if (changes.has(static_cast<DataChange>(index))) pendingChanges_.set(static_cast<DataChange>(index));
-    }
-    planIsStale_ = true;
+void DSDataSource::markFormulasDirty() noexcept {
+    run_.formulasDirty = true;
+    if (former_) former_->formulasDirty = true;
 }
 
-ErrorNumber DSDataSource::handleReportChanges(FirstPassAnalysisObject& analysis) {
+void DSDataSource::setSelectionPending() noexcept {
+    run_.selectionPending = true;
+    if (former_) former_->selectionPending = true;
+}
+
+ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet) {
     DiagnosticsEvent event(u"DataSource handling report changes");
-    if (root_) {
-        DSDataSource& root = root_->recordHolder();
-        if (ErrorNumber error = root.handleReportChanges(analysis)) return error;
-        if (run_.valid.savedRecords && rootVersion_ != root.totalsVersion()) forgetData();
-    }
-    run_.analysis = &analysis;
+    if (root_ && run_.valid.savedRecords && rootVersion_ != root_->recordHolder().totalsVersion())
+        forgetData();
     control_.halted = control_.useDataReadSoFar = false;
     control_.askUseDataReadSoFar = true;
     cancel(false, false);
 
+    const bool hasChanges = now.changes.hasChanges() || run_.selectionPending || run_.formulasDirty;
     // Who sorts depends on settings that are no change of the report.
-    if (changesHandled_ && !run_.valid.savedRecords && !reader_ && !pendingChanges_.hasChanges() &&
-        run_.isPreSorted != willRecordsComeSorted()) {
-        changesHandled_ = false;
-    }
-    if (changesHandled_ && !pendingChanges_.hasChanges() && !run_.selectionPending && !run_.formulasDirty &&
-        run_.layout == analysis.layout()) {
+    const bool isSortedOtherwise = changesHandled_ && !hasChanges && !run_.valid.savedRecords && !reader_ &&
+                                   run_.isPreSorted != willRecordsComeSorted();
+    if (changesHandled_ && !hasChanges && !isSortedOtherwise && run_.layout == now.analysis->layout()) {
         event.logString(u"Nothing has changed", {});
-        if (std::exchange(planIsStale_, false)) {
-            run_.plan = RecordPlan(*context_, *run_.layout, parameters());
-            fillSpecialValues();
-        }
-        updatePrintDateTime();
+        run_.plan = RecordPlan(*context_, *run_.layout, parameters());
+        fillSpecialValues();
         return errors::none;
     }
-    const ErrorNumber error = guarded([&] { return applyChanges(event); });
+    const ErrorNumber error = guarded([&] { return applyChanges(now, ofSet, event); });
     return error ? cleanUpAfterError(error) : errors::none;
 }
 
-ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
+bool DSDataSource::canKeep(const RecordRun& run, const ReportState& now) const {
     using enum DataChange;
-    const ReportChangeSet changes = pendingChanges_;
+    if (now.changes.has(databaseFields, constantDatabaseFields, linking) ||
+        (now.changes.has(grouping) && now.changes.has(groupingRequiresRefresh)))
+        return false;
+    const SRSavedRecords* records = run.previousRecords ? run.previousRecords.get() : run.records.get();
+    if (records && run.isUnicode &&
+        records->layout().databaseLength() != now.analysis->layout()->databaseLength())
+        return false;
+    // Grouped records lack the fields by which the database has selected them.
+    return !run.valid.savedRecords || root_ || now.analysis->selectionUsesOnlyReadFields() ||
+           (run.valid.filter && !maySelectOthers(run, now));
+}
+
+ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet,
+                                       DiagnosticsEvent& event) {
+    using enum DataChange;
+    const ReportChangeSet& changes = now.changes;
     // Stored records are opened before anything is done to them. Damaged ones are then read anew.
     if (changes.hasChanges() || run_.selectionPending || run_.formulasDirty || !run_.valid.view() ||
         !run_.isUnicode || (run_.records && run_.records->awaitsExpansion())) {
         if (ErrorNumber error = loadSoundData()) return error;
     }
     abandonSeparatePass();
-    RecordPlan plan(*context_, *run_.analysis->layout(), parameters());
-    const bool selectionChanged = maySelectOthers(changes, plan);
-    // Grouped records lack the fields by which the database has selected them.
-    const bool selectsByUnreadFields = run_.valid.savedRecords && !root_ &&
-                                       (selectionChanged || !run_.valid.filter) &&
-                                       !run_.analysis->selectionUsesOnlyReadFields();
-    const bool readsAnew = changes.has(databaseFields, constantDatabaseFields, linking) ||
-                           (changes.has(grouping) && changes.has(groupingRequiresRefresh)) ||
-                           !recordsFitLayout() || selectsByUnreadFields;
+    const bool selectionChanged = maySelectOthers(run_, now);
     if (isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN)) {
         event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();
-    } else if (readsAnew) {
+    } else if (!canKeep(run_, now)) {
         event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
         setRecordsAside();
     } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
+    run_.analysis = run_.valid.savedRecords || run_.previousRecords ? now.analysis.get() : &ofSet;
     SavedRecordFile* oldestRecords = nullptr;
     if (ErrorNumber error = beginWithOldestRecords(oldestRecords)) return error;
     if (run_.valid.savedRecords && !run_.isUnicode) {
@@ -87,7 +86,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
 
     const RecordLayoutPtr formerLayout = run_.layout;
     const bool keptVariables = run_.plan.keepsVariables;
-    takeLayout(std::move(plan));
+    takeLayout();
     if (!run_.isUnicode) {
         if (ErrorNumber error = widenRecords(oldestRecords)) return error;
     }
@@ -110,9 +109,7 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     if (!isConnected_) connectFormulaInterface(true);
     decideTwoPasses();
     if (!run_.valid.all()) firstPassFinished_ = false;
-    pendingChanges_ = {};
     run_.selectionPending = run_.formulasDirty = false;
-    recordsAnalysis_.reset();
     changesHandled_ = true;
     return errors::none;
 }
@@ -121,29 +118,22 @@ bool DSDataSource::willRecordsComeSorted() const {
     return !root_ && !run_.previousRecords && run_.analysis->decideSortPushDown();
 }
 
-bool DSDataSource::maySelectOthers(const ReportChangeSet& changes, const RecordPlan& plan) const {
+bool DSDataSource::maySelectOthers(const RecordRun& run, const ReportState& now) const {
     using enum DataChange;
-    const bool formulasChanged = run_.formulasDirty || changes.has(constantFormulas, recurringFormulas) ||
-                                 run_.layout->formulaLength() != run_.analysis->layout()->formulaLength();
-    return run_.selectionPending || changes.has(recordSelection, viewTimeSelection) ||
-           (changes.has(grouping) && changes.has(groupingRequiresRefilter)) ||
-           (formulasChanged && (plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty()));
-}
-
-bool DSDataSource::recordsFitLayout() const {
-    const SRSavedRecords* records = run_.previousRecords ? run_.previousRecords.get() : run_.records.get();
-    return !records || !run_.isUnicode ||
-           records->layout().databaseLength() == run_.analysis->layout()->databaseLength();
+    const RecordLayout& layout = *now.analysis->layout();
+    if (run.selectionPending || now.changes.has(recordSelection, viewTimeSelection) ||
+        (now.changes.has(grouping) && now.changes.has(groupingRequiresRefilter)))
+        return true;
+    const bool formulasChanged = run.formulasDirty || now.changes.has(constantFormulas, recurringFormulas) ||
+                                 run.layout->formulaLength() != layout.formulaLength();
+    if (!formulasChanged) return false;
+    const RecordPlan plan(*context_, layout, parameters());
+    return plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
 }
 
 void DSDataSource::takeLayout() {
-    takeLayout(RecordPlan(*context_, *run_.analysis->layout(), parameters()));
-}
-
-void DSDataSource::takeLayout(RecordPlan plan) {
     run_.layout = run_.analysis->layout();
-    run_.plan = std::move(plan);
-    planIsStale_ = false;
+    run_.plan = RecordPlan(*context_, *run_.layout, parameters());
     for (DSRecordValueCache* record : {currentRecord_.get(), totalledRecord_.get()}) {
         record->releaseRecord();
         adoptRecord(*record);
@@ -237,7 +227,6 @@ void DSDataSource::decideTwoPasses() {
 
 void DSDataSource::forgetData() {
     former_.reset();
-    recordsAnalysis_.reset();
     forgetRecords();
 }
 

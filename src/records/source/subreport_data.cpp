@@ -74,13 +74,13 @@ ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSRep
     DSDataSourceBase* source = nullptr;
     ErrorNumber error = findSubreportDataSource(subreport, run, cursor, continueAll && !isLeftOut, source);
     if (!error && !source && isLeftOut) return errors::none;
-    if (!error && (!source || !source->isDataComplete())) {
+    if (!error && (!source || !source->getDataSourceManager().isReadyForFile(*source))) {
         if (!continueAll) {
             done = false;
             return errors::none;
         }
         DataSourceManager& manager = source->getDataSourceManager();
-        error = manager.checkForDataSourceChanges(source);
+        error = manager.checkForDataSourceChanges(source, {.forFile = true});
         // The check may have put another source in its place.
         if (!error && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
         if (!error) error = manager.readWithoutAsking(*source);

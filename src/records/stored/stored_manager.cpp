@@ -82,13 +82,17 @@ ErrorNumber DataSourceManager::closeAllSubStorages() {
 ErrorNumber DataSourceManager::discardAllStoredData() {
     for (const auto& source : observeAllSources()) {
         if (!source || source->getKind() != DSDataSourceBase::Kind::reading) continue;
-        if (ErrorNumber error = source->recordHolder().discardSavedData()) {
-            // Damaged data is read anew. What only the machine failed to bring in stays, and the save fails.
-            if (ensureCurrentError(error)->isOfMachine()) return error;
-            source->invalidate();
-        }
+        if (ErrorNumber error = discardStoredData(source->recordHolder())) return error;
     }
     return closeAllSubStorages();
+}
+
+ErrorNumber DataSourceManager::discardStoredData(DSDataSource& source) {
+    const ErrorNumber error = source.discardSavedData();
+    // Damaged data is read anew. What only the machine failed to bring in stays, and the save fails.
+    if (!error || ensureCurrentError(error)->isOfMachine()) return error;
+    source.invalidate();
+    return errors::none;
 }
 
 // --- Saving
@@ -114,13 +118,11 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
     // Records from another place stay out, and so do those that are found through them.
-    if (haveTablesMoved_) {
-        sets.erase(std::ranges::find_if(sets,
-                                        [this](const DSDataSet* dataSet) {
-                                            return dataSet->analysis().rowsOrigin() != rowsOrigin_;
-                                        }),
-                   sets.end());
-    }
+    sets.erase(std::ranges::find_if(sets,
+                                    [this](const DSDataSet* dataSet) {
+                                        return origins_.isElsewhere(dataSet->analysis().rowsOrigin());
+                                    }),
+               sets.end());
 
     auto setCount = static_cast<WORD>(sets.size());
     if (ErrorNumber error =
@@ -192,7 +194,6 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
         levelRanges_.push_back(range);
         DSDataSet& dataSet = findOrAddDataSet(range);
         if (ErrorNumber error = dataSet.analysis().load(stream)) return error;
-        dataSet.markLoaded();
         for (; count > 0; --count) {
             std::unique_ptr<DSDataSourceBase> source;
             if (ErrorNumber error = loadDataSource(
@@ -244,7 +245,6 @@ ErrorNumber DataSourceManager::loadV60DataSource(DWORD number, WORD position) {
         return loadArchivedDataSource(archive, {document_, dataSet.context(), dataSet.analysis(), 0}, source);
     });
     if (error) return error;
-    dataSet.markLoaded();
     storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
     return errors::none;
 }

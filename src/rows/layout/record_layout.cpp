@@ -106,19 +106,28 @@ WORD RecordLayout::levelStart(WORD level) const noexcept {
     return static_cast<WORD>(places(RecordArea::printTime).size());
 }
 
-bool RecordLayout::isEqual(const RecordLayout& other) const {
-    const auto isSamePlace = [](const FieldPlace& a, const FieldPlace& b) {
+bool RecordLayout::hasSamePlaces(RecordArea area, const RecordLayout& other) const {
+    return std::ranges::equal(places(area), other.places(area), [](const auto& a, const auto& b) {
         return static_cast<const ValuePlace&>(a) == b && a.field.get() == b.field.get() &&
                a.valueLength == b.valueLength;
-    };
+    });
+}
+
+bool RecordLayout::hasSameColumns(const RecordLayout& other) const {
+    return databaseLength() == other.databaseLength() && hasSamePlaces(RecordArea::database, other) &&
+           hasSamePlaces(RecordArea::constantDatabase, other);
+}
+
+bool RecordLayout::isEqual(const RecordLayout& other) const {
     const auto summary = [](const Contents& of) {
         return std::tie(of.groupOrdinals, of.databaseLength, of.formulaLength, of.onDemandFormulaCount,
                         of.printFormulaCount, of.levelStarts, of.nulls);
     };
-    return summary(contents_) == summary(other.contents_) &&
-           std::ranges::equal(places_, other.places_, [&](const auto& a, const auto& b) {
-               return std::ranges::equal(a, b, isSamePlace);
-           });
+    if (summary(contents_) != summary(other.contents_)) return false;
+    for (std::size_t area = 0; area < areaCount; ++area) {
+        if (!hasSamePlaces(static_cast<RecordArea>(area), other)) return false;
+    }
+    return true;
 }
 
 bool RecordLayout::isSound() const {

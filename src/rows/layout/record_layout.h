@@ -118,6 +118,8 @@ public:
 
     // The same fields at the same places.
     bool isEqual(const RecordLayout& other) const;
+    // As far as values from the database are concerned.
+    bool hasSameColumns(const RecordLayout& other) const;
     // Whether each bit and slot lies inside its image, behind the bits and apart from the others. The layout
     // of a file must pass this before anything is read by it.
     bool isSound() const;
@@ -131,6 +133,7 @@ private:
         return reinterpret_cast<std::uintptr_t>(field) * std::uint64_t{0x9E3779B97F4A7C15} >> 40;
     }
     void buildIndex();
+    bool hasSamePlaces(RecordArea area, const RecordLayout& other) const;
 
     Contents contents_;
     std::vector<FieldPlace> places_[areaCount];

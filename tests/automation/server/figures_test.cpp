@@ -270,5 +270,63 @@ TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
     }
 }
 
+TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
+    const std::string copy = folder.path("copy.db");
+    const std::string away = folder.path("away.db");
+    std::filesystem::copy_file(database, copy);
+    const auto failAtThird = [&] { failAt("CustomerId = 3"); };
+    const auto showFirstPage = [&] {
+        report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1).RenderHTML(
+            false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
+    };
+    struct Case {
+        std::function<void()> changeMain, read, takeBack;
+    };
+    const Case cases[] = {{[] {}, showFirstPage, [] {}},
+                          {[] {}, failAtThird, [] {}},
+                          {[&] { groupBy("Region"); }, failAtThird, [&] { report.DeleteGroup(1); }},
+                          {[&] { tablesOf(report).Item(1).Location(copy); }, failAtThird,
+                           [&] { tablesOf(report).Item(1).Location(database); }}};
+    for (const Case& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const auto orders = customersWithOrders("D");
+        showPlainly(orders, "D", {"{Orders.Id}"});
+        // To a verification, `failAt` has another table.
+        report.VerifyOnEveryPrint(false);
+        const std::vector<std::string> before = printedRows(report);
+        each.changeMain();
+        show(orders, "D", {"{Orders.Quantity}"});
+        each.read();
+        each.takeBack();
+        sectionOf(orders, "D").DeleteObject(2);
+        std::filesystem::rename(database, away);
+        EXPECT_EQ(printedRows(report), before);
+        EXPECT_EQ(printedRows(reopened(report)), before);
+        std::filesystem::rename(away, database);
+    }
+}
+
+TEST_F(Figures, AFileHasAllFormerRecordsWhenOnlySomeCouldBeRefreshed) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> before = printedRows(report);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
+    failAt("CustomerId = 3");
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(reopened(report)), before);
+}
+
+TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
+    const auto orders = customersWithOrders("GF1");
+    showPlainly(orders, "D", {"{Orders.Id}"});
+    printedRows(report);
+    report.GroupSelectionFormula("Maximum({Customers.Id}, {Customers.Id}) > 3");
+    printedRows(report);
+    showPlainly(orders, "D", {"{Orders.Quantity}"});
+    const std::vector<std::string> before = printedRows(report);
+    const auto saved = reopened(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(saved), before);
+}
+
 }  // namespace
 }  // namespace varnock

@@ -1,0 +1,49 @@
+// Where the rows of a report come from, as a number: another one for each place of its tables, for each way
+// of linking them, and whenever the database may give other rows for the same.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class QEHostRows;
+class RDReportDefinition;
+
+class RowOrigins {
+public:
+    DWORD present() const noexcept { return present_; }
+    // The tables are somewhere else now than when rows of that origin were read.
+    bool isElsewhere(DWORD origin) const;
+
+    // Around a change of tables or links. `follow` answers whether there was one. Tables that are back in
+    // their place have the number back that they had there.
+    void begin(const RDReportDefinition& report);
+    bool follow(const RDReportDefinition& report);
+    // The database may give other rows now.
+    void renew(const RDReportDefinition& report);
+    // The last `renew` counts for nothing.
+    void undoRenewal();
+
+private:
+    struct Places {
+        // The tables with their links, by their places: they may get other names meanwhile.
+        CString text;
+        // What hosts have handed over, for each table.
+        std::vector<std::weak_ptr<const QEHostRows>> rows;
+
+        Places() = default;
+        explicit Places(const RDReportDefinition& report);
+
+        bool operator==(const Places& other) const;
+    };
+
+    // By the numbers.
+    std::vector<Places> places_{1};
+    DWORD present_ = 0;
+    DWORD beforeRenewal_ = 0;
+};
+
+}  // namespace varnock
