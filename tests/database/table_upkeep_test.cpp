@@ -1,10 +1,9 @@
 // Tables are stored, verified, moved and replaced, and the report's fields and links follow.
 #include <gmock/gmock.h>
 
-#include "platform/com/dispatch.h"
-#include "platform/com/interface_object.h"
 #include "platform/storage/whole_streams.h"
 #include "support/database_report.h"
+#include "support/host_rows.h"
 
 namespace varnock {
 namespace {
@@ -181,56 +180,15 @@ TEST_P(Verifying, ADamagedSessionIsRefusedOrSound) {
     }
 }
 
-// Plays all of a host's objects: the rows, their collection of fields, and each field.
-class HostObject final : public InterfaceObject<IDispatch> {
-public:
-    struct Rows {
-        std::vector<std::pair<CString, VARTYPE>> columns;
-        std::vector<std::vector<Variant>> values;
-        std::size_t current = 0;
-    };
-    explicit HostObject(Rows& rows, std::size_t column = 0) : rows_(rows), column_(column) {}
-
-    HRESULT GetTypeInfoCount(ULONG*) override { return E_NOTIMPL; }
-    HRESULT GetTypeInfo(ULONG, LCID, ITypeInfo**) override { return E_NOTIMPL; }
-    HRESULT GetIDsOfNames(const IID&, const char16_t* const* names, ULONG, LCID, DISPID* id) override {
-        *id = static_cast<DISPID>(std::ranges::find(members, TextView(*names)) - members);
-        return *id < std::ssize(members) ? S_OK : DISP_E_UNKNOWNNAME;
-    }
-    HRESULT Invoke(DISPID id, const IID&, LCID, WORD, DISPPARAMS* arguments, VARIANT* result, EXCEPINFO*,
-                   ULONG*) override {
-        const TextView name = members[id];
-        Variant answer;
-        if (name == u"Fields") answer = Variant(static_cast<IDispatch*>(this));
-        if (name == u"Count") answer = Variant(static_cast<LONG>(rows_.columns.size()));
-        if (name == u"Item")
-            answer = Variant(static_cast<IDispatch*>(
-                new HostObject(rows_, static_cast<std::size_t>(arguments->arguments[0].i4))));
-        if (name == u"Name") answer = Variant(rows_.columns[column_].first);
-        if (name == u"Type") answer = Variant(LONG{rows_.columns[column_].second});
-        if (name == u"Value") answer = rows_.values[rows_.current][column_];
-        if (name == u"EOF") answer = Variant(rows_.current == rows_.values.size());
-        if (name == u"MoveNext") ++rows_.current;
-        *result = answer.detach();
-        return S_OK;
-    }
-
-private:
-    static constexpr TextView members[] = {u"Fields", u"Count", u"Item", u"Name",
-                                           u"Type",   u"Value", u"EOF",  u"MoveNext"};
-    Rows& rows_;
-    std::size_t column_;
-};
-
 TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     auto* subreport = static_cast<DatabaseReport*>(document->createSubdocument());
     ASSERT_TRUE(subreport);
     ASSERT_EQ(subreport->database().addTable(database().getTable(1)->table()->clone()), errors::none);
 
-    HostObject::Rows rows{
+    HostRows::Data rows{
         {{u"n", VT_CY}, {u"ID", VT_I2}, {u"when", VT_DATE}},
         {{Variant(CY{5700}), Variant(std::int16_t{1}), Variant::fromDate(-1.25)}, {{}, Variant(u"2"), {}}}};
-    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none)
+    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\n");
     EXPECT_EQ(subreport->rows({u"lines.n"}), "0.57\n\n");
@@ -240,13 +198,13 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     const auto again = DatabaseReport::open(folder.text("again.rpt"));
     EXPECT_THAT(again->rows({u"lines.n"}), testing::HasSubstr("SetDataSource"));
     rows = {{{u"a", VT_R8}, {u"b", VT_I4}}, {{Variant(2.5), Variant(LONG{1})}}};
-    ASSERT_EQ(again->database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none);
+    ASSERT_EQ(again->database().setDataSource(1, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none);
     EXPECT_EQ(again->rows({u"orders.who", u"lines.a"}), "Al|2.5\n");
 }
 
 TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
     run("CREATE TABLE t (n INTEGER);");
-    HostObject::Rows rows{{{u"n", VT_I4}}, {}};
+    HostRows::Data rows{{{u"n", VT_I4}}, {}};
     for (const TextView property : {property_name::dataFile, property_name::serverName}) {
         const auto addLostTable = [&](DatabaseReport& report, TextView place) {
             EXPECT_EQ(report.addFileTable(folder.text("data.db"), u"t"), errors::none);
@@ -261,7 +219,7 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
         auto& other = static_cast<DatabaseReport&>(*report->createSubdocument());
         addLostTable(same, u"here");
         addLostTable(other, u"there");
-        ASSERT_EQ(report->database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))),
+        ASSERT_EQ(report->database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))),
                   errors::none);
         EXPECT_TRUE(same.database().getTable(0)->table()->holdsHostRows());
         EXPECT_FALSE(other.database().getTable(0)->table()->holdsHostRows());
@@ -272,9 +230,9 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
 TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
     run("CREATE TABLE t (n INTEGER);");
     add(u"t");
-    HostObject::Rows rows{{{u"id", VT_I4}, {u"ID", VT_I4}, {u"id", VT_I4}},
-                          {{Variant(LONG{1}), Variant(LONG{2}), Variant(LONG{3})}}};
-    ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none)
+    HostRows::Data rows{{{u"id", VT_I4}, {u"ID", VT_I4}, {u"id", VT_I4}},
+                        {{Variant(LONG{1}), Variant(LONG{2}), Variant(LONG{3})}}};
+    ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->rows({u"t.id", u"t.ID_1", u"t.id_2"}), "1|2|3\n");
 }
@@ -286,9 +244,9 @@ TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
     document->addGroup(u"t.clock");
     // By their names, then by their places.
     for (const auto& [day, clock] : {std::pair<CString, CString>{u"day", u"clock"}, {u"a", u"b"}}) {
-        HostObject::Rows rows{{{day, VT_DATE}, {clock, VT_DATE}},
-                              {{Variant::fromDate(45000), Variant::fromDate(0.5)}}};
-        ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none);
+        HostRows::Data rows{{{day, VT_DATE}, {clock, VT_DATE}},
+                            {{Variant::fromDate(45000), Variant::fromDate(0.5)}}};
+        ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none);
         EXPECT_EQ(document->fieldsOf().getFields(FieldKind::database).size(), 2u);
         EXPECT_EQ(document->rows({u"t." + day, u"t." + clock}), "2023-03-15|12:00:00\n");
     }

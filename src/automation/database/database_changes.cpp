@@ -32,7 +32,11 @@ void endTableChange(DBDatabaseDefinition& database) {
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {
     const std::optional<IUnknown*> object = data.find<IUnknown*>();
     require(object || data.find<TextView>(), E_NOTIMPL);
-    if (object && tag == rowsObjectTag) check(database.setDataSource(index, existing(*object)));
+    if (object && tag == rowsObjectTag) {
+        beginTableChange(database);
+        check(database.setDataSource(index, existing(*object)));
+        endTableChange(database);
+    }
     database.report().changed(ReportChange::tableLocation);
 }
 

@@ -1,5 +1,6 @@
 // What a host's report prints through changes, subreports and failures, held against SQL.
 #include "support/full_report.h"
+#include "support/host_rows.h"
 
 namespace varnock {
 namespace {
@@ -48,6 +49,18 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
     showPlainly(report, "GF1", {"{@Show}", "{@Reset}"});
     for (int run = 0; run < 2; ++run)
         EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
+}
+
+TEST_F(Figures, NewRowsOfAHostTakeThePlaceOfItsOldOnes) {
+    showPlainly(report, "D", {"{Orders.Id}"});
+    showPlainly(addSubreport(report, "RF", "Again").OpenSubreport(), "D", {"{Orders.Id}"});
+    for (const LONG id : {7, 8, 9}) {
+        if (id == 9) report = reopened(report);
+        HostRows::Data rows{{{u"Id", VT_I4}}, {{Variant(id)}}};
+        const CountedPtr<IDispatch> object(new HostRows(rows));
+        tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
+        EXPECT_THAT(printedRows(report), ElementsAre(std::to_string(id), std::to_string(id)));
+    }
 }
 
 TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
