@@ -435,8 +435,7 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     const OdbcHandle described(SQL_HANDLE_STMT, connection_);
     // Most commands needn't run to have their columns known.
     SQLSMALLINT columns = 0;
-    if (!runsWhole ||
-        !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
+    if (!runsWhole || !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
         !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0)
         executeOdbc(described, statement.text, statement.values);
     std::vector<QEField> fields;
@@ -447,7 +446,8 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
         // Empty where the driver doesn't know the attribute.
         const auto answer = [&](SQLUSMALLINT attribute) {
             char16_t text[256] = {};
-            SQLColAttributeW(described, number, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
+            SQLColAttributeW(described, number, attribute, text, sizeof text - sizeof *text, nullptr,
+                             nullptr);
             return CString(text);
         };
         fields.push_back(
