@@ -49,22 +49,26 @@ ErrorNumber makeField(ErrorNumber failure, Field*& field, Make&& make) {
     return setError(failure, error);
 }
 
+// From the last one, since the end of one field may end others.
+template <class Visit>
+void visitFromLast(const RDFieldManager::FieldList& fields, Visit&& visit) {
+    for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size()))
+        visit(*fields[left - 1]);
+}
+
 }  // namespace
 
 RDFieldManager::RDFieldManager(ReportInterface* report) : RDFieldManagerInterface(report) {}
 
 template <class End>
 void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
-    const FieldList& fields = getFields(kind);
-    // The end of one field may end others.
-    for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size())) {
-        RDFieldDefinition& field = *fields[left - 1];
+    visitFromLast(getFields(kind), [&](RDFieldDefinition& field) {
         if (!field.isClaimed()) end(field);
-    }
+    });
 }
 
 RDFieldManager::~RDFieldManager() {
-    closing_ = true;
+    close();
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         // The database keeps a use on each of its parameters, which ends here.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
@@ -75,10 +79,8 @@ RDFieldManager::~RDFieldManager() {
     }
     // Whoever still claims a field lets go now, while all of the field is there.
     for (const FieldKind kind : deletionOrder) {
-        const FieldList remaining = getFields(kind);
-        for (RDFieldDefinition* field : remaining) {
-            if (owned_.contains(field)) field->notifyDependants(hint::deleted);
-        }
+        visitFromLast(getFields(kind),
+                      [](RDFieldDefinition& field) { field.notifyDependants(hint::deleted); });
     }
     for (const FieldKind kind : deletionOrder) {
         while (!getFields(kind).empty()) deleteField(*getFields(kind).back());

@@ -34,6 +34,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // While the report is being read, and when the manager ends.
     bool defersCompiling() const override;
     bool isLive() const override { return !closing_; }
+    // The report ends: nobody hears of its fields any more.
+    void close() noexcept { closing_ = true; }
     ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
 
     // --- Making fields. One that is equal and already there is answered instead of a new one, except for

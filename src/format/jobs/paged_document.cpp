@@ -65,7 +65,7 @@ void PagedDocument::removeViewFormatInfo(const DSDataSourceBase& source,
 }
 
 void PagedDocument::discardViewFormatInfos() {
-    for (DataDocument* subreport : subreportDocuments()) subreport->discardViewFormatInfos();
+    for (CZDoc* subreport : subdocuments()) static_cast<PagedDocument*>(subreport)->discardViewFormatInfos();
     // A job that still holds a store must not find pages of the old report in it.
     for (const auto& store : std::exchange(pageStores_, {})) store->discardPagesFrom(1);
     workLists_.reset();

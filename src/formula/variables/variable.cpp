@@ -126,11 +126,13 @@ FLFormulaVariable* FLFormulaVariableManager::find(const CString& name, FLScope s
 }
 
 void FLFormulaVariableManager::list(FLFormulaVariable& variable) {
-    if (!variable.name_.empty()) byName_.emplace(foldedName(variable.name_), &variable);
+    if (variable.name_.empty()) return;
+    variable.listedAs_ = foldedName(variable.name_);
+    byName_.emplace(variable.listedAs_, &variable);
 }
 
 void FLFormulaVariableManager::unlist(const FLFormulaVariable& variable) {
-    const auto [first, last] = byName_.equal_range(foldedName(variable.name_));
+    const auto [first, last] = byName_.equal_range(variable.listedAs_);
     const auto found =
         std::find_if(first, last, [&](const auto& entry) { return entry.second == &variable; });
     if (found != last) byName_.erase(found);

@@ -62,6 +62,7 @@ private:
     friend class FLFormulaVariableManager;
     FLFormulaVariableManager* manager_ = nullptr;
     CString name_;
+    std::u16string listedAs_;
     FLType::Code type_ = FLType::none;
     FLScope scope_ = FLScope::global;
     const RDFormulaFieldDefinitionBase* owner_ = nullptr;

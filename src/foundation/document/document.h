@@ -165,12 +165,14 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // "Binary Data", without a storage it lies in the document's own.
     std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},
                                                     IStorage* storage = nullptr) override;
-    bool destroyBinaryData(DWORD number, TextView prefix = {});
+    virtual bool destroyBinaryData(DWORD number, TextView prefix = {});
 
     // --- Names of the report's objects.
     bool registerName(CZNamedObjectWithProxy& object) override;
     void unregisterName(const CZNamedObjectWithProxy& object) override;
     CZNamedObjectWithProxy* findNamedObject(TextView name) const override { return names_.find(name); }
+    // Before all objects end, none of which takes its own name back then.
+    void forgetNames() { names_.clear(); }
     DWORD nextNameIndex(WORD kind) override { return names_.nextIndex(kind); }
     DWORD firstFreeNumber(TextView prefix) override { return names_.firstFreeNumber(prefix); }
 

@@ -18,8 +18,11 @@ CString keyOf(TextView name) {
 
 }  // namespace
 
-NameRegistry::~NameRegistry() {
+void NameRegistry::clear() {
     for (const auto& [name, object] : objects_) object->forgetOwner();
+    objects_.clear();
+    lastIndexes_.clear();
+    freeNumbers_.clear();
 }
 
 bool NameRegistry::enter(TextView name, CZNamedObjectWithProxy& object) {

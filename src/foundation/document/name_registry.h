@@ -13,10 +13,12 @@ class CZNamedObjectWithProxy;
 class NameRegistry {
 public:
     NameRegistry() = default;
-    ~NameRegistry();
+    ~NameRegistry() { clear(); }
     NameRegistry(const NameRegistry&) = delete;
     NameRegistry& operator=(const NameRegistry&) = delete;
 
+    // Its objects keep their names, but don't take them back from here when they end.
+    void clear();
     // False when the name belongs to another object.
     bool enter(TextView name, CZNamedObjectWithProxy& object);
     // Does nothing when the name is another object's.

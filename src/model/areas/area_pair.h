@@ -22,6 +22,11 @@ class RDAreaPair : public ReportAreaPair {
     const RDArea& footerArea() const noexcept { return *footer_; }
     RDArea& area(bool header) noexcept { return header ? *header_ : *footer_; }
     RDXmlTag& tag() noexcept { return tag_; }
+    // The report ends, and the pair with it.
+    void endAreas() noexcept {
+        header_.reset();
+        footer_.reset();
+    }
 
     AreaPairKind areaPairKind() const override { return code_.kind; }
     LONG groupLevel() const override { return getLevel(); }

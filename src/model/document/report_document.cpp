@@ -84,8 +84,10 @@ bool RDReportDocument::afterNew() {
 
 void RDReportDocument::deleteContents() {
     reportEnding();
+    if (definition_) definition_->close();
     // Subreports use the fonts and variables of their main report.
     for (CZDoc* child : subdocuments()) child->deleteContents();
+    forgetNames();
     definition_.reset();
     formulas_.reset();
     releaseAttachedStreams();

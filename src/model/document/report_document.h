@@ -111,6 +111,9 @@ class RDReportDocument : public CZDoc {
     // --- While a report is closed, what its file holds stays as it is. The main report's answer counts.
     bool isClosing() const noexcept { return closing_ || rootReport().closing_; }
     void setClosing(bool closing) noexcept { closing_ = rootReport().closing_ = closing; }
+    bool destroyBinaryData(DWORD number, TextView prefix = {}) override {
+        return !isClosing() && CZDoc::destroyBinaryData(number, prefix);
+    }
     // 1, 2, 3 ... across the report and its subreports; data sources stamp themselves with it.
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
     // While the data of all parameter sets is brought up to date for a save.

@@ -36,8 +36,7 @@ RDReportDefinition::RDReportDefinition(RDReportDocument* document)
 }
 
 RDReportDefinition::~RDReportDefinition() {
-    // Nothing compiles or announces itself any more.
-    structureChanging_ = true;
+    close();
     for (OwnFormula* formula :
          {&recordSelection_, &groupSelection_, &recordSearch_, &groupSearch_, &additionalSelection_}) {
         formula->set(nullptr);
@@ -46,13 +45,20 @@ RDReportDefinition::~RDReportDefinition() {
     groupSort_.clear();
     burstingFields_.clear();
     alerts_.clear();
-    for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     sections_.clear();
+    // What shows a group's totals goes before these hear of the group's end.
+    for (const auto& pair : areaPairs_) pair->endAreas();
+    for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     areaPairs_.clear();
     horizontalRuler_.reset();
     linkFormulas_.reset();
     fieldManager_.reset();
     database_.reset();
+}
+
+void RDReportDefinition::close() noexcept {
+    structureChanging_ = true;
+    if (fieldManager_) fieldManager_->close();
 }
 
 std::unique_ptr<RDFormulaFieldDefinition> RDReportDefinition::makeFormula(FormulaKind kind) const {

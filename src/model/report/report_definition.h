@@ -39,6 +39,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     explicit RDReportDefinition(RDReportDocument* document = nullptr);
     ~RDReportDefinition() override;
+    // Nothing compiles or announces itself from here on: the end of a report needs no memory.
+    void close() noexcept;
     // A new report: page areas only where asked, since subreports have none. Without a printer the default
     // one is taken and the structure change ends here; otherwise the caller ends it.
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,

@@ -81,9 +81,9 @@ void DataSourceManager::discardAllObjectData() {
     if (objectInstanceManager_) objectInstanceManager_->clear();
     if (gridManager_) gridManager_->clear();
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
-    // A chart may have opened a cube before any grid was asked for.
-    if (olapGridManager_ || (document_.reportDefinition() && !report().grids().olapGrids().empty()))
-        getOlapGridManager().discardAll();
+    if (olapGridManager_) olapGridManager_->discardAll();
+    if (!document_.reportDefinition()) return;
+    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->setConnection(nullptr);
 }
 
 // --- In the file

@@ -19,7 +19,7 @@ void SideStream::discard() {
     if (!isStored()) return;
     const RDReportDocument& document = *context_.getDocument();
     // While a save writes another file, the old one stays as it is.
-    const bool destroy = !document.isClosing() && document.homeStorage() == document.rootStorage();
+    const bool destroy = document.homeStorage() == document.rootStorage();
     context_.getSubStorageCache()
         .closeStorage(place_.number, name_, document.homeStorage(), destroy)
         .ignore();

@@ -56,9 +56,8 @@ void StoredStream::attach(const SavedStreamLocator& locator, bool enciphered) {
 
 void StoredStream::discard() {
     if (isStored()) {
-        const bool destroy = !context_.getDocument()->isClosing();
         context_.getSubStorageCache()
-            .closeStorage(locator_.storageNumber, locator_.name, document().homeStorage(), destroy)
+            .closeStorage(locator_.storageNumber, locator_.name, document().homeStorage(), true)
             .ignore();
     }
     locator_ = emptyLocator();

@@ -103,9 +103,6 @@ void DSOlapGridManager::update(CZObject* sender, DWORD hint1, WordParam) {
 void DSOlapGridManager::discardAll() {
     while (!grids_.empty()) removeGrids(*grids_.begin()->first);
     stream_.discard();
-    if (const RDReportDefinition* report = document_.reportDefinition()) {
-        for (const OlapCubePtr& cube : report->getOlapCubes()->cubes()) cube->setConnection(nullptr);
-    }
 }
 
 // --- In the file
