@@ -76,7 +76,12 @@ def answer(report, query):
 class Viewer(BaseHTTPRequestHandler):
     def do_GET(self):
         try:
-            form = self.rfile.read(int(self.headers.get('Content-Length', 0))).decode()
+            length = int(self.headers.get('Content-Length', 0))
+            # A page whose own name leads here could read the report through its reader's browser.
+            if self.headers.get('Host', '').partition(':')[0] not in ('127.0.0.1', 'localhost') \
+                    or not 0 <= length <= 10_000:
+                raise ValueError('This request is refused.')
+            form = self.rfile.read(length).decode()
             query = dict(parse_qsl(f'{urlsplit(self.path).query}&{form}', keep_blank_values=True))
             with self.server.turn:
                 status, kind, body = 200, 'text/html', answer(self.server.report, query)

@@ -141,11 +141,13 @@ class PythonHost(unittest.TestCase):
                 try:
                     place = urllib.parse.urlsplit(viewer.stdout.readline().strip())
                     with socket.create_connection((place.hostname, place.port)):
-                        for query, expected in (('cmd=page&page=1' + 400 * '0', 404), ('cmd=page&group=7', 404),
-                                                ('cmd=search&text=nowhere', 404), ('cmd=search&text=', 200)):
-                            with self.subTest(query=query[:30]):
+                        for query, headers, expected in (
+                                ('cmd=page&page=1' + 400 * '0', {}, 404), ('cmd=page&group=7', {}, 404),
+                                ('cmd=search&text=nowhere', {}, 404), ('cmd=search&text=', {}, 200),
+                                ('', {'Host': f'evil.example:{place.port}'}, 404), ('', {'Content-Length': -1}, 404)):
+                            with self.subTest(query=query[:30], headers=headers):
                                 browser = http.client.HTTPConnection(place.netloc, timeout=60)
-                                browser.request('GET', f'/?{query}')
+                                browser.request('GET', f'/?{query}', headers=headers)
                                 self.assertEqual(browser.getresponse().status, expected)
                 finally:
                     viewer.kill()
