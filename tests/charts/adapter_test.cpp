@@ -7,6 +7,7 @@
 #include "charts/model/chart_style.h"
 #include "foundation/drawing/draw_context.h"
 #include "support/ink.h"
+#include "support/text.h"
 #include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {

@@ -1,6 +1,8 @@
 // Test output of the system's texts and error numbers.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <ostream>
 #include <string>
 
@@ -31,3 +33,9 @@ inline void PrintTo(const ErrorNumber& error, std::ostream* out) {
 }
 
 }  // namespace varnock
+
+// Without it, a literal beside a text is shown by its address.
+template <>
+struct testing::internal::FormatForComparison<const char16_t*, varnock::CString> {
+    static std::string Format(const char16_t* text) { return PrintToString(varnock::CString(text)); }
+};

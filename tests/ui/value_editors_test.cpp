@@ -3,6 +3,7 @@
 
 #include "foundation/dates/day_numbers.h"
 #include "platform/text/code_page.h"
+#include "support/text.h"
 #include "ui/prompting/value_rules.h"
 
 namespace varnock {

@@ -5,6 +5,7 @@
 #include "platform/com/interface_object.h"
 #include "platform/settings/registry.h"
 #include "support/host_report.h"
+#include "support/text.h"
 
 namespace varnock {
 namespace {
