@@ -32,14 +32,22 @@ TEST_F(FailedFormulas, AreNamedWithTheirPlaceWhicheverTheFormat) {
         {[](Report report) {
              sectionOf(report, "D").ConditionFormula(qvSectionAreaBackgroundColorConditionFormulaType, "-1");
          },
-         28931, "Bad formula result.\nDetails: formula @Section_Back_Color of section Details"},
+         28931, "Bad formula result.\nDetails: condition Background Color of section Details"},
         {[](Report report) {
              sectionOf(report, "D")
                  .AddFieldObject("{Orders.Quantity}", 0, 0)
                  .Name("Count")
                  .ConditionFormula(qvNDecimalPlacesConditionFormulaType, "99");
          },
-         28931, "Bad formula result.\nDetails: formula @N_Decimal_Places of object Count"}};
+         28931, "Bad formula result.\nDetails: condition Decimals of object Count"},
+        {[](Report report) {
+             report.RunningTotalFields()
+                 .Add("Late")
+                 .SetSummarizedField("{Orders.Id}")
+                 .EvaluateConditionFormula("1 / ({Orders.Id} - {Orders.Id}) = 1");
+             show(report, "D", {"{#Late}"});
+         },
+         29314, "Division by zero.\nDetails: condition of running total #Late"}};
     for (const Case& one : cases) {
         for (const bool inSubreport : {false, true}) {
             const auto report = newReport({"Orders"});

@@ -1,10 +1,11 @@
 #include "export/request/failed_formula.h"
 
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
-#include "fields/formats/field_format.h"
-#include "fields/formats/font_colour_format.h"
+#include "fields/formats/condition_ids.h"
 #include "fields/manager/field_manager.h"
 #include "formula/errors/formula_error.h"
+#include "foundation/text/message_texts.h"
 #include "model/areas/area.h"
 #include "model/areas/section.h"
 #include "model/objects/report_object.h"
@@ -27,38 +28,45 @@ const FLFormulaErrorInfo* innermostFormulaError(const CZErrorInfo& error) {
     return innermost;
 }
 
-bool holdsCondition(const RDFormatOptionsBase& options, const RDFormulaFieldDefinitionBase* formula) {
-    for (LONG id = 0; id <= static_cast<LONG>(ConditionId::displayString); ++id) {
-        if (options.getConditionFormula(ConditionId{id}) == formula) return true;
-    }
-    return false;
+// What users call the option that the condition decides.
+CString optionOf(const RDFormulaFieldDefinitionBase& condition) {
+    auto id = static_cast<LONG>(ConditionId::displayString);
+    while (id > 0 && describeCondition(ConditionId{id}).name != condition.storedName()) --id;
+    return messageText(describeCondition(ConditionId{id}).displayName);
 }
 
-bool holdsCondition(const RDReportObject& object, const RDFormulaFieldDefinitionBase* formula) {
-    const auto anyHolds = [&](const auto&... options) { return (holdsCondition(options, formula) || ...); };
-    if (anyHolds(object.getObjectFormat(), object.getBorderFormat())) return true;
-    if (const RDFontColour* font = object.getFontColour(); font && anyHolds(*font)) return true;
-    const RDFieldFormat* format = object.getFieldFormat();
-    return format && anyHolds(format->common(), format->number(), format->currency(), format->boolean(),
-                              format->date(), format->time(), format->dateTime(), format->string());
-}
-
-// Where a condition belongs: its name tells its option at most. Empty for other formulas.
-CString holderOfCondition(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase* formula) {
-    for (const RDSection* section : report.sections()) {
-        if (holdsCondition(section->getOptions(), formula))
-            return u" of section " + CString(trimmed(section->getPlainLongName()));
-        if (holdsCondition(section->area()->options(), formula))
-            return u" of area " + CString(trimmed(section->area()->getDisplayName()));
-        for (const auto& object : section->objects()) {
-            if (holdsCondition(*object, formula)) return u" of object " + object->getName();
+// Nobody has given a condition its name, so its place says which it is. Empty for other formulas.
+CString describeOwned(const RDReportDefinition& report, const FLFormulaErrorInfo& failure) {
+    const RDFieldManager& fields = *report.getFieldManager();
+    const auto& formulas = fields.getFields(FieldKind::formula);
+    const auto found = std::ranges::find(formulas, failure.formula());
+    const auto* formula = found == formulas.end() ? nullptr : static_cast<RDFormulaFieldDefinition*>(*found);
+    const FormulaKind kind = formula ? formula->formulaKind() : FormulaKind::ordinary;
+    const auto isUsedBy = [&](auto& part, auto... how) {
+        FieldCollector used(FieldCollector::Choice::all, true);
+        part.collectFields(used, how...);
+        return std::ranges::count(used.fields(), formula) > 0;
+    };
+    if (kind == FormulaKind::runningTotalCondition) {
+        for (RDFieldDefinition* total : fields.getFields(FieldKind::runningTotal)) {
+            if (isUsedBy(*total)) return u"condition of running total " + total->getName();
         }
     }
     for (const auto& alert : report.alerts().all()) {
-        if (alert->conditionFormula() == formula || alert->messageFormula() == formula)
-            return u" of alert " + alert->alertName();
+        if (alert->conditionFormula() == failure.formula() || alert->messageFormula() == failure.formula())
+            return u"formula of alert " + alert->alertName();
     }
-    return {};
+    if (kind != FormulaKind::condition) return {};
+    const CString condition = u"condition " + optionOf(*formula);
+    for (const RDSection* section : report.sections()) {
+        if (isUsedBy(*section->area(), false))
+            return condition + u" of area " + trimmed(section->area()->getDisplayName());
+        for (const auto& object : section->objects()) {
+            if (isUsedBy(*object)) return condition + u" of object " + object->getName();
+        }
+        if (isUsedBy(*section)) return condition + u" of section " + trimmed(section->getPlainLongName());
+    }
+    return condition;
 }
 
 }  // namespace
@@ -66,7 +74,6 @@ CString holderOfCondition(const RDReportDefinition& report, const RDFormulaField
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport) {
     const FLFormulaErrorInfo* failure = innermostFormulaError(error);
     if (!failure) return {};
-    // The formulas of alerts have no name.
     CString text =
         failure->formulaName() == u"@" ? CString(u"formula") : u"formula " + failure->formulaName();
     std::vector<DataDocument*> documents = mainReport.subreportDocuments();
@@ -74,7 +81,7 @@ CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport
     for (const DataDocument* document : documents) {
         const RDReportDefinition* report = document->reportDefinition();
         if (!report || report->getFieldManager() != failure->formulaOwner()) continue;
-        text += holderOfCondition(*report, failure->formula());
+        if (const CString owned = describeOwned(*report, *failure); !owned.empty()) text = owned;
         if (document->isSubreport()) text += u" in subreport " + document->reportName;
     }
     return text;

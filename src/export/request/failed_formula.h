@@ -8,7 +8,7 @@ namespace varnock {
 class CZErrorInfo;
 class DataDocument;
 
-// Such as "formula @Back_Color of object Total in subreport Orders"; empty for an error of no formula.
+// Such as "condition Can Grow of object Total in subreport Orders"; empty for an error of no formula.
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport);
 
 }  // namespace varnock
