@@ -116,6 +116,9 @@ TEST_F(Formulas, BranchAndLoop) {
         {"local numberVar i; local numberVar s; for i := 1 to 10 do s := s + i; s", "55"},
         {"numberVar x; for x := 10 to 1 step -3 do if x = 4 then exit for; x", "4"},
         {"numberVar i := 0; do (i := i + 1) while i < 7; i", "7"},
+        {"local stringVar s; local numberVar i; for i := 1 to 10 do s := s & ToText(DatePart("
+         "Split('yyyy q m y d w ww h n s')[i], #2024-08-16 17:45:59#), 0, '') & ' '; s",
+         "\"2024 3 8 229 16 6 33 17 45 59 \""},
         // Leaving a loop in the middle of an expression leaves nothing of it behind.
         {"1 + (while true do 2 * (exit while; 3); 4)", "5"},
         {"numberVar i; 1 + (for i := 1 to 5 do 2 * (exit for; 3); i)", "2"},

@@ -68,8 +68,7 @@ TEST_F(FunctionLibraries, FailWithTheErrorsOfTheLanguage) {
 
 TEST_F(FunctionLibraries, AreRememberedByTheirUsers) {
     FLUserFunctionUsage& usage = *environment().userFunctions();
-    usage.usingFunction(0);
-    usage.usingFunction(1);
+    addFormula(u"Both", u"Glue ([ToText (Twice (1))])");
     usage.addFormulaUser();
     usage.setRememberedLibraries({{u"ALPHA", {u"Other"}}, {u"Gamma", {u"Gone"}}, {u"Unused", {}}});
 
