@@ -3,6 +3,7 @@
 
 #include "fields/definitions/summary_operations.h"
 #include "formula/builtin_functions/function_ids.h"
+#include "formula/builtin_functions/function_names.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 
@@ -12,29 +13,15 @@ using namespace compilerErrors;
 
 namespace {
 
-// The operation of each summary function, from Sum on.
-constexpr QVSummaryType operations[] = {QVSummaryType::sum,
-                                        QVSummaryType::average,
-                                        QVSummaryType::sampleStandardDeviation,
-                                        QVSummaryType::populationStandardDeviation,
-                                        QVSummaryType::sampleVariance,
-                                        QVSummaryType::populationVariance,
-                                        QVSummaryType::maximum,
-                                        QVSummaryType::minimum,
-                                        QVSummaryType::count,
-                                        QVSummaryType::distinctCount,
-                                        QVSummaryType::correlation,
-                                        QVSummaryType::covariance,
-                                        QVSummaryType::weightedAverage,
-                                        QVSummaryType::median,
-                                        QVSummaryType::percentile,
-                                        QVSummaryType::nthLargest,
-                                        QVSummaryType::nthSmallest,
-                                        QVSummaryType::mode,
-                                        QVSummaryType::nthMostFrequent};
-constexpr QVSummaryType percentageOperations[] = {QVSummaryType::sum,     QVSummaryType::average,
-                                                  QVSummaryType::maximum, QVSummaryType::minimum,
-                                                  QVSummaryType::count,   QVSummaryType::distinctCount};
+// By `summaryFunction` or `percentageFunction`.
+QVSummaryType operationOf(LONG id, TextView (*functionOf)(QVSummaryType)) {
+    const CString function = CString(functionName(id)) + u" (";
+    LONG operation = 0;
+    while (!summaryFunction(QVSummaryType{operation}).empty() &&
+           functionOf(QVSummaryType{operation}) != function)
+        ++operation;
+    return QVSummaryType{operation};
+}
 
 }  // namespace
 
@@ -76,7 +63,7 @@ bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode
 }
 
 bool FLFormulaCompiler::checkSummary(Node& call, LONG id) {
-    const QVSummaryType operation = operations[id - functionIds::Sum];
+    const QVSummaryType operation = operationOf(id, summaryFunction);
     const bool isPercentile = operation == QVSummaryType::percentile;
     const std::vector<Node*> arguments = argumentsOf(*call);
     const std::size_t own = takesSecondField(operation) || takesParameter(operation) ? 2 : 1;
@@ -123,7 +110,7 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (!checkCount(*call, arguments, 1, 5)) return false;
     SummarySettings settings;
-    settings.operation = percentageOperations[id - functionIds::PercentOfSum];
+    settings.operation = operationOf(id, percentageFunction);
     settings.isPercentage = true;
     const FLParseNode& field = **arguments[0];
     if (!summarizable(field, needsNumbers(settings.operation))) return false;

@@ -11,7 +11,7 @@ ValueType typeOfOperand(const RDFieldDefinition* field) {
 }
 
 bool fitsOperation(QVSummaryType operation, ValueType values, ValueType result) {
-    if (operation < QVSummaryType::sum || operation > QVSummaryType::nthMostFrequent) return false;
+    if (summaryFunction(operation).empty()) return false;
     const bool isEngineNumber = result == ValueType::number || result == ValueType::currency;
     if (isCount(operation)) return isEngineNumber || result == ValueType::int32s;
     if (isNumericType(values)) return isEngineNumber;
