@@ -14,7 +14,6 @@ namespace {
 
 using Id = ConditionId;
 
-// In order of their numbers.
 constexpr ConditionFormulaType types[] = {
     {20, u"BooleanOutputType", Id::booleanOutputType},
     {40, u"LeftLineStyle", Id::leftLineStyle},
@@ -87,8 +86,8 @@ constexpr ConditionFormulaType types[] = {
 }  // namespace
 
 const ConditionFormulaType* findConditionFormulaType(LONG type) noexcept {
-    const auto* found = std::ranges::lower_bound(types, type, {}, &ConditionFormulaType::type);
-    return found != std::end(types) && found->type == type ? found : nullptr;
+    const auto* found = std::ranges::find(types, type, &ConditionFormulaType::type);
+    return found != std::end(types) ? found : nullptr;
 }
 
 HRESULT getConditionFormulaTypeByName(TextView propertyName, LONG& type) {

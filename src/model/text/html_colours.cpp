@@ -13,7 +13,6 @@ struct NamedColour {
     DWORD value;  // red, green, blue
 };
 
-// In the order of their names.
 // clang-format off
 constexpr NamedColour colours[] = {
     {u"AliceBlue", 0xF0F8FF}, {u"AntiqueWhite", 0xFAEBD7}, {u"Aqua", 0x00FFFF}, {u"Aquamarine", 0x7FFFD4},
@@ -61,10 +60,6 @@ constexpr char16_t smallLetter(char16_t c) {
     return isAsciiLetter(c) ? static_cast<char16_t>(c | 0x20) : c;
 }
 
-constexpr bool comesBefore(TextView a, TextView b) {
-    return std::ranges::lexicographical_compare(a, b, {}, smallLetter, smallLetter);
-}
-
 }  // namespace
 
 bool isSameHtmlWord(TextView a, TextView b) noexcept {
@@ -72,8 +67,9 @@ bool isSameHtmlWord(TextView a, TextView b) noexcept {
 }
 
 std::optional<COLORREF> findHtmlColour(TextView name) {
-    const auto* found = std::ranges::lower_bound(colours, name, comesBefore, &NamedColour::name);
-    if (found == std::end(colours) || comesBefore(name, found->name)) return std::nullopt;
+    const auto* found = std::ranges::find_if(
+        colours, [&](const NamedColour& colour) { return isSameHtmlWord(colour.name, name); });
+    if (found == std::end(colours)) return std::nullopt;
     const DWORD value = found->value;
     return (value >> 16 & 0xFF) | (value & 0xFF00) | (value & 0xFF) << 16;
 }
