@@ -66,13 +66,15 @@ extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t s
                                                unsigned seed) {
     const TempFolder folder;
     std::mt19937 random(seed);
-    alterFile(folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size}), random,
-              [](std::string& bytes) {
-                  const std::size_t length = bytes.size();
-                  bytes.resize(length + 100);
-                  bytes.resize(
-                      LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), length, bytes.size()));
-              });
+    const auto alterBytes = [](std::string& bytes) {
+        const std::size_t length = bytes.size();
+        bytes.resize(length + 100);
+        bytes.resize(LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), length, bytes.size()));
+    };
+    // The oldest report files are no compound ones.
+    if (failed(alterFile(folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size}), random,
+                         alterBytes)))
+        return LLVMFuzzerMutate(data, size, maxSize);
     const std::string altered = folder.read("altered.rpt");
     if (altered.size() > maxSize) return size;
     std::ranges::copy(altered, data);
