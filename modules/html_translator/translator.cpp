@@ -46,7 +46,7 @@ public:
           options_(options) {}
 
     void run() const {
-        KeptVector<BYTE> data = readWholeFile(source_);
+        KeptBytes data = readWholeFile(source_);
         Output out(target_);
         HtmlWriter writer(out, {});
         isOfPage_ ? writePage(writer, readPageData(data)) : writeTree(out, splitIntoRecords(data));

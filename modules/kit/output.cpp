@@ -34,9 +34,9 @@ void appendUtf8(std::string& bytes, TextView text) {
     }
 }
 
-KeptVector<BYTE> readWholeFile(const std::string& path) {
+KeptBytes readWholeFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
-    KeptVector<BYTE> bytes(file ? static_cast<std::size_t>(file.tellg()) : 0);
+    KeptBytes bytes(file ? static_cast<std::size_t>(file.tellg()) : 0);
     if (!file.seekg(0).read(reinterpret_cast<char*>(bytes.data()),
                             static_cast<std::streamsize>(bytes.size()))) {
         throw Failure{exportMessage, u"A temporary file can't be read."};

@@ -14,7 +14,7 @@ namespace varnock::kit {
 void appendUtf8(std::string& bytes, TextView text);
 
 // Of a native path.
-KeptVector<BYTE> readWholeFile(const std::string& path);
+KeptBytes readWholeFile(const std::string& path);
 
 class Output {
 public:

@@ -21,7 +21,7 @@ struct PageMemory {
         std::copy_n(data.data(), data.size(), bytes.data());
     }
 
-    KeptVector<BYTE> bytes;
+    KeptBytes bytes;
     PageTexts texts;
     std::deque<std::vector<LONG>> groupPaths;
 };

@@ -43,8 +43,8 @@ ErrorNumber CZDecodeBuffer::compressedStreamWrite(CZFileBase* source, std::uint3
     std::optional<SectionCoder> coder;
     if (cipher) coder.emplace(*cipher);
 
-    KeptVector<BYTE> sourcePiece(CZFileBuffer::defaultCapacity);
-    KeptVector<BYTE> packedPiece(CZFileBuffer::defaultCapacity);
+    KeptBytes sourcePiece(CZFileBuffer::defaultCapacity);
+    KeptBytes packedPiece(CZFileBuffer::defaultCapacity);
     std::span<const BYTE> input;
     for (bool ended = false; !ended;) {
         std::span<BYTE> room(packedPiece);
@@ -79,7 +79,7 @@ ErrorNumber CZDecodeBuffer::compressedStreamRead(CZFileBase* source, std::uint32
     });
     CZGrowingFileWriter writer(destination, 0,
                                {.initialReserve = initialReserve, .step = grow ? 131072u : 0});
-    KeptVector<BYTE> piece(CZFileBuffer::defaultCapacity);
+    KeptBytes piece(CZFileBuffer::defaultCapacity);
     for (std::uint32_t done = 1; done;) {
         if (isCancelled()) return errors::userCancelled;
         if (ErrorNumber error = expander.read(piece, done)) return error;

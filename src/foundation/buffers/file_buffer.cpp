@@ -8,8 +8,8 @@ namespace varnock {
 
 ErrorNumber CZByteBuffer::allocate(std::uint32_t size) {
     clear();
-    block = KeptVector<BYTE>();
-    return guarded([&] { block = KeptVector<BYTE>(size); });
+    block = KeptBytes();
+    return guarded([&] { block = KeptBytes(size); });
 }
 
 CZFileBuffer::CZFileBuffer(CZFileBase* file, std::uint32_t capacity) : file_(file) {

@@ -16,7 +16,7 @@ struct CZByteBuffer {
     std::uint32_t unread() const noexcept { return end - position; }
     std::uint32_t room() const noexcept { return capacity() - position; }
 
-    KeptVector<BYTE> block;
+    KeptBytes block;
     std::uint32_t position = 0;
     std::uint32_t end = 0;  // of the bytes that hold data
 };

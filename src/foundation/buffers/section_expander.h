@@ -44,7 +44,7 @@ private:
     Source source_;
     std::optional<SectionCoder> cipher_;
     ZlibStream zlib_{nullptr, nullptr};
-    KeptVector<BYTE> piece_;
+    KeptBytes piece_;
     std::span<const BYTE> input_;
     bool ended_ = false;
 };

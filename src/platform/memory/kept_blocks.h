@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <vector>
 
 namespace varnock {
@@ -32,5 +33,25 @@ struct KeptBlocks {
 
 template <class T>
 using KeptVector = std::vector<T, KeptBlocks<T>>;
+
+// A buffer of fixed size. A vector would make and end it byte by byte where nothing is optimized.
+class KeptBytes {
+public:
+    KeptBytes() = default;
+    explicit KeptBytes(std::size_t size)
+        : bytes_(static_cast<unsigned char*>(takeKeptBlock(size)), Return{size}) {}
+
+    unsigned char* data() const noexcept { return bytes_.get(); }
+    std::size_t size() const noexcept { return bytes_.get_deleter().size; }
+    unsigned char* begin() const noexcept { return data(); }
+    unsigned char* end() const noexcept { return data() + size(); }
+
+private:
+    struct Return {
+        void operator()(unsigned char* block) const noexcept { returnKeptBlock(block, size); }
+        std::size_t size;
+    };
+    std::unique_ptr<unsigned char[], Return> bytes_;
+};
 
 }  // namespace varnock

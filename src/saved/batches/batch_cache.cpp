@@ -40,7 +40,7 @@ void BatchWindowReader::reset() noexcept {
     windows_.clear();
     cache_.windowBytes_ -= bytesInUse_;
     cache_.windows_.erase(place_);
-    room_ = KeptVector<BYTE>();
+    room_ = KeptBytes();
 }
 
 void BatchWindowReader::allocateWindow(DWORD recordSize) {
@@ -60,7 +60,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     while (count > 1 && std::min(count, batches) * size > mostWindowBytes) count /= 2;
     const std::size_t bytesInUse = std::min(count, batches) * size;
     cache_.makeWindowRoom(bytesInUse);
-    KeptVector<BYTE> room(count * size);
+    KeptBytes room(count * size);
     std::vector<Window> windows(count);
     place_ = cache_.windows_.insert(cache_.windows_.end(), this);
     windows_ = std::move(windows);

@@ -102,7 +102,7 @@ private:
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;
     std::size_t bytesInUse_ = 0;
-    KeptVector<BYTE> room_;
+    KeptBytes room_;
 };
 
 }  // namespace varnock

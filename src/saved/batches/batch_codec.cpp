@@ -68,7 +68,7 @@ ErrorNumber CZBatchStreamCodec::expand(CZFileBase& file, DWORD offset, DWORD len
         length -= done;
         return error;
     });
-    KeptVector<BYTE> piece(expandedPieceSize);
+    KeptBytes piece(expandedPieceSize);
     for (std::uint32_t done = expandedPieceSize; done == expandedPieceSize;) {
         if (ErrorNumber error = expander.read(piece, done)) return error;
         if (ErrorNumber error = sink({piece.data(), done})) return error;
