@@ -114,11 +114,33 @@ protected:
     Records asMade, before;
 };
 
-TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
+// Some of the interfaces, so that the longest of all tests runs beside itself.
+class ReportLawsInParts : public ReportLaws, public testing::WithParamInterface<int> {
+public:
+    static constexpr int parts = 4;
+
+protected:
+    std::vector<Route> ownRoutes() const {
+        std::vector<Route> own = withReport();
+        std::erase_if(own, [](const Route& route) {
+            const auto place = std::ranges::find(sweptInterfaces, route.interface);
+            return (place - sweptInterfaces.begin()) % parts != GetParam();
+        });
+        return own;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(On, ReportLawsInParts, testing::Range(0, ReportLawsInParts::parts));
+
+TEST_P(ReportLawsInParts, WhatAHostHasChangedIsWhatTheFileGivesBack) {
     ASSERT_EQ(before, asMade);
     ASSERT_EQ(onceOpened(report), before);
-    Names lost, untold, lasting;
-    for (const Route& route : withReport()) {
+    const std::vector<Route> own = ownRoutes();
+    Names lost, untold, lasting, expected = lostByOpening;
+    std::erase_if(expected, [&](const std::string& name) {
+        return std::ranges::none_of(
+            own, [&](const Route& route) { return name.starts_with(toUtf8(route.interface->name) + "."); });
+    });
+    for (const Route& route : own) {
         for (const MemberDescription* const member : putsOf(route)) {
             const MemberDescription& put = *member;
             const MemberDescription* const get = route.interface->find(put.id, DISPATCH_PROPERTYGET);
@@ -165,7 +187,7 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
             }
         }
     }
-    EXPECT_EQ(lost, lostByOpening);
+    EXPECT_EQ(lost, expected);
     EXPECT_THAT(untold, testing::IsEmpty());
     EXPECT_THAT(lasting, testing::IsEmpty());
 }
