@@ -306,5 +306,16 @@ TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
     }
 }
 
+TEST_F(ReportStyles, ATableWithoutHeadingsBeginsBelowTheDate) {
+    RDSection& header = made.section(AreaPairKind::page, true);
+    while (!header.objects().empty()) report.deleteObject(*header.objects().back(), true);
+    apply(QVReportFormatStyle::table);
+    std::vector<RDReportObject*> boxes;
+    report.collectBoxes(boxes);
+    ASSERT_FALSE(boxes.empty());
+    EXPECT_GE(boxes.front()->getPosition().y,
+              findSpecial(AreaPairKind::page, true, QVSpecialVarType::printDate)->getRect().bottom);
+}
+
 }  // namespace
 }  // namespace varnock

@@ -63,7 +63,7 @@ const RDHorizontalGuideline* guidelineAboveHeadings(RDSection& header) {
     const RDVerticalRulerDefinition* ruler = header.verticalRuler();
     if (!ruler) return nullptr;
     const RDHorizontalGuideline* headings = getTextGuideline(header);
-    if (!headings) return ruler->getLast();
+    if (!headings) return nullptr;
     const RDHorizontalGuideline* previous = ruler->findPrevious(headings->position());
     if (!previous) return headings;
     const LONG top = headings->position() - headings->getExtentAbove();
@@ -78,7 +78,9 @@ void drawTable(const StylePass& pass, RDSection& details) {
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
     RDSection* footer = page ? firstSection(page->footerArea()) : nullptr;
     if (header && footer) {
-        const LONG top = edgeAbove(guidelineAboveHeadings(*header));
+        // Without headings, it begins below the print date.
+        const LONG top =
+            getTextGuideline(*header) ? edgeAbove(guidelineAboveHeadings(*header)) : header->getHeight();
         const LONG bottom =
             edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
         sides = drawColumns(details, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
