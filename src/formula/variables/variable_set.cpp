@@ -82,10 +82,19 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
         }
         if (source->mode_ != Mode::sharedOnly) {
             const bool printedOnly = source->mode_ == Mode::whilePrinting;
-            dropValues([&](const FLFormulaVariableValue& holder) {
+            const auto isRestored = [&](const FLFormulaVariableValue& holder) {
                 return !printedOnly ||
                        holder.variable->useCount(FLFormulaVariable::UseClass::whilePrinting) > 0;
-            });
+            };
+            dropValues(isRestored);
+            // Those that the source has are overwritten, since the report around uses them, too.
+            FLFormulaVariableSet* const parent = printedOnly && source->parent_ ? source->parent_() : nullptr;
+            if (parent) {
+                parent->dropValues([&](const FLFormulaVariableValue& holder) {
+                    return holder.variable->scope() == FLScope::shared && isRestored(holder) &&
+                           !source->values_.contains(holder.variable);
+                });
+            }
         }
         for (const auto& [variable, holder] : source->values_)
             getOwnValue(*holder->variable).value = holder->value;

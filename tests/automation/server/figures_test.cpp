@@ -199,6 +199,22 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
     EXPECT_EQ(printedRows(saved), expected);
 }
 
+TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
+    report = newReport({"Customers"});
+    const auto object = addSubreport(report, "D", "Orders").KeepTogether(false);
+    object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+    sectionOf(report, "D").KeepTogether(false);
+    const auto orders = object.OpenSubreport();
+    addFormula(orders, "Add", "WhilePrintingRecords; Shared NumberVar all := all + Sum({Orders.Quantity}); ''");
+    show(orders, "RF", {"{@Add}"});
+    addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
+    showPlainly(report, "RF", {"{@All}"});
+    for (const int height : {9900, 10500, 11100}) {
+        sectionOf(report, "RH").Height(height);
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders")) << height;
+    }
+}
+
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
