@@ -101,7 +101,8 @@ TEST_F(Summaries, AreWrittenAsCallsAndShownInWords) {
     for (const auto& expected : cases) {
         SummarySettings wanted = settings(expected.operation, u"Amount", expected.level);
         wanted.isPercentage = expected.percentageOfLevel != noPercentage;
-        if (wanted.isPercentage) wanted.percentageOfLevel = expected.percentageOfLevel;
+        if (expected.percentageOfLevel > 0)
+            wanted.whole = report.getAreaPairForLevel(expected.percentageOfLevel);
         const RDSummaryFieldDefinition summary(&fields, wanted);
         EXPECT_EQ(summary.getFormulaForm(), expected.formulaForm);
         EXPECT_EQ(summary.getName(), expected.name);
@@ -175,7 +176,7 @@ TEST_F(Summaries, ComeBackToTheirPlace) {
     ofGrid.grid = &grid;
     SummarySettings percentage = settings(maximum, u"Amount", 2);
     percentage.isPercentage = true;
-    percentage.percentageOfLevel = 1;
+    percentage.whole = report.getAreaPairForLevel(1);
     for (const SummarySettings& wanted : {settings(sum, u"Amount"), percentage, ofGrid}) {
         const RDSummaryFieldDefinition saved(&fields, wanted);
         RDSummaryFieldDefinition loaded(&fields);

@@ -118,15 +118,19 @@ TEST(AlertList, AsksTheInnermostGroupsFirst) {
     CountedPtr<RDReportAlert> fired;
     {
         AlertList alerts(report, subreports);
-        const auto make = [&](const CString& name, WORD level) {
+        const auto make = [&](const CString& name, bool asksRecords) {
             CountedPtr<RDReportAlert> alert(new RDReportAlert(&alerts));
             alert->setName(name);
-            alert->setLevel(level);
+            RDFormulaFieldDefinition* condition = nullptr;
+            if (asksRecords) report.getFieldManager()->createFormulaField(name, condition).ignore();
+            alert->setConditionFormula(condition);
             return alert;
         };
-        const auto whole = make(u"Whole", 0), first = make(u"First", 2), second = make(u"Second", 2);
+        const auto whole = make(u"Whole", false), first = make(u"First", true),
+                   second = make(u"Second", true);
         for (const auto& alert : {whole, first, second}) EXPECT_TRUE(alerts.add(alert.get()));
-        EXPECT_FALSE(alerts.add(make(u"WHOLE", 1).get()));
+        EXPECT_FALSE(alerts.add(make(u"WHOLE", true).get()));
+        report.changes.clear();
         alerts.alertChanged();
         EXPECT_THAT(alerts.all(), ElementsAre(second, first, whole));
         EXPECT_THAT(report.changes, ElementsAre(1080u));

@@ -85,7 +85,6 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
             alert->setConditionFormula(formula);
             EXPECT_EQ(formula->compile(), errors::none);
         }
-        alert->computeLevel();
         EXPECT_TRUE(report().alerts().add(alert.get()));
         return alert;
     };

@@ -39,7 +39,6 @@ RDReportAlert& addAlert(const ReportEditor& sales, const CString& name, const CS
     alert->setEnabled(true);
     alert->setConditionFormula(formula);
     EXPECT_EQ(formula->compile(), errors::none);
-    alert->computeLevel();
     EXPECT_TRUE(sales.report().alerts().add(alert.get()));
     sales.report().setModified();
     return *alert;

@@ -96,9 +96,10 @@ TEST_F(Totalling, BeginsGroupsInRecordOrderAtEachChange) {
 TEST_F(Totalling, DividesPercentagesByTheTotalsAroundThem) {
     addGroup(u"Orders.Region");
     addGroup(u"Orders.City");
-    addSummary(1, {.operation = QVSummaryType::count, .percentageOfLevel = 0, .isPercentage = true});
-    addSummary(2, {.operation = QVSummaryType::sum, .percentageOfLevel = 1, .isPercentage = true});
-    addSummary(2, {.operation = QVSummaryType::sum, .percentageOfLevel = 0, .isPercentage = true});
+    addSummary(1, {.operation = QVSummaryType::count, .isPercentage = true});
+    addSummary(
+        2, {.operation = QVSummaryType::sum, .whole = report().getAreaPairForLevel(1), .isPercentage = true});
+    addSummary(2, {.operation = QVSummaryType::sum, .isPercentage = true});
     addOrder(u"N", u"Bern", 10);
     addOrder(u"S", u"Rome", 5);
     addOrder(u"N", u"Oslo", 30);

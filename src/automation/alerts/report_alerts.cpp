@@ -70,7 +70,6 @@ struct AlertFormula {
         formula->setFormulaText(text, report.document()->getFormulaSyntax());
         // A text that doesn't compile stays; the run that needs it says why.
         formula->compile().ignore();
-        alert.computeLevel();
         markChanged(*report.document());
     }
 

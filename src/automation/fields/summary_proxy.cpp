@@ -118,6 +118,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
         const bool wasPercentage = summary.isAnyPercentage();
         const bool isPercentage = type == host::qvSTDPercentage;
         SummarySettings settings = summary.settings();
+        settings.whole = nullptr;
         settings.percentageOfLevel = 0;
         settings.gridPercentageKind = isPercentage && summary.crossTab() ? percentageOfRows : 0;
         settings.isPercentage = isPercentage && !summary.crossTab();
@@ -157,7 +158,12 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
     static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
         changeableReportOf(summary);
         const bool isNone = !given.isGiven() || given.value().vt == VT_NULL;
-        if (summary.isAnyPercentage()) {
+        if (summary.isAnyPercentage() && summary.areaPair()) {
+            ReportAreaPair* whole =
+                isNone ? nullptr : &existing(summaryNamed(summary, given).areaPair, E_INVALIDARG);
+            if (whole && whole->groupLevel() <= 0) whole = nullptr;
+            changeSummary(summary, &SummarySettings::whole, whole, ReportChange::areas);
+        } else if (summary.isAnyPercentage()) {
             changeSummary(summary, &SummarySettings::percentageOfLevel,
                           isNone ? 0 : levelOfWhole(summary, given), ReportChange::areas);
         } else {
@@ -180,10 +186,6 @@ private:
         return existing(objectCast<RDSummaryFieldDefinition>(field.get()), E_INVALIDARG).settings();
     }
     static WORD levelOfWhole(const RDSummaryFieldDefinition& summary, const Argument& given) {
-        if (summary.areaPair()) {
-            const LONG level = existing(summaryNamed(summary, given).areaPair, E_INVALIDARG).groupLevel();
-            return static_cast<WORD>(std::max(level, 0));
-        }
         const FieldReference field = requireField(reportOf(summary), given);
         require((field->getKind() == FieldKind::summary) == summary.isPercentage());
         const std::vector<RDFieldDefinition*> groups = groupFieldsAround(summary);

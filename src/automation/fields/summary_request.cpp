@@ -31,7 +31,7 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
         // Negative levels are the report's, too.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
         require(whole < place.getLevel(), E_INVALIDARG, wantsOuterGroup);
-        settings.percentageOfLevel = static_cast<WORD>(whole);
+        if (whole > 0) settings.whole = report.getAreaPairForLevel(whole);
     } else if (takesParameter(settings.operation)) {
         settings.operationParameter =
             narrowed<WORD>(narrowed<std::int16_t>(secondFieldOrFactor.as<LONG>(E_INVALIDARG)));

@@ -35,6 +35,12 @@ RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManagerBase* owner, co
     setPlace(areaPair_, settings.areaPair);
     setPlace(crossTab_, settings.grid);
     setPlace(valueGrid_, settings.valueGrid);
+    setPlace(whole_, settings.whole);
+}
+
+void RDSummaryFieldDefinition::take(const SummarySettings& settings) {
+    RDSummaryFieldDefinitionBase::take(settings);
+    setPlace(whole_, settings.whole);
 }
 
 bool RDSummaryFieldDefinition::takeStoredPlace(ReportValueGrid& grid,
@@ -48,6 +54,14 @@ LONG RDSummaryFieldDefinition::getGroupLevel() const {
     return areaPair_ ? areaPair_->groupLevel() : -1;
 }
 
+WORD RDSummaryFieldDefinition::percentageOfLevel() const {
+    if (!areaPair_) return percentageOfLevel_;
+    if (!whole_) return 0;
+    // A group that has moved into the summary's own is no whole of it: the nearest around takes its place.
+    const LONG innermost = whole_ == areaPair_ ? getGroupLevel() : getGroupLevel() - 1;
+    return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
+}
+
 bool RDSummaryFieldDefinition::isAvailableAt(const SummaryPosition& position) const {
     if (valueGrid_ || position.always) return true;
     if (crossTab_ || !areaPair_ || position.kind != AreaPairKind::group) return false;
@@ -59,7 +73,7 @@ bool RDSummaryFieldDefinition::isSameSummary(const RDSummaryFieldDefinition& oth
     return getSummarizedField() == other.getSummarizedField() && operation_ == other.operation_ &&
            getSecondaryField() == other.getSecondaryField() &&
            operationParameter_ == other.operationParameter_ && isPercentage_ == other.isPercentage_ &&
-           percentageOfLevel_ == other.percentageOfLevel_ && hierarchicalType_ == other.hierarchicalType_ &&
+           percentageOfLevel() == other.percentageOfLevel() && hierarchicalType_ == other.hierarchicalType_ &&
            crossTabPercentageKind_ == other.crossTabPercentageKind_;
 }
 
@@ -70,7 +84,7 @@ bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
         valueGrid_ != summary->valueGrid_) {
         return false;
     }
-    // For other summaries `percentageOfLevel_` means nothing.
+    // For other summaries `percentageOfLevel` means nothing.
     if (isPercentage_ || crossTab_) return isSameSummary(*summary);
     return getSummarizedField() == summary->getSummarizedField() && operation_ == summary->operation_ &&
            getSecondaryField() == summary->getSecondaryField() &&
@@ -88,15 +102,22 @@ SummarySettings RDSummaryFieldDefinition::settings() const {
     all.areaPair = areaPair_;
     all.grid = crossTab_;
     all.valueGrid = valueGrid_;
+    all.whole = whole_;
     return all;
 }
 
 void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     const auto isPlace = [sender](const CZObject* place) { return place && place == sender; };
+    if (isPlace(whole_) && whole_ != areaPair_) {
+        if (hint1 == hint::deleted) setPlace<ReportAreaPair>(whole_, nullptr);
+        // Formulas that name the group look for it again.
+        return notifyDependants(hint::groupOptionsChanged);
+    }
     if (!isPlace(areaPair_) && !isPlace(crossTab_) && !isPlace(valueGrid_)) {
         return RDSummaryFieldDefinitionBase::update(sender, hint1, hint2);
     }
     if (hint1 == hint::deleted) {
+        if (isPlace(whole_)) setPlace<ReportAreaPair>(whole_, nullptr);
         if (isPlace(areaPair_)) setPlace<ReportAreaPair>(areaPair_, nullptr);
         if (isPlace(crossTab_)) setPlace<ReportGrid>(crossTab_, nullptr);
         if (isPlace(valueGrid_)) setPlace<ReportValueGrid>(valueGrid_, nullptr);
@@ -142,7 +163,8 @@ CString RDSummaryFieldDefinition::getQualifiedName() const {
 // None when the report's total is 100%.
 const ReportAreaPair* RDSummaryFieldDefinition::areaPairOfWhole() const {
     const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
-    return report && percentageOfLevel_ > 0 ? report->getAreaPairForLevel(percentageOfLevel_) : nullptr;
+    const WORD level = percentageOfLevel();
+    return report && level > 0 ? report->getAreaPairForLevel(level) : nullptr;
 }
 
 CString RDSummaryFieldDefinition::getFormulaForm() const {
@@ -156,9 +178,7 @@ CString RDSummaryFieldDefinition::getFormulaForm() const {
         const CString summarized = summarizedField_ ? summarizedField_->getFormulaForm() : CString();
         text = function.empty() || summarized.empty() ? CString() : CString(function) + summarized;
         if (getGroupLevel() > 0) groups.push_back(areaPair_);
-        if (percentageOfLevel_ > 0) {
-            groups.push_back(areaPairOfWhole());
-        }
+        if (percentageOfLevel() > 0) groups.push_back(areaPairOfWhole());
     }
     if (text.empty()) return text;
     for (const ReportAreaPair* group : groups) {
@@ -195,7 +215,7 @@ CString RDSummaryFieldDefinition::getPercentageNumeratorText() const {
 
 CString RDSummaryFieldDefinition::getPercentageDenominatorText() const {
     if (!isAnyPercentage()) return {};
-    const LONG level = percentageOfLevel_;
+    const LONG level = percentageOfLevel();
     const RDFieldDefinition* group = nullptr;
     if (isGroup(areaPair_)) {
         if (getGroupLevel() <= level) return {};
@@ -259,11 +279,10 @@ ErrorNumber RDSummaryFieldDefinition::resolveLocation() {
             return errors::none;
         case Location::areaPair:
             if (!report || index == noLocation) return errors::none;
-            if (index == 0) {
-                setPlace(areaPair_, report->getReportAreaPair());
-            } else if (index <= report->getGroupCount()) {
-                setPlace(areaPair_, report->getGroupAreaPair(index - 1));
-            }
+            if (index > report->getGroupCount()) return errors::none;
+            setPlace(areaPair_, report->getAreaPairForLevel(index));
+            if (percentageOfLevel_ > 0 && percentageOfLevel_ <= index)
+                setPlace(whole_, report->getAreaPairForLevel(percentageOfLevel_));
             return errors::none;
         case Location::valueGrid:
             storedIndex_ = index;

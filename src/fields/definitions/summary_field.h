@@ -24,7 +24,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
 
     bool isPercentage() const noexcept { return isPercentage_; }
     // The group level whose total is 100%; 0 is the report.
-    WORD percentageOfLevel() const noexcept { return percentageOfLevel_; }
+    virtual WORD percentageOfLevel() const { return percentageOfLevel_; }
     // In a cross-tab, 1 for percentages of an outer row and 2 for those of an outer column; 0 for other
     // summaries.
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
@@ -52,7 +52,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
 protected:
-    void take(const SummarySettings& settings);
+    virtual void take(const SummarySettings& settings);
     // Everything that the value comes from.
     virtual std::vector<RDFieldDefinition*> usedFields() const;
     // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
@@ -94,7 +94,10 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ReportAreaPair* areaPair() const noexcept { return areaPair_; }
     ReportGrid* crossTab() const noexcept { return crossTab_; }
     ReportValueGrid* valueGrid() const noexcept { return valueGrid_; }
+    // The group whose total is 100% of a group's percentage; none for the report.
+    ReportAreaPair* whole() const noexcept { return whole_; }
     LONG getGroupLevel() const override;
+    WORD percentageOfLevel() const override;
     bool isAvailableAt(const SummaryPosition& position) const;
 
     // The same computation, wherever it is taken; isEqual wants the same place as well.
@@ -128,6 +131,9 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     // Takes `grid` as the place if `stored`, from the grid's record, is this summary; false if not.
     bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
+protected:
+    void take(const SummarySettings& settings) override;
+
 private:
     enum class Location : LONG { crossTab = 0, areaPair = 1, valueGrid = 2 };
     static constexpr WORD noLocation = 0xFFFF;
@@ -144,6 +150,7 @@ private:
     ReportAreaPair* areaPair_ = nullptr;
     ReportGrid* crossTab_ = nullptr;
     ReportValueGrid* valueGrid_ = nullptr;
+    ReportAreaPair* whole_ = nullptr;
     Location storedLocation_ = Location::areaPair;
     WORD storedIndex_ = noLocation;
     bool isKept_ = false;

@@ -167,11 +167,13 @@ void RDSummaryFieldDefinitionBase::summaryRecord(RecordFields& record, PendingFi
         inner.whileBytesRemain();
         bool isPercentage = !inner.loading() && withPercentage && isPercentage_;
         inner.int16(isPercentage);
-        if (isPercentage) inner.int16(percentageOfLevel_);
+        WORD level = percentageOfLevel();
+        if (isPercentage) inner.int16(level);
         if (inner.loading()) isPercentage_ = isPercentage;
         inner.packed15(hierarchicalType_);
         inner.packed15(crossTabPercentageKind_);
-        if (crossTabPercentageKind_ != 0) inner.int16(percentageOfLevel_);
+        if (crossTabPercentageKind_ != 0) inner.int16(level);
+        if (inner.loading()) percentageOfLevel_ = level;
     });
 }
 

@@ -24,6 +24,9 @@ struct SummarySettings {
     RDFieldDefinition* secondField = nullptr;
     WORD operationParameter = 0;
     DWORD hierarchicalType = 0;
+    // Of a percentage of another group's total; none for the report's.
+    ReportAreaPair* whole = nullptr;
+    // In cross-tabs, charts and maps, which know the whole by its number; 0 is the grand total.
     WORD percentageOfLevel = 0;
     DWORD gridPercentageKind = 0;
     bool isPercentage = false;

@@ -221,8 +221,8 @@ RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, W
 RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const SummarySettings& settings) const {
     return findNth(getFields(FieldKind::summary), 0, [&](const RDFieldDefinition& field) {
         const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
-        // For other summaries `percentageOfLevel` means nothing.
-        const bool hasLevel = settings.isPercentage || settings.grid;
+        // For other summaries the whole means nothing.
+        const bool hasWhole = settings.isPercentage || settings.grid;
         return summary.areaPair() == settings.areaPair && summary.crossTab() == settings.grid &&
                summary.valueGrid() == settings.valueGrid && summary.getSummarizedField() == settings.field &&
                summary.operation() == settings.operation &&
@@ -231,7 +231,9 @@ RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const Summa
                summary.hierarchicalSummaryType() == settings.hierarchicalType &&
                summary.crossTabPercentageKind() == settings.gridPercentageKind &&
                summary.isPercentage() == settings.isPercentage &&
-               (!hasLevel || summary.percentageOfLevel() == settings.percentageOfLevel);
+               (!hasWhole ||
+                (summary.whole() == settings.whole &&
+                 (settings.areaPair || summary.percentageOfLevel() == settings.percentageOfLevel)));
     });
 }
 

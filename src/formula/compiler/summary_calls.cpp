@@ -134,7 +134,7 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
     }
     const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;
     const LONG totalLevel = total ? total->groupLevel() : 0;
-    settings.percentageOfLevel = static_cast<WORD>(totalLevel);
+    if (totalLevel > 0) settings.whole = total;
     if (level < totalLevel) return fail(summaryFailed, call.get());
     return makeSummary(call, settings);
 }

@@ -69,7 +69,7 @@ void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
         removeAllGroupOptions();
     } else if (!isPending_) {
         takeGroups(endingGroup);
-        for (WORD i = getSummaryFieldCount(); i > 0; --i) rebuildSummaryField(i - 1);
+        for (WORD i = getSummaryFieldCount(); i > 0; --i) rebuildSummaryField(i - 1, endingGroup);
     }
     isFollowing_ = false;
 }
@@ -85,26 +85,15 @@ void RDGroupValueGridDefinition::takeGroups(const CZObject* endingGroup) {
     wantedGroups_ = wanted;
 }
 
-void RDGroupValueGridDefinition::rebuildSummaryField(WORD index) {
+void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject* endingGroup) {
     const auto* old = objectCast<RDSummaryFieldDefinition>(getSummaryField(index));
     if (!old) return;
-    SummarySettings settings{.field = old->getSummarizedField(),
-                             .operation = old->operation(),
-                             .secondField = old->getSecondaryField(),
-                             .operationParameter = old->operationParameter(),
-                             .percentageOfLevel = old->percentageOfLevel(),
-                             .isPercentage = old->isPercentage()};
+    SummarySettings settings = old->settings();
     settings.areaPair = report().getReportAreaPair();
     if (!conditions_.empty()) settings.areaPair = conditions_.back()->ownerGroup();
-    if (settings.isPercentage) {
-        if (!requestedLevel_) requestedLevel_ = settings.percentageOfLevel;
-        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(settings.areaPair->groupLevel() - 1, 0));
-        settings.percentageOfLevel =
-            std::min(std::max(settings.percentageOfLevel, *requestedLevel_), innermostWhole);
-    }
+    if (settings.whole == endingGroup) settings.whole = nullptr;
     // A summary that still fits stays, since hosts may hold it.
-    if (settings.areaPair == old->areaPair() && settings.percentageOfLevel == old->percentageOfLevel())
-        return;
+    if (settings.areaPair == old->areaPair()) return;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {
         setSummaryField(index, *summary);

@@ -37,7 +37,7 @@ private:
     void fields(RecordFields& record) override;
     void followReport(const CZObject* endingGroup);
     void takeGroups(const CZObject* endingGroup);
-    void rebuildSummaryField(WORD index);
+    void rebuildSummaryField(WORD index, const CZObject* endingGroup);
     void forgetOwner(WORD index);
 
     // The report's group that each condition is a copy of; the definition is its dependant.
@@ -45,8 +45,6 @@ private:
     // The report may have fewer for it.
     DWORD wantedGroups_ = 0;
     bool isPending_ = false;
-    // The `percentageOfLevel` that the summary had at first, to which it returns where it can.
-    std::optional<WORD> requestedLevel_;
     bool isFollowing_ = false;
 };
 

@@ -13,14 +13,8 @@ ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& sec
     RDAreaPair* pair = section.getAreaPair();
     if (!summary || !summary->areaPair() || !pair || summary->areaPair() == pair) return errors::none;
     RDFieldDefinition* match = nullptr;
-    const SummarySettings settings{.areaPair = pair,
-                                   .field = summary->getSummarizedField(),
-                                   .operation = summary->operation(),
-                                   .secondField = summary->getSecondaryField(),
-                                   .operationParameter = summary->operationParameter(),
-                                   .hierarchicalType = summary->hierarchicalSummaryType(),
-                                   .percentageOfLevel = summary->percentageOfLevel(),
-                                   .isPercentage = summary->isPercentage()};
+    SummarySettings settings = summary->settings();
+    settings.areaPair = pair;
     if (ErrorNumber error = field->owner()->getOrCreateSummaryField(settings, match)) return error;
     found = match;
     return errors::none;

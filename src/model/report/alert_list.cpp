@@ -72,15 +72,17 @@ bool AlertList::anyEnabled() const {
 }
 
 void AlertList::sort() {
+    std::vector<WORD> levels;
+    for (const auto& alert : alerts_) levels.push_back(alert->level());
     for (std::size_t i = 1; i < alerts_.size(); ++i) {
-        const auto levelOf = [](const auto& alert) { return static_cast<std::int16_t>(alert->level()); };
-        const std::int16_t level = levelOf(alerts_[i]);
-        if (levelOf(alerts_[i - 1]) >= level) continue;
+        const WORD level = levels[i];
+        if (levels[i - 1] >= level) continue;
         // An alert that moves up goes in front of the others of its level, too.
-        const auto end = alerts_.begin() + static_cast<std::ptrdiff_t>(i);
         const auto place =
-            std::find_if(alerts_.begin(), end, [&](const auto& other) { return levelOf(other) <= level; });
-        std::rotate(place, end, end + 1);
+            std::ranges::find_if(levels, [&](WORD other) { return other <= level; }) - levels.begin();
+        const auto end = static_cast<std::ptrdiff_t>(i);
+        std::rotate(levels.begin() + place, levels.begin() + end, levels.begin() + end + 1);
+        std::rotate(alerts_.begin() + place, alerts_.begin() + end, alerts_.begin() + end + 1);
     }
     for (RDReportDefinition* subreport : subreports_.definitions()) subreport->alerts().sort();
 }

@@ -48,13 +48,13 @@ void RDReportAlert::setName(const CString& name) {
 }
 
 bool RDReportAlert::isDetailLevel() const {
-    return list_ && level_ == list_->report().getGroupCount() + 1;
+    return list_ && level() == list_->report().getGroupCount() + 1;
 }
 
-void RDReportAlert::computeLevel() {
+WORD RDReportAlert::level() const {
     LONG level = std::max(groupLevelOf(conditionFormula()), groupLevelOf(messageFormula()));
     if (level == noGroup) level = conditionFormula() && list_ ? list_->report().getGroupCount() + 1 : 0;
-    setLevel(static_cast<WORD>(level));
+    return static_cast<WORD>(level);
 }
 
 void RDReportAlert::collectFields(FieldCollector& collector) const {
@@ -65,12 +65,10 @@ void RDReportAlert::collectFields(FieldCollector& collector) const {
 
 void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
-        computeLevel();
         if (auto* formula = objectCast<RDFormulaFieldDefinition>(sender)) formula->discardCompiledCode();
-    } else if (hint1 == hint::usedFormulaChanged &&
-               (sender == condition_.get() || sender == message_.get())) {
+    } else if (hint1 == hint::usedFormulaChanged) {
         // Compiled with a new text, which may ask for the totals of another group.
-        computeLevel();
+        if (sender != condition_.get() && sender != message_.get()) return;
     } else if (sender != condition_.get() ||
                (hint1 != hint::textChanged && hint1 != hint::parameterOptionsChanged)) {
         return;
@@ -99,7 +97,9 @@ void RDReportAlert::fields(RecordFields& record) {
     formulaIndex(record, condition_, hasCondition);
     formulaIndex(record, message_, hasMessage);
     record.whileBytesRemain();
-    record.int16(level_);
+    // Nobody needs the level that was stored.
+    WORD presentLevel = record.loading() ? 0 : level();
+    record.int16(presentLevel);
     record.spare32();
     record.spare32();
 }

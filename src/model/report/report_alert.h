@@ -48,11 +48,9 @@ class RDReportAlert : public ReportAlert {
     void clearAlertMessage() { alertMessage_.clear(); }
 
     // The group level at which it is evaluated; one above the last group for every record.
-    WORD level() const noexcept { return level_; }
-    void setLevel(WORD level) noexcept { level_ = level; }
+    WORD level() const;
     bool isDetailLevel() const;
     bool isGroupLevel() const { return !isDetailLevel(); }
-    void computeLevel();
 
     void collectFields(FieldCollector& collector) const;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
@@ -72,7 +70,6 @@ private:
     CString alertMessage_;
     CString defaultMessage_;
     bool isEnabled_ = false;
-    WORD level_ = 0;
     DWORD count_ = 0;
 };
 

@@ -111,6 +111,27 @@ TEST_F(HostTotals, PercentagesOfOuterGroups) {
         "BY Region, City");
 }
 
+TEST_F(HostTotals, PercentagesKeepTheirWholeWhenGroupsMove) {
+    groupBy({"Region", "City", "Kind"});
+    for (const char* footer : {"GF1", "GF2"}) areaOf(report, footer).Suppress(true);
+    const std::string formula = "PercentOfSum({L.Amount}, {L.Kind}, {L.City})";
+    addFormula(report, "Share", formula.c_str());
+    for (const std::string& share : {formula, std::string("{@Share}")}) put("GF3", share);
+    const auto expectShares = [&](const std::string& groups, const std::string& city) {
+        const std::string share = "100.0 * s / sum(s) OVER (PARTITION BY " + city + ")";
+        expectFigures("SELECT Kind, " + share + ", " + share + " FROM (SELECT " + groups +
+                      ", sum(Amount) s FROM L GROUP BY " + groups + ") ORDER BY " + groups);
+    };
+    expectShares("Region, City, Kind", "Region, City");
+    report.SwapGroups(1, 2);
+    expectShares("City, Region, Kind", "City");
+    report.AddGroup(0, columnOf(report, "Weight"), qvGCAnyValue, qvAscendingOrder);
+    areaOf(report, "GF1").Suppress(true);
+    expectShares("Weight, City, Region, Kind", "Weight, City");
+    report.DeleteGroup(3);
+    expectShares("Weight, City, Kind", "Weight, City");
+}
+
 TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
     groupBy({"Region", "City"});
     for (const int level : {0, 1, 2}) summarize(level, "{L.Amount}", qvSTSum);

@@ -144,12 +144,13 @@ TEST_F(Figures, FormulasFollowThePrintDate) {
     }
 }
 
-TEST_F(Figures, AnAlertThatComesOrChangesAfterARunCountsItsRecords) {
+TEST_F(Figures, AnAlertCountsItsRecordsWhateverChangesAfterARun) {
     showPlainly(report, "D", {"{Orders.Quantity}"});
     printedRows(report);
     const auto alert = report.ReportAlerts().Add("Large", "", true, "{Orders.Quantity} > 55");
-    for (const std::string limit : {"55", "20"}) {
+    for (const std::string limit : {"55", "20", "30"}) {
         alert.ConditionFormula("{Orders.Quantity} > " + limit);
+        if (limit == "30") groupBy("Product");
         printedRows(report);
         const LONG count = alert.AlertInstances().Count();
         EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders WHERE Quantity > " + limit),
@@ -205,7 +206,8 @@ TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
     object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
     sectionOf(report, "D").KeepTogether(false);
     const auto orders = object.OpenSubreport();
-    addFormula(orders, "Add", "WhilePrintingRecords; Shared NumberVar all := all + Sum({Orders.Quantity}); ''");
+    addFormula(orders, "Add",
+               "WhilePrintingRecords; Shared NumberVar all := all + Sum({Orders.Quantity}); ''");
     show(orders, "RF", {"{@Add}"});
     addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
     showPlainly(report, "RF", {"{@All}"});
