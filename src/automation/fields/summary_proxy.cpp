@@ -29,9 +29,9 @@ namespace {
 
 constexpr DWORD percentageOfRows = 1;
 
-// The groups of a cross-tab or chart, of which a percentage may name one as its whole.
+// Of a cross-tab or chart, by the numbers under which percentages know them: none for the grand total.
 std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition& summary) {
-    std::vector<RDFieldDefinition*> fields;
+    std::vector<RDFieldDefinition*> fields{nullptr};
     if (const ReportValueGrid* values = summary.valueGrid()) {
         for (LONG i = 0; i < values->groupCount(); ++i) fields.push_back(values->groupField(i));
     } else if (const ReportGrid* grid = summary.crossTab()) {
@@ -60,7 +60,7 @@ public:
         const WORD level = summary().percentageOfLevel();
         if (summary().areaPair()) return &helper(whole_, reportOf(summary()).getAreaPairForLevel(level));
         const std::vector<RDFieldDefinition*> groups = groupFieldsAround(summary());
-        return level > 0 && level < groups.size() ? groups[level] : nullptr;
+        return level < groups.size() ? groups[level] : nullptr;
     }
     void dropHelpers() noexcept {
         part_.reset();
@@ -187,7 +187,7 @@ private:
     }
     static WORD levelOfWhole(const RDSummaryFieldDefinition& summary, const Argument& given) {
         const FieldReference field = requireField(reportOf(summary), given);
-        require((field->getKind() == FieldKind::summary) == summary.isPercentage());
+        require(field->getKind() != FieldKind::summary);
         const std::vector<RDFieldDefinition*> groups = groupFieldsAround(summary);
         const auto found = std::ranges::find_if(groups, [&](const RDFieldDefinition* group) {
             return group && compareStringLocale(ignoreCase, group->getFormulaForm(),

@@ -98,6 +98,9 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ReportAreaPair* whole() const noexcept { return whole_; }
     LONG getGroupLevel() const override;
     WORD percentageOfLevel() const override;
+    // The group of that number, from 1, has left the cross-tab, chart or map: a percentage of its total is
+    // now one of the group around it.
+    void groupRemoved(WORD number) noexcept { percentageOfLevel_ -= percentageOfLevel_ >= number; }
     bool isAvailableAt(const SummaryPosition& position) const;
 
     // The same computation, wherever it is taken; isEqual wants the same place as well.

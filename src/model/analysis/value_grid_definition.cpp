@@ -1,5 +1,6 @@
 #include "model/analysis/value_grid_definition.h"
 
+#include "fields/definitions/summary_field.h"
 #include "foundation/records/record_fields.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
@@ -102,6 +103,10 @@ void RDStandardValueGridDefinition::removeGroupOptions(WORD index) {
     if (index >= conditions_.size()) return;
     const std::unique_ptr<RDGroupOptions> removed = std::move(conditions_[index]);
     conditions_.erase(conditions_.begin() + index);
+    for (const auto& summary : summaries_) {
+        if (auto* field = objectCast<RDSummaryFieldDefinition>(summary->get()))
+            field->groupRemoved(index + 1);
+    }
 }
 
 void RDStandardValueGridDefinition::removeAllGroupOptions() {

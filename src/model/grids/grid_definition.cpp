@@ -1,5 +1,6 @@
 #include "model/grids/grid_definition.h"
 
+#include "fields/definitions/summary_field.h"
 #include "fields/values/data_value.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
@@ -102,6 +103,11 @@ void RDGridObjectDefinition::removeGroup(GridAxis axis, WORD index) {
     groups.erase(groups.begin() + index);
     std::erase_if(cells_, [&](const auto& cell) { return &cell->group(axis) == removed.get(); });
     linkCells();
+    for (WORD i = 0; i < owner_.getSummaryFieldCount(); ++i) {
+        auto* summary = objectCast<RDSummaryFieldDefinition>(owner_.getSummaryField(i));
+        const bool isOfRows = summary && summary->crossTabPercentageKind() == 1;
+        if (summary && isOfRows == (axis == GridAxis::rows)) summary->groupRemoved(index);
+    }
     removed.reset();
     attachGroups();
 }

@@ -6,6 +6,7 @@ namespace {
 
 using namespace host;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 
 class HostCrossTabs : public LedgerTest {
 protected:
@@ -70,6 +71,31 @@ TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
         change();
         expectFigures(figures);
     }
+}
+
+TEST_F(HostCrossTabs, AndChartsKeepThePercentagesOfAGroupWhoseNeighbourGoes) {
+    runSqlite(database,
+              "DELETE FROM L; INSERT INTO L (Region, City, Kind, Amount) VALUES ('East', 'Aton', 'oil', 10), "
+              "('East', 'Aton', 'tea', 30), ('West', 'Aton', 'oil', 40), ('West', 'Bton', 'oil', 60)");
+    const auto crossTab = addCrossTab("RH", {"{L.Region}", "{L.City}", "{L.Kind}"}, {}, "{L.Amount}");
+    const auto chart = sectionOf(report, "RF").AddGraphObject(qvDetailGraph, 0, 0);
+    for (const char* field : {"{L.Region}", "{L.City}"}) chart.ConditionFields().Add(field);
+    chart.SummaryFields().Add("{L.Amount}");
+    const auto shareOf = [](SummaryFieldDefinition summary, const char* whole) {
+        summary.SummaryType(qvSTDPercentage).SetSecondarySummarizedField(whole);
+        EXPECT_EQ(summary.SecondarySummarizedField().as<FieldDefinition>().Name(), whole);
+        return summary;
+    };
+    shareOf(summaryOf(crossTab, 1), "{L.Region}");
+    EXPECT_THAT(printedRows(report), IsSupersetOf({"West|Aton|oil|40.00%", "Bton|oil|60.00%"}));
+    shareOf(summaryOf(crossTab, 1), "{L.City}");
+    EXPECT_THAT(printedRows(report), IsSupersetOf({"East|Aton|oil|25.00%", "West|Aton|oil|100.00%"}));
+    crossTab.RowGroups().Delete(1);
+    EXPECT_THAT(printedRows(report), IsSupersetOf({"Aton|oil|62.50%", "tea|37.50%", "Bton|oil|100.00%"}));
+
+    const auto inChart = shareOf(chart.SummaryFields()[1], "{L.Region}");
+    chart.ConditionFields().Delete(1);
+    EXPECT_FALSE(inChart.SecondarySummarizedField());
 }
 
 TEST_F(HostCrossTabs, OneInAGroupShowsItsRecordsAlsoForTheOthers) {
