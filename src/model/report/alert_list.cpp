@@ -25,9 +25,12 @@ bool AlertList::add(RDReportAlert* alert) {
 bool AlertList::remove(RDReportAlert* alert) {
     const auto found = std::ranges::find(alerts_, alert, &CountedPtr<RDReportAlert>::get);
     if (!alert || found == alerts_.end()) return false;
-    // Whoever still has the alert may outlive the report.
-    alert->setList(nullptr);
+    const CountedPtr<RDReportAlert> removed = std::move(*found);
     alerts_.erase(found);
+    // Whoever still has the alert may outlive the report.
+    removed->setList(nullptr);
+    // Formulas that name the alert look for it again.
+    removed->notifyDependants(hint::alertNameChanged);
     return true;
 }
 

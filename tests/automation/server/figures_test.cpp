@@ -158,6 +158,23 @@ TEST_F(Figures, AnAlertCountsItsRecordsWhateverChangesAfterARun) {
     }
 }
 
+TEST_F(Figures, AFormulaAsksTheAlertThatHasTheNameNow) {
+    const auto alerts = report.ReportAlerts();
+    alerts.Add("Some", "", true, "True");
+    addFormula(report, "Count",
+               "WhilePrintingRecords; NumberVar n; if IsAlertTriggered('Some') then n := n + 1; n");
+    showPlainly(report, "D", {"{@Count}"});
+    for (const std::string limit : {"55", "20"}) {
+        printedRows(report);
+        alerts.Delete("Some");
+        alerts.Add("Some", "", true, "{Orders.Quantity} > " + limit);
+        EXPECT_EQ(printedRows(report).back(),
+                  sqlRows("SELECT count(*) FROM Orders WHERE Quantity > " + limit)[0]);
+    }
+    alerts.Delete("Some");
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("@Count"));
+}
+
 TEST_F(Figures, TotalsFromTheServerFollowAFormulaOfTheSelection) {
     groupBy("CustomerId");
     const auto least = addFormula(report, "Least", "10");
