@@ -253,9 +253,12 @@ ErrorNumber RDFieldManager::getOrCreateGroupNameField(GroupKind kind, WORD group
 
 ErrorNumber RDFieldManager::getOrCreateSummaryField(const SummarySettings& settings,
                                                     RDFieldDefinition*& field) {
+    field = findMatchingSummaryField(settings);
+    return field ? errors::none : createSummaryField(settings, field);
+}
+
+ErrorNumber RDFieldManager::createSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) {
     return makeField(summaryFailed, field, [&]() -> ErrorNumber {
-        field = findMatchingSummaryField(settings);
-        if (field) return errors::none;
         auto summary = std::make_unique<RDSummaryFieldDefinition>(this, settings);
         if (ErrorNumber error = summary->computeValueType()) return error;
         field = &add(std::move(summary));

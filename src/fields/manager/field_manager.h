@@ -60,6 +60,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
+    // For cross-tabs, charts and maps, whose summaries differ once hosts have changed them.
+    ErrorNumber createSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
     ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                           RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);

@@ -33,17 +33,6 @@ std::unique_ptr<RDGroupOptions> copyOfGroupSettings(const RDGroupOptions& source
     return copy;
 }
 
-SummarySettings settingsOfSummary(const RDSummaryFieldDefinition& summary) {
-    return {.field = summary.getSummarizedField(),
-            .operation = summary.operation(),
-            .secondField = summary.getSecondaryField(),
-            .operationParameter = summary.operationParameter(),
-            .hierarchicalType = summary.hierarchicalSummaryType(),
-            .percentageOfLevel = summary.percentageOfLevel(),
-            .gridPercentageKind = summary.crossTabPercentageKind(),
-            .isPercentage = summary.isPercentage()};
-}
-
 }  // namespace
 
 RDDetailValueGridDefinition::~RDDetailValueGridDefinition() = default;
@@ -103,8 +92,7 @@ ErrorNumber RDDetailValueGridDefinition::addSummary(SummarySettings settings) {
     settings.grid = nullptr;
     settings.valueGrid = this;
     RDFieldDefinition* summary = nullptr;
-    if (ErrorNumber error = report().getFieldManager()->getOrCreateSummaryField(settings, summary))
-        return error;
+    if (ErrorNumber error = report().getFieldManager()->createSummaryField(settings, summary)) return error;
     addSummaryField(summary);
     return errors::none;
 }
@@ -210,14 +198,13 @@ void RDDetailValueGridDefinition::fields(RecordFields& record) {
 ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     RDSummaryFieldDefinition stored(report().getFieldManager());
     if (ErrorNumber error = stored.load(stream)) return error;
-    SummarySettings settings = settingsOfSummary(stored);
-    settings.valueGrid = this;
-    if (!report().getFieldManager()->findMatchingSummaryField(settings)) {
-        for (RDFieldDefinition* field : report().getFieldManager()->getFields(FieldKind::summary)) {
-            if (static_cast<RDSummaryFieldDefinition*>(field)->takeStoredPlace(*this, stored)) break;
+    for (RDFieldDefinition* field : report().getFieldManager()->getFields(FieldKind::summary)) {
+        if (static_cast<RDSummaryFieldDefinition*>(field)->takeStoredPlace(*this, stored)) {
+            addSummaryField(field);
+            return errors::none;
         }
     }
-    return addSummary(settings);
+    return addSummary(stored.settings());
 }
 
 // The indexes of the summaries in `list`, then for each a sort field that holds only the direction.

@@ -104,8 +104,7 @@ ErrorNumber RDCrossTabObject::addSummary(SummarySettings settings) {
     settings.valueGrid = nullptr;
     settings.grid = &definition_;
     RDFieldDefinition* summary = nullptr;
-    if (ErrorNumber error = report->getFieldManager()->getOrCreateSummaryField(settings, summary))
-        return error;
+    if (ErrorNumber error = report->getFieldManager()->createSummaryField(settings, summary)) return error;
     const SizingElements sizing(*this);
     if (ErrorNumber error = definition_.addSummaryToCells(*summary)) return error;
     dressNewSummary(getSummaryFieldCount() - 1);

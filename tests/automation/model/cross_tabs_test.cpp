@@ -98,6 +98,25 @@ TEST_F(HostCrossTabs, AndChartsKeepThePercentagesOfAGroupWhoseNeighbourGoes) {
     EXPECT_FALSE(inChart.SecondarySummarizedField());
 }
 
+TEST_F(HostCrossTabs, AndChartsShowOneColumnInTwoWays) {
+    const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {"{L.Kind}"}, "{L.Weight}");
+    const auto chart = sectionOf(report, "RF").AddGraphObject(qvDetailGraph, 0, 0);
+    chart.ConditionFields().Add("{L.Region}");
+    chart.SummaryFields().Add("{L.Weight}");
+    for (const auto& summaries : {crossTab.SummaryFields(), chart.SummaryFields()}) {
+        summaries.Add("{L.Weight}");
+        summaries[2].as<SummaryFieldDefinition>().SummaryType(qvSTCount);
+        summaries.Add("{L.Weight}");
+    }
+    report = reopened(report);
+    const auto shown = objectOf<GraphObject>(report, "RF", 1).SummaryFields();
+    shown[3].as<SummaryFieldDefinition>().SummaryType(qvSTMaximum);
+    for (const auto& [position, type] : {std::pair(1, qvSTSum), {2, qvSTCount}, {3, qvSTMaximum}})
+        EXPECT_EQ(shown[position].as<SummaryFieldDefinition>().SummaryType(), type);
+    sectionOf(report, "RF").DeleteObject(1);
+    expectFigures(byKind("Region", {weights, "count(*) FILTER (WHERE #)", weights}));
+}
+
 TEST_F(HostCrossTabs, OneInAGroupShowsItsRecordsAlsoForTheOthers) {
     groupBy({"City"});
     summarize(1, "{L.Amount}", qvSTSum);
