@@ -55,10 +55,11 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     isPageHeaderDone_ = hasPageHeader_ = true;
     if (!showsPageAreas()) return errors::none;
     const std::size_t first = page_->sections().size();
-    const bool isRepeating = std::exchange(cursor_.pageFlags.repeatedHeader, false);
+    const bool isRepeating = cursor_.isInRepeatedGroupHeader();
+    cursor_.setInRepeatedGroupHeader(false);
     cursor_.pageFlags.headerPass = true;
     const ErrorNumber error = layoutPageArea(lists_->pageHeader(), cursor_, hasPageHeader_);
-    cursor_.pageFlags.repeatedHeader = isRepeating;
+    cursor_.setInRepeatedGroupHeader(isRepeating);
     if (error) return setError(pageErrors::pageHeader, error);
     if (hasPageHeader_) return errors::none;
     if (!page_->hasBody()) return setError(pageErrors::nothingFits);

@@ -114,7 +114,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const auto own = static_cast<WORD>(resumed.getLevel());
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
-    cursor_.pageFlags.repeatedHeader = true;
+    cursor_.setInRepeatedGroupHeader(true);
     for (WORD level = 1; level < own + isInHeader && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();
@@ -122,7 +122,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
         AreaRun run{area, nullptr, true};
         if (ErrorNumber error = layoutArea(run, count)) return error;
     }
-    cursor_.pageFlags.repeatedHeader = false;
+    cursor_.setInRepeatedGroupHeader(false);
 
     // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.
     const auto following =

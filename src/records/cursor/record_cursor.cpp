@@ -309,6 +309,11 @@ ErrorNumber RecordCursor::addToRunningTotals() {
 
 // --- For formulas
 
+void RecordCursor::setInRepeatedGroupHeader(bool repeated) {
+    if (std::exchange(isInRepeatedHeader_, repeated) != repeated && currentRecord())
+        currentRecord()->clearOnDemandValues();
+}
+
 bool RecordCursor::hasPreviousRecord() const {
     return recordAt(RecordPlace::previous) != nullptr;
 }

@@ -126,7 +126,9 @@ public:
     // --- For formulas.
     bool hasPreviousRecord() const override;
     bool hasNextRecord() const override;
-    bool isInRepeatedGroupHeader() const override { return pageFlags.repeatedHeader; }
+    bool isInRepeatedGroupHeader() const override { return isInRepeatedHeader_; }
+    // Formulas that have asked for it are computed anew.
+    void setInRepeatedGroupHeader(bool repeated);
     WORD getDrillDownGroupLevel() const override;
     DWORD getDataSourceHandle() const override;
     FLFormulaVariableSet* getVariableSet() const override;
@@ -135,7 +137,6 @@ public:
     struct PageFlags {
         bool headerPass = false;
         bool footerPass = false;
-        bool repeatedHeader = false;
         bool rawOutput = false;
         // The page is shown before all pages are counted.
         bool lacksPageCount = false;
@@ -168,6 +169,7 @@ private:
     // Whether the next record has taken over the values that last from record to record. It does so when one
     // is first asked for.
     bool nextHasKeptValues_ = false;
+    bool isInRepeatedHeader_ = false;
     DWORD references_ = 0;
     bool endsWithLastReference_ = false;
 };

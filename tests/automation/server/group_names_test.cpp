@@ -93,5 +93,26 @@ TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
     }
 }
 
+TEST_F(ModelTest, OnlyHeadersThatArePrintedAgainAreRepeated) {
+    const auto report = newReport({"Orders"});
+    addFormula(report, "Again", "InRepeatedGroupHeader");
+    for (const char* column : {"Product", "Id"}) {
+        report.AddGroup(-1, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
+    }
+    for (const char* hidden : {"D", "GF1", "GF2"}) sectionOf(report, hidden).Suppress(true);
+    // A page that ends between the inner header's sections repeats the first.
+    const auto second = areaOf(report, "GH2").Sections().Add();
+    for (const char* group : {"GH1", "GH2"}) {
+        areaOf(report, group).RepeatGroupHeader(true).Sections()[1].AddFieldObject("{@Again}", 0, 0);
+    }
+    second.AddFieldObject("{Orders.Id}", 0, 0).ThousandsSeparators(false).DecimalPlaces(0);
+    second.AddFieldObject("{@Again}", 2600, 0);
+    second.ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, "{@Again}");
+    std::vector<std::string> rows = printedRows(report);
+    EXPECT_GT(std::erase(rows, "True"), 0u);
+    std::erase(rows, "False");
+    EXPECT_EQ(rows, sqlRows("SELECT Id || '|False' FROM Orders ORDER BY Product, Id"));
+}
+
 }  // namespace
 }  // namespace varnock
