@@ -94,6 +94,22 @@ TEST(Summaries, OfNullsAloneAreNoneButCountsAre0) {
     EXPECT_EQ(TotalledReport::describe(*run.total()), nulls + " (N " + nulls + ", S " + nulls + ")");
 }
 
+// As the record of a field says.
+struct TypeOfField : RDFieldDefinition {
+    static void set(RDFieldDefinition& field, ValueType type) { (field.*&TypeOfField::storeValueType)(type); }
+};
+
+TEST(Summaries, CountWithoutASignWhereTheirFileDoes) {
+    TotalledReport run;
+    run.addGroup(u"Orders.Region");
+    for (const WORD level : {0, 1})
+        TypeOfField::set(run.addSummary(level, {.operation = count}), ValueType::int32u);
+    for (int i = 0; i < 66000; ++i) run.addOrder(i % 66 == 0 ? u"S" : u"N", nullptr, 1);
+    const std::unique_ptr<DSTotaller> totals = run.total();
+    EXPECT_EQ(TotalledReport::describe(*totals), "66000 (N 65000, S 1000)");
+    EXPECT_EQ(TotalledReport::describe(*run.storedAndLoaded(*totals)), "66000 (N 65000, S 1000)");
+}
+
 TEST(Summaries, KeepTheSpreadOfLargeAndOfManyValues) {
     TotalledReport large;
     large.addSummary(0, {.operation = sampleVariance});

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "fields/values/stored_parts.h"
 #include "platform/text/code_page.h"
 #include "rows/values/field_values.h"
 #include "totals/spill/totaller_errors.h"
@@ -33,6 +34,10 @@ StoredState writeStoredValue(ValueType type, const void* value, SpillWriter& wri
             return StoredState::compact;
         }
     }
+    if (type == ValueType::int32u && readStored<DWORD>(value) <= 0xFFFF) {
+        writer.value<WORD>(static_cast<WORD>(readStored<DWORD>(value)));
+        return StoredState::compact;
+    }
     const DWORD size = sizeOfValue(type, value);
     if (isStringOrMemoValueType(type)) writer.value<DWORD>(size);
     writer.bytes(value, size);
@@ -56,6 +61,10 @@ void readStoredValue(SpillReader& reader, const ValueRecordForm& form, StoredSta
     // Zero in every layout.
     double fixed = 0;
     if (state == StoredState::null) return;
+    if (state == StoredState::compact && type == ValueType::int32u) {
+        const DWORD number = reader.value<WORD>();
+        return values.setValue(index, &number);
+    }
     if (state == StoredState::compact) {
         if (!reader.check(isStoredAsDouble(type))) return;
         fixed = std::bit_cast<float>(reader.value<DWORD>());

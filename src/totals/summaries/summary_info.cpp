@@ -13,7 +13,8 @@ ValueType typeOfOperand(const RDFieldDefinition* field) {
 bool fitsOperation(QVSummaryType operation, ValueType values, ValueType result) {
     if (summaryFunction(operation).empty()) return false;
     const bool isEngineNumber = result == ValueType::number || result == ValueType::currency;
-    if (isCount(operation)) return isEngineNumber || result == ValueType::int32s;
+    if (isCount(operation))
+        return isEngineNumber || result == ValueType::int32s || result == ValueType::int32u;
     if (isNumericType(values)) return isEngineNumber;
     return picksValue(operation) && !needsNumbers(operation) && result == values &&
            !isBlobOrGraphicType(values);
