@@ -50,7 +50,13 @@ ErrorNumber PageBuilder::build() {
 }
 
 ErrorNumber PageBuilder::fillPage() {
+    const CountedPtr<FLFormulaVariableSet> given = state_.start.section ? sharedByOuter() : nullptr;
     if (ErrorNumber error = openCursor(state_.start)) return setError(pageErrors::openingCursor, error);
+    // Since the last page of a subreport, others may have changed what they share with it.
+    if (given) {
+        if (ErrorNumber error = cursor_.getVariableSet()->copyFrom(given.get())) return error;
+        variables_.reset();
+    }
     // The grids of cubes have something to show without records.
     if (cursor_.isAtEnd() && state_.pageNumber == 1 && document_.fireNoData() &&
         report_.grids().olapGrids().empty()) {
@@ -108,6 +114,12 @@ bool PageBuilder::areRepeatedHeadersInTheWay(ErrorNumber error) const {
            std::ranges::any_of(page_->sections(), [](const auto& section) { return section->isRepeated(); });
 }
 
+CountedPtr<FLFormulaVariableSet> PageBuilder::sharedByOuter() const {
+    using Mode = FLFormulaVariableSet::Mode;
+    const FLFormulaVariableSet* const outer = setup_.isSubreport ? setup_.outerVariables : nullptr;
+    return outer ? FLFormulaVariableSet::create(*outer, Mode::sharedOnly) : nullptr;
+}
+
 ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
     const bool isStart = !point.section;
     ErrorNumber error = cursor_.seek(point.position, setup_.statusSink, skip_);
@@ -121,11 +133,7 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
     } else {
         // A subreport begins with the shared variables of the report around it, as they are now.
         CountedPtr<FLFormulaVariableSet> given = setup_.source.parameters().formulaVariables();
-        if (setup_.isSubreport) {
-            const FLFormulaVariableSet* const outer = setup_.outerVariables;
-            given = outer ? FLFormulaVariableSet::create(*outer, FLFormulaVariableSet::Mode::sharedOnly)
-                          : nullptr;
-        }
+        if (setup_.isSubreport) given = sharedByOuter();
         error = cursor_.restoreFormulaVariables(nullptr);
         if (!error && given) error = cursor_.getVariableSet()->copyFrom(given.get());
         if (!error) error = cursor_.startRunningTotals();

@@ -86,6 +86,8 @@ private:
     ErrorNumber layoutBody(bool repeatsHeaders);
     bool makesNoProgress() const;
     bool areRepeatedHeadersInTheWay(ErrorNumber error) const;
+    // The shared variables of the report around a subreport, as they are now; none for others.
+    CountedPtr<FLFormulaVariableSet> sharedByOuter() const;
     ErrorNumber openCursor(const ResumePoint& point);
     ErrorNumber announcePage(RecordCursor& cursor) const;
     ErrorNumber layoutColumns();

@@ -234,6 +234,22 @@ TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
     }
 }
 
+TEST_F(Figures, SubreportsSideBySideAddToOneSharedTotalOverManyPages) {
+    report.RecordSelectionFormula("{Orders.Id} = 10001");
+    sectionOf(report, "D").KeepTogether(false);
+    for (const char* name : {"Left", "Right"}) {
+        const auto object = addSubreport(report, "D", name).KeepTogether(false).Width(4000);
+        if (*name == 'R') object.Left(5000);
+        const auto orders = object.OpenSubreport();
+        addFormula(orders, "Add",
+                   "WhilePrintingRecords; Shared NumberVar all := all + {Orders.Quantity}; ''");
+        show(orders, "D", {"{@Add}"});
+    }
+    addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
+    showPlainly(report, "RF", {"{@All}"});
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT 2 * sum(Quantity) FROM Orders"));
+}
+
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
