@@ -80,7 +80,9 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
         tellChangeSinks(hint, record);
         forgetAnalysis();
     }
-    if (!rootReport().isProcessing()) rootDocument().discardViewFormatInfos();
+    // A save is no change: it needs the pages to find that all data is there.
+    if (!rootReport().isProcessing() && static_cast<ReportChange>(hint) != ReportChange::saving)
+        rootDocument().discardViewFormatInfos();
 }
 
 void HostedReport::tellChangeSinks(DWORD hint, CZChangeData* record) {

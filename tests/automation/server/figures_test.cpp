@@ -1,6 +1,7 @@
 // What a host's report prints through changes, subreports and failures, held against SQL.
 #include "support/full_report.h"
 #include "support/host_rows.h"
+#include "support/shown_messages.h"
 
 namespace varnock {
 namespace {
@@ -212,7 +213,9 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
         "Orders GROUP BY 1");
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(report), expected);
+    const ShownMessages questions;
     const auto saved = reopened(report);
+    EXPECT_THAT(questions.texts, testing::IsEmpty());
     runSqlite(database, "DROP TABLE Orders; DROP TABLE Customers");
     EXPECT_EQ(printedRows(saved), expected);
 }
