@@ -65,7 +65,7 @@ RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option) {
 }
 
 void renameAreaOrSection(RDNamedObjectWithProxy& named, TextView name) {
-    require(!name.empty() && named.setName(name), refusal::invalidName);
+    require(!name.empty() && named.setName(name), refusal::invalidName, rulesForNames);
     announceNewName(named);
 }
 

@@ -20,6 +20,11 @@ inline void require(bool condition, Outcome failure, TextView advice) {
     if (!condition) refuse(failure, advice);
 }
 
+// For areas, sections and objects.
+inline constexpr TextView rulesForNames =
+    u"Such a name has only letters, digits and \"_\", begins with a letter, and is that of no other part and "
+    u"no member of the report.";
+
 // For collections whose items are found by name.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
 void requireNewName(TextView name, bool isTaken);

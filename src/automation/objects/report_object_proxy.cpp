@@ -111,7 +111,8 @@ void ObjectFormat::change(Owner& object, const std::function<void(RDReportObject
 void ReportObjectMembers::Name(RDReportObject& object, TextView name) {
     requireDesign(sectionOf(object));
     object.getName();
-    require(!name.empty() && reportOf(object).renameObject(object, name), refusal::invalidName);
+    require(!name.empty() && reportOf(object).renameObject(object, name), refusal::invalidName,
+            rulesForNames);
     announceNewName(object);
 }
 

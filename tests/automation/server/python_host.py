@@ -189,6 +189,8 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Database.Links.Add(None, None, '', '', varnock.qvJTEqual, varnock.qvLTLookupParallel,
                                                    False, 0), varnock.Error, 'A table is missing'),
                 (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
+                (lambda: setattr(report.Sections['D'], 'Name', report.Sections['PH'].Name), varnock.Error,
+                 'no other part'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
