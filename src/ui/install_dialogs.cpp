@@ -35,10 +35,10 @@ public:
         return runPrintDialog(parentWindow, *document.reportDefinition()->page().printer(), options);
     }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) override {
-        return showExportProgressDialog(parentWindow, [&job] { job.requestCancel(); });
+        return showExportProgressDialog(parentWindow, [&job] { job.document().jobCancel().request(); });
     }
     CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext& job, Handle parentWindow) override {
-        return showPrintProgressDialog(parentWindow, [&job] { job.requestCancel(); });
+        return showPrintProgressDialog(parentWindow, [&job] { job.document().jobCancel().request(); });
     }
 
     bool canAsk() const override { return dialogView() != nullptr; }

@@ -246,12 +246,16 @@ TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
 
     document->readsInBackground = true;
     const CountedPtr<DBQueryCallback> callback = database().getCallbackObject(true);
+    JobCancel cancel;
     const std::jthread user([&] {
         while (!callback->isBusy()) std::this_thread::yield();
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        database().requestCancel();
+        cancel.request();
     });
-    EXPECT_THAT(document->rows({u"slow.n"}), HasSubstr("error 14597"));
+    {
+        const JobScope job(cancel);
+        EXPECT_THAT(document->rows({u"slow.n"}), HasSubstr("error 14597"));
+    }
 
     int count = 0;
     for (bool gotRow = true; gotRow; count += gotRow)

@@ -83,11 +83,13 @@ TEST_F(Viewers, KeepThePagesThatCameBeforeACancel) {
     const std::vector<std::string> pages = sales.texts();
     ExportPageJobContext& job = sales.startAnew();
     sales.page(2);
-    job.requestCancel();
-    DWORD number = 5;
-    PagePtr page;
-    EXPECT_EQ(job.getPage(number, page), errors::userCancelled);
-    job.requestCancel(false);
+    {
+        const JobScope scope(job.document().jobCancel());
+        job.document().jobCancel().request();
+        DWORD number = 5;
+        PagePtr page;
+        EXPECT_EQ(job.getPage(number, page), errors::userCancelled);
+    }
     EXPECT_EQ(sales.texts(), pages);
 }
 

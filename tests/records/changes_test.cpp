@@ -313,10 +313,18 @@ private:
     std::function<void()> interrupt_;
 };
 
+void readAndCancel(SalesReport<>& sales) {
+    DSDataSourceBase& source = sales.run();
+    JobCancel& cancel = sales.document->jobCancel();
+    const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { cancel.request(); });
+    const JobScope job(cancel);
+    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
+}
+
 TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
     sales.show(sales.total(0), sales.details());
     const std::function<void(DSDataSourceBase&)> interruptions[] = {
-        [](DSDataSourceBase& source) { source.cancel(); },
+        [&](DSDataSourceBase&) { sales.document->jobCancel().request(); },
         [&](DSDataSourceBase&) { sales.select(u"{Orders.Id} > 0"); },
         [&](DSDataSourceBase&) { sales.document->discardAllSavedData(); },
         [&](DSDataSourceBase&) { sales.document->dataSourceManager().deleteAllDataSources(); }};
@@ -324,11 +332,9 @@ TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
         sales.document->discardAllSavedData();
         DSDataSourceBase& source = sales.run();
         const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { interrupt(source); });
-        EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
-        // A report that is printed while it is read keeps what came before a cancel.
-        if (source.getUseDataReadSoFar()) {
-            EXPECT_EQ(source.getSavedRecordCount(), 1u);
-            sales.document->discardAllSavedData();
+        {
+            const JobScope job(sales.document->jobCancel());
+            EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
         }
         EXPECT_FALSE(source.isDataComplete());
         EXPECT_TRUE(
@@ -344,9 +350,7 @@ TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
     emptyOrders(sales);
     sales.report().setFormulaText(sum, u"WhileReadingRecords; NumberVar s := s + 2",
                                   QVFormulaSyntax::varnock);
-    DSDataSourceBase& source = sales.run();
-    const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
-    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
+    readAndCancel(sales);
     EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sum}),
                          ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
@@ -411,9 +415,7 @@ TEST(KeptRecords, StayWhenTheReadingOfOthersIsCancelled) {
     SalesReport sales(300, 0);
     const std::string rows = walk(sales.runToEnd(), {&sales.field(u"Orders.Id")});
     sales.show(u"Orders.Day");
-    DSDataSourceBase& source = sales.run();
-    const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { source.cancel(); });
-    EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << lastErrorChain();
+    readAndCancel(sales);
     sales.takeDatabaseAway();
     sales.report().deleteObject(*sales.details().objects().back(), false);
     EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}), rows));

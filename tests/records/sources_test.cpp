@@ -473,9 +473,12 @@ TEST(Subreports, KeepNothingOfACancelledReading) {
     ASSERT_EQ(check(), errors::none);
     ASSERT_EQ(RecordCursor(*source).seek({}), errors::none);
 
-    cursor.dataSource()->cancel();
-    source->poll();
-    EXPECT_EQ(source->startBackgroundProcessing(), errors::none);
+    {
+        const JobScope job(sales.document->jobCancel());
+        sales.document->jobCancel().request();
+        EXPECT_TRUE(source->poll());
+        EXPECT_EQ(source->startBackgroundProcessing(), errors::none);
+    }
     ASSERT_EQ(check(), errors::none);
     EXPECT_EQ(walk(*source, {&subreport.total(0)}, lastOfGroups(0)),
               sales.query("SELECT " + money("sum(Amount)") + " FROM Orders;"));

@@ -152,7 +152,6 @@ public:
         record = view[recordNumber];
         return errors::none;
     }
-    bool isTotallingCancelled() override { return false; }
 
     CountedPtr<StoredReport> document = StoredReport::create();
     MemoryRecords rows;

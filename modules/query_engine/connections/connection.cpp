@@ -90,7 +90,8 @@ const Settings& Connection::settings() const {
             unresolved_ = failure;
             resolved_ = {};
         }
-        resolvedFrom_ = std::move(present);
+        // What a cancelled job has found out is asked again.
+        resolvedFrom_ = isJobCancelled() ? std::vector<Setting>() : std::move(present);
     }
     return resolved_;
 }

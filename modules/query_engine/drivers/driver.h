@@ -1,11 +1,12 @@
-// What each kind of database does for the engine. All of it throws a Failure when it can't be done.
+// What each kind of database does for the engine. All of it throws a Failure when it can't be done, and when
+// the thread's job is cancelled.
 #pragma once
 
 #include <memory>
 #include <span>
-#include <stop_token>
 
 #include "platform/threads/forking.h"
+#include "platform/threads/job_cancel.h"
 #include "query_engine/sql/dialect.h"
 #include "query_engine/sql/lookups.h"
 
@@ -56,7 +57,7 @@ public:
     // A column of which the database can't tell the type keeps the one that it has in `known`.
     virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;
 
-    virtual std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) = 0;
+    virtual std::unique_ptr<Cursor> open(const Request& request) = 0;
 
 private:
     virtual bool isThere() const = 0;

@@ -43,7 +43,7 @@ private:
     std::unique_ptr<Cursor> takeSnapshot(const Opener& open);
     std::vector<Entry> learn(const Lookup& lookup, const QETextRules& rules, const Opener& open) const;
 
-    std::mutex lock_;
+    std::timed_mutex lock_;
     // By table, columns and text rules.
     std::map<std::u16string, Index> indexes_;
     std::optional<std::int64_t> dataVersion_;

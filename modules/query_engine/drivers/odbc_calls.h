@@ -59,11 +59,17 @@ public:
     Diagnosis diagnosis() const;
     // Answers false for "no data".
     bool check(SQLRETURN result) const;
-    // Like `check`, for a call that may wait for the server.
+    // Like `check`, for a statement's call that may wait for the server. A cancel of the job ends it.
     template <class Call>
     bool ask(Call&& call) const {
-        const SQLRETURN result = call();
-        session_->noteCall();
+        SQLRETURN result = SQL_ERROR;
+        if (!isJobCancelled()) {
+            const std::stop_callback cancelled(jobStopToken(), [this] { SQLCancel(handle_); });
+            result = call();
+            session_->noteCall();
+        }
+        // A cancelled statement may look as if it had no more rows.
+        if (isJobCancelled()) failAsCancelled();
         return check(result);
     }
     OdbcSession& session() const noexcept { return *session_; }

@@ -117,7 +117,7 @@ public:
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
-    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override;
+    std::unique_ptr<Cursor> open(const Request& request) override;
 
 private:
     class Rows;
@@ -163,43 +163,25 @@ private:
 
 class OdbcLink::Rows final : public Cursor {
 public:
-    Rows(std::shared_ptr<OdbcLink> link, const Request& request, std::stop_token stop)
-        : link_(std::move(link)), statement_(SQL_HANDLE_STMT, link_->connection_), stop_(std::move(stop)) {
+    Rows(std::shared_ptr<OdbcLink> link, const Request& request)
+        : link_(std::move(link)), statement_(SQL_HANDLE_STMT, link_->connection_) {
         const auto& [text, values] = request.statement;
         if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
-        canceller_.emplace(stop_, Cancel{statement_});
-        unlessCancelled([&] {
-            executeOdbc(statement_, cursor_ ? cursor_->opening(text) : text, values);
-            reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
-        });
+        executeOdbc(statement_, cursor_ ? cursor_->opening(text) : text, values);
+        reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
     }
 
     bool fetch(std::span<QEValue> row) override {
-        bool hasRow = false;
-        unlessCancelled([&] { hasRow = reader_->fetch(row); });
+        const bool hasRow = reader_->fetch(row);
         if (!hasRow && cursor_) cursor_->markReadToEnd();
         return hasRow;
     }
 
 private:
-    struct Cancel {
-        SQLHANDLE statement;
-        void operator()() const noexcept { SQLCancel(statement); }
-    };
-
-    // A cancelled statement may look as if it had no more rows.
-    template <class Step>
-    void unlessCancelled(Step&& step) {
-        if (!stop_.stop_requested()) step();
-        if (stop_.stop_requested()) failAsCancelled();
-    }
-
     std::shared_ptr<OdbcLink> link_;
     const OdbcHandle statement_;
-    std::stop_token stop_;
     std::optional<OdbcServerCursor> cursor_;
     std::optional<OdbcRowReader> reader_;
-    std::optional<std::stop_callback<Cancel>> canceller_;
 };
 
 OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(environment_, settings)) {
@@ -240,20 +222,19 @@ std::shared_ptr<const Dialect> OdbcLink::dialect() {
     return dialect_;
 }
 
-std::unique_ptr<Cursor> OdbcLink::open(const Request& request, std::stop_token stop) {
-    return std::make_unique<Rows>(std::static_pointer_cast<OdbcLink>(shared_from_this()), request,
-                                  std::move(stop));
+std::unique_ptr<Cursor> OdbcLink::open(const Request& request) {
+    return std::make_unique<Rows>(std::static_pointer_cast<OdbcLink>(shared_from_this()), request);
 }
 
 QEValue OdbcLink::firstValue(const Sql& statement) {
     QEValue value;
-    open({statement, std::vector<QEField>(1)}, {})->fetch({&value, 1});
+    open({statement, std::vector<QEField>(1)})->fetch({&value, 1});
     return value;
 }
 
 std::vector<CString> OdbcLink::allValues(const Sql& statement) {
     std::vector<CString> values;
-    const std::unique_ptr<Cursor> rows = open({statement, std::vector<QEField>(1)}, {});
+    const std::unique_ptr<Cursor> rows = open({statement, std::vector<QEField>(1)});
     for (QEValue value; rows->fetch({&value, 1});) values.emplace_back(TextView(value.text));
     return values;
 }

@@ -26,9 +26,8 @@ public:
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override {
         return Loan(*this)->describe(statement, known);
     }
-    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override {
-        return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request,
-                                      std::move(stop));
+    std::unique_ptr<Cursor> open(const Request& request) override {
+        return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request);
     }
 
 private:
@@ -54,8 +53,8 @@ private:
 
     class Rows final : public Cursor {
     public:
-        Rows(std::shared_ptr<LinkWithSpares> owner, const Request& request, std::stop_token stop)
-            : owner_(std::move(owner)), loan_(*owner_), rows_(loan_->open(request, std::move(stop))) {}
+        Rows(std::shared_ptr<LinkWithSpares> owner, const Request& request)
+            : owner_(std::move(owner)), loan_(*owner_), rows_(loan_->open(request)) {}
         bool fetch(std::span<QEValue> row) override { return rows_->fetch(row); }
 
     private:

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <thread>
 #include <unordered_map>
 
 #include "database/engine/sql_tokens.h"
@@ -162,7 +163,7 @@ public:
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
-    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override;
+    std::unique_ptr<Cursor> open(const Request& request) override;
     void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) override;
 
 private:
@@ -177,7 +178,9 @@ private:
     SqliteStatement prepare(const Sql& statement);
     void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
     bool step(sqlite3_stmt* statement) const;
-    std::unique_ptr<Rows> openRows(const Sql& statement, const std::stop_token& stop);
+    std::unique_ptr<Rows> openRows(const Sql& statement);
+    // For a statement, which others on the link may keep waiting.
+    std::unique_lock<std::timed_mutex> hold();
     void run(const Sql& statement) { step(prepare(statement).get()); }
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
@@ -187,23 +190,18 @@ private:
     // Opened by `nameOfUnwritten`.
     bool isOpenAsUnwritten_ = false;
     // Taken once a row, where SQLite's own would be taken for each value.
-    std::mutex lock_;
+    std::timed_mutex lock_;
     SqliteDatabase database_;
     IdleStatements idle_;
     LearnedIndexes learned_;
     bool isUtf8_ = true;
     bool hasTextRules_[2] = {};
-    // Of the statement that is being stepped.
-    const std::stop_token* stop_ = nullptr;
 };
 
 class SqliteLink::Rows final : public Cursor {
 public:
-    Rows(std::shared_ptr<SqliteLink> link, const Sql& statement, std::stop_token stop)
-        : link_(std::move(link)),
-          text_(statement.text),
-          statement_(link_->prepare(statement)),
-          stop_(std::move(stop)) {}
+    Rows(std::shared_ptr<SqliteLink> link, const Sql& statement)
+        : link_(std::move(link)), text_(statement.text), statement_(link_->prepare(statement)) {}
     ~Rows() override {
         const std::lock_guard hold(link_->lock_);
         sqlite3_reset(statement_.get());
@@ -212,10 +210,8 @@ public:
     }
 
     bool fetch(std::span<QEValue> row) override {
-        const std::lock_guard hold(link_->lock_);
-        link_->stop_ = &stop_;
+        const auto held = link_->hold();
         const int result = sqlite3_step(statement_.get());
-        link_->stop_ = nullptr;
         if (result != SQLITE_ROW) link_->checkUnwritten();
         if (result == SQLITE_DONE) return false;
         if (result != SQLITE_ROW) link_->check(result);
@@ -234,18 +230,17 @@ private:
     std::shared_ptr<SqliteLink> link_;
     std::u16string text_;
     SqliteStatement statement_;
-    std::stop_token stop_;
 };
 
 // The rows of a request with lookups, which tell the link what it should learn.
 class SqliteLink::LookedUpRows final : public Cursor {
 public:
-    LookedUpRows(SqliteLink& link, const Request& request, const std::stop_token& stop)
+    LookedUpRows(SqliteLink& link, const Request& request)
         : learned_(link.learned_), names_(LearnedIndexes::namesFor(request)) {
         LearnedIndexes::Narrowed narrowed =
-            learned_.narrow(request, [&](const Sql& statement) { return link.openRows(statement, stop); });
+            learned_.narrow(request, [&](const Sql& statement) { return link.openRows(statement); });
         snapshot_ = std::move(narrowed.snapshot);
-        rows_ = link.openRows(narrowed.statement, stop);
+        rows_ = link.openRows(narrowed.statement);
     }
     ~LookedUpRows() override {
         constexpr int fewRows = 32;
@@ -287,6 +282,7 @@ SqliteLink::SqliteLink(std::string path)
             openAs(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
         }
     } catch (const Failure& failure) {
+        if (isJobCancelled()) throw;
         if (const char* cause = failureOfMachine())
             throw UnreadFile{{engine_result::cannotOpen,
                               named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
@@ -308,10 +304,18 @@ const char* SqliteLink::failureOfMachine() const {
 }
 
 void SqliteLink::configure() {
-    constexpr int millisecondsToWaitForWriters = 10'000;
     constexpr int stepsBetweenLooks = 10'000;
     sqlite3* database = database_.get();
-    sqlite3_busy_timeout(database, millisecondsToWaitForWriters);
+    // Another program is writing.
+    sqlite3_busy_handler(
+        database,
+        [](void*, int waits) -> int {
+            constexpr int mostWaits = 1000;
+            if (waits == mostWaits || isJobCancelled()) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            return true;
+        },
+        nullptr);
     sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
     sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
     // It calls the address that it is given, and SQLite's switch for it lets parameters pass.
@@ -322,12 +326,7 @@ void SqliteLink::configure() {
     sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);
     // An interrupt would end all statements of the link, a main report's with those of its subreports.
     sqlite3_progress_handler(
-        database, stepsBetweenLooks,
-        [](void* link) -> int {
-            const std::stop_token* stop = static_cast<SqliteLink*>(link)->stop_;
-            return stop && stop->stop_requested();
-        },
-        this);
+        database, stepsBetweenLooks, [](void*) -> int { return isJobCancelled(); }, nullptr);
     check(registerValueFunctions(database));
     if (path_.empty()) run(u"PRAGMA journal_mode = OFF");
     // The first look into the file.
@@ -339,7 +338,7 @@ void SqliteLink::configure() {
 void SqliteLink::check(int result) const {
     if (result == SQLITE_OK) return;
     if (result == SQLITE_NOMEM) throw std::bad_alloc();
-    if (result == SQLITE_INTERRUPT) failAsCancelled();
+    if (result == SQLITE_INTERRUPT || (result == SQLITE_BUSY && isJobCancelled())) failAsCancelled();
     const CString reason = fromUtf8(sqlite3_errmsg(database_.get()));
     if (reason.view().starts_with(u"no such column")) failForColumn(reason);
     if (reason.view().starts_with(u"no such table"))
@@ -388,7 +387,7 @@ std::vector<CatalogueEntry> SqliteLink::catalogue(const Sql& condition) {
     Request request;
     request.statement =
         u"SELECT name, type FROM sqlite_master WHERE type IN ('table', 'view') AND " + condition;
-    const std::unique_ptr<Cursor> rows = open(request, {});
+    const std::unique_ptr<Cursor> rows = open(request);
     std::vector<CatalogueEntry> entries;
     for (QEValue row[2]; rows->fetch(row);)
         entries.push_back(
@@ -404,7 +403,7 @@ std::optional<CatalogueEntry> SqliteLink::findTable(TextView, TextView name) {
 }
 
 std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* known) {
-    const std::lock_guard hold(lock_);
+    const auto held = hold();
     // Preparing alone wouldn't notice that another program has changed the tables.
     run(u"SELECT count(*) FROM sqlite_master");
     const SqliteStatement prepared = prepare(statement);
@@ -440,25 +439,31 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
 }
 
 void SqliteLink::addTextRules(const QETextRules& rules) {
-    const std::lock_guard hold(lock_);
+    const auto held = hold();
     if (hasTextRules_[rules.matchCase]) return;
     check(registerTextRules(database_.get(), rules, isUtf8_));
     hasTextRules_[rules.matchCase] = true;
 }
 
-std::unique_ptr<SqliteLink::Rows> SqliteLink::openRows(const Sql& statement, const std::stop_token& stop) {
-    const std::lock_guard hold(lock_);
-    return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), statement, stop);
+std::unique_lock<std::timed_mutex> SqliteLink::hold() {
+    std::unique_lock<std::timed_mutex> lock = lockForJob(lock_);
+    if (!lock) failAsCancelled();
+    return lock;
 }
 
-std::unique_ptr<Cursor> SqliteLink::open(const Request& request, std::stop_token stop) {
+std::unique_ptr<SqliteLink::Rows> SqliteLink::openRows(const Sql& statement) {
+    const auto held = hold();
+    return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), statement);
+}
+
+std::unique_ptr<Cursor> SqliteLink::open(const Request& request) {
     if (request.textRules) addTextRules(*request.textRules);
-    if (request.lookups.empty()) return openRows(request.statement, stop);
-    return std::make_unique<LookedUpRows>(*this, request, stop);
+    if (request.lookups.empty()) return openRows(request.statement);
+    return std::make_unique<LookedUpRows>(*this, request);
 }
 
 void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) {
-    const std::lock_guard hold(lock_);
+    const auto held = hold();
     Sql declarations, marks;
     for (const QEField& column : columns) {
         // The types let a number be linked with a text of digits, as it can in a file.
@@ -474,6 +479,7 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     run(u"BEGIN");
     const SqliteStatement insert = prepare(u"INSERT INTO " + table + u" VALUES (" + marks + u")");
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
+        if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) convertValue(row[i], columns[i].type, columns[i].length);
         bind(insert.get(), row);
         step(insert.get());
@@ -501,6 +507,7 @@ bool isSqliteFile(const CString& path) {
     } catch (const UnreadFile&) {
         throw;
     } catch (const Failure&) {
+        if (isJobCancelled()) throw;
         return false;
     }
 }

@@ -124,14 +124,14 @@ std::vector<CString> QueryPlan::statements() const {
     return texts;
 }
 
-std::unique_ptr<Cursor> QueryPlan::open(const std::stop_token& stop) const {
-    if (link_) return link_->open(request_, stop);
+std::unique_ptr<Cursor> QueryPlan::open() const {
+    if (link_) return link_->open(request_);
     const std::shared_ptr<TemporaryStore> store = createTemporaryStore();
     for (std::size_t i = 0; i < copies_.size(); ++i) {
         const Copy& copy = copies_[i];
-        store->addTable(storedTableName(i), copy.request.columns, *copy.link->open(copy.request, stop));
+        store->addTable(storedTableName(i), copy.request.columns, *copy.link->open(copy.request));
     }
-    return store->open(request_, stop);
+    return store->open(request_);
 }
 
 }  // namespace varnock::engine

@@ -19,7 +19,7 @@ public:
     const std::vector<QEField>& columns() const noexcept { return request_.columns; }
     // Those that go to databases.
     std::vector<CString> statements() const;
-    std::unique_ptr<Cursor> open(const std::stop_token& stop) const;
+    std::unique_ptr<Cursor> open() const;
 
 private:
     struct Copy {

@@ -15,7 +15,10 @@ public:
     Rowset(const QEQuery& query, bool inBackground)
         : plan_(query, ValueForm::bound), limit_(query.recordLimit), row_(plan_.columns().size()) {
         if (inBackground) {
-            starting_ = std::async(std::launch::async, [this] { start(); });
+            starting_ = std::async(std::launch::async, [this, job = jobStopToken()] {
+                const JobScope scope(job);
+                start();
+            });
         } else {
             start();
         }
@@ -25,9 +28,6 @@ public:
             // The statement runs in the parent's session.
             static_cast<void>(cursor_.release());
             if (starting_.valid()) static_cast<void>(new std::future<void>(std::move(starting_)));
-        } else if (starting_.valid()) {
-            cancel();
-            starting_.wait();
         }
     }
 
@@ -36,7 +36,6 @@ public:
         if (starting_.wait_for(longest) != std::future_status::ready) return S_FALSE;
         return answering([&] { starting_.get(); });
     }
-    void cancel() override { stop_.request_stop(); }
 
     bool isAtEnd() const override { return !cursor_; }
     std::span<const QEValue> row() const override { return row_; }
@@ -52,7 +51,7 @@ public:
 private:
     void start() {
         cursor_.reset();
-        cursor_ = plan_.open(stop_.get_token());
+        cursor_ = plan_.open();
         rowsRead_ = 0;
         fetch();
     }
@@ -76,7 +75,6 @@ private:
     const ProcessMark process_;
     const QueryPlan plan_;
     const DWORD limit_;
-    std::stop_source stop_;
     std::unique_ptr<Cursor> cursor_;
     std::vector<QEValue> row_;
     DWORD rowsRead_ = 0;

@@ -7,10 +7,10 @@
 
 namespace varnock {
 
-DBDatabaseDefinition& changeable(DBDatabaseDefinition& database) {
+DatabaseChange::DatabaseChange(DBDatabaseDefinition& database)
+    : database_(database), job_(database.document().jobCancel()) {
     requireNoJob(database.document());
     requireNoOperation(database.document());
-    return database;
 }
 
 void dropSavedData(RDReportDocument& document) {

@@ -15,8 +15,18 @@ struct OfDatabase : OfReport {
     }
 };
 
-// E_ACCESSDENIED while a job runs its report.
-DBDatabaseDefinition& changeable(DBDatabaseDefinition& database);
+// What a host changes. E_ACCESSDENIED while a job runs its report. The change may ask the database for long,
+// so it can be cancelled as a job can.
+class DatabaseChange {
+public:
+    explicit DatabaseChange(DBDatabaseDefinition& database);
+    operator DBDatabaseDefinition&() const noexcept { return database_; }
+    DBDatabaseDefinition* operator->() const noexcept { return &database_; }
+
+private:
+    DBDatabaseDefinition& database_;
+    const JobScope job_;
+};
 // Also ends the runs that were made of the saved data.
 void dropSavedData(RDReportDocument& document);
 // These two stand around a change of where the tables are, or how they are linked. The records are read anew;

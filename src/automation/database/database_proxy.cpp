@@ -45,18 +45,19 @@ struct DatabaseMembers {
     }
 
     static void SetDataSource(Database& database, Argument data, Argument tag, Argument tableNumber) {
-        changeable(database);
+        const DatabaseChange change(database);
         const LONG number = tableNumber.valueOr<LONG>(1);
         const LONG kind = tag.valueOr(rowsObjectTag);
         setTableDataSource(database, placeOf(number, database.getTableCount()), kind, data);
     }
 
     static void Verify(Database& database) {
-        verifyForHost(changeable(database), HostedReport::of(database.document()).mayPromptForParameters());
+        const DatabaseChange change(database);
+        verifyForHost(database, HostedReport::of(database.document()).mayPromptForParameters());
     }
 
     static void AddOLEDBSource(Database& database, TextView connection, TextView tableName) {
-        changeable(database);
+        const DatabaseChange change(database);
         require(!connection.empty() && !tableName.empty());
         QESourceDescription source;
         source.tableName = tableName;
@@ -64,7 +65,7 @@ struct DatabaseMembers {
     }
 
     static void AddADOCommand(Database& database, Argument connection, Argument command) {
-        changeable(database);
+        const DatabaseChange change(database);
         const CString connectionText = textOrProperty(connection, u"ConnectionString");
         QESourceDescription source;
         source.kind = QETableKind::command;
@@ -85,7 +86,8 @@ struct DatabaseMembers {
         return first ? first->getConnection().getProperty(property_name::dictionaryLocation) : CString();
     }
     static void DictionaryLocation(Database& database, TextView location) {
-        const QETableRef* first = changeable(database).getTable(0);
+        const DatabaseChange change(database);
+        const QETableRef* first = database.getTable(0);
         require(location.data(), E_POINTER);
         beginTableChange(database);
         if (first) first->getConnection().setProperty(property_name::dictionaryLocation, location);
@@ -94,7 +96,8 @@ struct DatabaseMembers {
     }
 
     static void ConvertDatabaseDriver(Database& database, TextView driver, bool verifyNow) {
-        check(changeable(database).convertDatabaseDriver(driver));
+        const DatabaseChange change(database);
+        check(database.convertDatabaseDriver(driver));
         database.report().setModified();
         if (verifyNow) return verifyForHost(database, true);
         database.report().databaseSettings.verifyOnEveryPrint = true;

@@ -16,7 +16,6 @@ struct OfTable : OfDatabase {
     OfTable(RDReportDocument& owner, LONG place) : OfDatabase(owner), index(narrowed<WORD>(place)) {}
 
     DBDatabaseDefinition& database() const { return existing(subject()); }
-    DBDatabaseDefinition& databaseToChange() const { return changeable(database()); }
     // E_POINTER when the report has fewer tables by now.
     QETableRef& table() const { return existing(database().getTable(index)); }
     QEObjectRef connectionToLogOn() const {
@@ -54,13 +53,13 @@ struct TableMembers {
 
     static CString Name(OfTable& place) { return place.table().getAlias(); }
     static void Name(OfTable& place, TextView alias) {
-        DBDatabaseDefinition& database = place.databaseToChange();
+        const DatabaseChange database(place.database());
         require(alias.data(), E_POINTER);
         // An alias that is merely unusual stays until the next run, since hosts name the table's fields by it
         // until then.
         const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
-        check(database.renameTableAlias(place.table().getAlias(), name));
-        database.report().changed(ReportChange::tableAlias);
+        check(database->renameTableAlias(place.table().getAlias(), name));
+        database->report().changed(ReportChange::tableAlias);
     }
 
     // --- Where its data is.
@@ -69,15 +68,15 @@ struct TableMembers {
     static CString SubLocation(OfTable& place) { return locationOfTable(place).subLocation; }
     static void SetTableLocation(OfTable& place, TextView location, TextView subLocation,
                                  TextView connectText) {
-        DBDatabaseDefinition& database = place.databaseToChange();
+        const DatabaseChange database(place.database());
         require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
         beginTableChange(database);
-        check(database.report().setTableLocation(place.index, location, connectText, subLocation));
+        check(database->report().setTableLocation(place.index, location, connectText, subLocation));
         endTableChange(database);
-        database.report().changed(ReportChange::tableLocation);
+        database->report().changed(ReportChange::tableLocation);
     }
     static void SetPrivateData(OfTable& place, LONG tag, Argument data) {
-        DBDatabaseDefinition& database = place.databaseToChange();
+        const DatabaseChange database(place.database());
         place.table();
         setTableDataSource(database, place.index, tag, data);
     }
@@ -105,11 +104,11 @@ struct TableMembers {
     static CString LogOnUserID(OfTable& place) { return logOnOfTable(place).userId; }
     static void SetLogOnInfo(OfTable& place, TextView server, Argument databaseName, Argument user,
                              Argument password) {
-        DBDatabaseDefinition& database = place.databaseToChange();
+        const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
-        database.setTableLogOnInfo(place.index, info).ignore();
-        database.report().setModified();
+        database->setTableLogOnInfo(place.index, info).ignore();
+        database->report().setModified();
     }
     static CString SessionUserID(OfTable& place) {
         CString user;
@@ -117,14 +116,14 @@ struct TableMembers {
         return user;
     }
     static void SetSessionInfo(OfTable& place, TextView user, TextView password) {
-        DBDatabaseDefinition& database = place.databaseToChange();
-        database.setTableSessionInfo(place.index, user, password).ignore();
-        database.report().setModified();
+        const DatabaseChange database(place.database());
+        database->setTableSessionInfo(place.index, user, password).ignore();
+        database->report().setModified();
     }
 
     // The error information of the call tells why not.
     static bool TestConnectivity(OfTable& place) {
-        const ErrorNumber error = place.databaseToChange().testTableConnectivity(place.index, false);
+        const ErrorNumber error = DatabaseChange(place.database())->testTableConnectivity(place.index, false);
         if (error) setComErrorFromEngineError(IDatabaseTable::iid, error);
         return !error;
     }

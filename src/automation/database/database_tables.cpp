@@ -95,7 +95,7 @@ struct TablesMembers : CollectionMembers {
     }
 
     static void Add(Database& database, auto... given) {
-        changeable(database);
+        const DatabaseChange change(database);
         NewTable table(given...);
         require(table.type >= 0 && table.type <= storedProcedureType);
         if (const auto object = table.connection.find<IUnknown*>()) table.rows = &existing(*object);
@@ -106,7 +106,7 @@ struct TablesMembers : CollectionMembers {
                                    Argument connectInfo, Argument type, Argument driver, Argument server,
                                    Argument serverType, Argument databaseName, Argument user,
                                    Argument password, Argument valueInfos) {
-        changeable(database);
+        const DatabaseChange change(database);
         NewTable table(location, subLocation, connectInfo, type, driver, server, serverType, databaseName,
                        user, password);
         table.type = storedProcedureType;
@@ -121,7 +121,8 @@ struct TablesMembers : CollectionMembers {
     }
 
     static void Delete(Database& database, LONG index) {
-        const CString alias = changeable(database).getTableAlias(placeOf(index, Count(database)));
+        const DatabaseChange change(database);
+        const CString alias = database.getTableAlias(placeOf(index, Count(database)));
         RDReportDefinition& report = database.report();
         {
             const RDReportDocument::Operation operation(database.document());

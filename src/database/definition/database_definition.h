@@ -1,7 +1,6 @@
 // The database of a report or subreport: its tables, and all that changes or opens them.
 #pragma once
 
-#include <atomic>
 #include <unordered_map>
 
 #include "database/definition/table_ref.h"
@@ -181,10 +180,6 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     SQLQueryChangeRecord hostClauses;
     DBQueryCallback* getCallbackObject(bool create);
     void setCallbackObject(CountedPtr<DBQueryCallback> callback) { callback_ = std::move(callback); }
-    // From any thread.
-    void requestCancel() noexcept { cancelRequested_ = true; }
-    void clearCancelRequest() noexcept { cancelRequested_ = false; }
-    const std::atomic<bool>& cancelRequested() const noexcept { return cancelRequested_; }
 
     // --- In the report's file (stored_definition.cpp).
     ErrorNumber save(TslvStream& stream) const override;
@@ -231,7 +226,6 @@ private:
     // The results that SQL expressions have, by their texts, until the tables change.
     mutable std::unordered_map<CString, QEField> expressionResults_;
     CountedPtr<DBQueryCallback> callback_;
-    std::atomic<bool> cancelRequested_ = false;
 
     // For reports with an older description of their database, like the next two.
     bool fromOlderDescription_ = false;

@@ -59,6 +59,7 @@ ErrorNumber mapQueryEngineErrorToMessage(HRESULT result) {
 
 ErrorNumber reportQueryEngineError(HRESULT result) {
     if (succeeded(result)) return errors::none;
+    if (result == E_ABORT) return setError(errors::userCancelled);
     ErrorNumber answer = mapQueryEngineErrorToMessage(result);
     const CountedPtr<IErrorInfo> info = getErrorInfo();
     if (!info) return setError(generalErrorFor({}, answer));

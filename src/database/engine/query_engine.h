@@ -17,8 +17,6 @@ public:
     // S_FALSE while a query that runs in the background has no first row yet; nothing else may be asked
     // before.
     virtual HRESULT waitUntilReady(std::chrono::milliseconds longest) = 0;
-    // From any thread.
-    virtual void cancel() = 0;
 
     virtual bool isAtEnd() const = 0;
     // One value for each field of the query, in the form of its type; what can't be converted is null. The

@@ -26,7 +26,7 @@ void addOnce(std::vector<QEOperand>& operands, QEOperand operand) {
 
 ErrorNumber failureToOpenRowset(HRESULT result) {
     const ErrorNumber cause = reportQueryEngineError(result);
-    if (!cause) return errors::none;
+    if (!cause || cause == errors::userCancelled) return cause;
     return setError(result == engine_result::columnGone ? errors::fieldsNotInResult : errors::rowsetNotOpened,
                     cause);
 }
@@ -133,19 +133,14 @@ ErrorNumber QEQueryBuilder::openRowset(QEFieldBinding& binding, bool caseInsensi
     query_->textRules = &reportTextRules(caseInsensitive);
     if (queryEngineDebugSwitches().queryInfo) writeQueryInfoXml(*query_);
 
-    definition_.clearCancelRequest();
     std::unique_ptr<QERowset> rowset;
     HRESULT result = engine->openRowset(*query_, inBackground, rowset);
     if (succeeded(result) && inBackground) {
-        const auto isReady = [&](std::chrono::milliseconds longest) {
+        const CountedPtr<DBQueryCallback> callback = definition_.getCallbackObject(true);
+        callback->serveMessagesDuring([&](std::chrono::milliseconds longest) {
             result = rowset->waitUntilReady(longest);
             return result != S_FALSE;
-        };
-        const CountedPtr<DBQueryCallback> callback = definition_.getCallbackObject(true);
-        if (callback->waitForCancel(definition_.cancelRequested(), isReady)) {
-            rowset->cancel();
-            return setError(errors::userCancelled);
-        }
+        });
     }
     if (succeeded(result) && queryEngineDebugSwitches().rowset) {
         writeRowsetXml(*query_, *rowset);

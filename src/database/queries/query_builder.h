@@ -44,8 +44,7 @@ public:
     void setNothingToRead() noexcept { nothingToRead_ = true; }
     bool isEmpty() const noexcept { return !query_ || nothingToRead_ || query_->fields.empty(); }
 
-    // In the background, the thread's messages are served meanwhile and DBDatabaseDefinition::requestCancel
-    // ends the wait with userCancelled.
+    // In the background, the thread's messages are served meanwhile.
     ErrorNumber openRowset(QEFieldBinding& binding, bool caseInsensitive, bool inBackground);
     // Appends them.
     ErrorNumber getSqlStatements(std::vector<CString>& statements);

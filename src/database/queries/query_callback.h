@@ -29,8 +29,8 @@ public:
     // While a query is waited for.
     bool isBusy() const noexcept { return busy_; }
 
-    // Serves the thread's messages until the wait is over (false) or the flag is set (true).
-    bool waitForCancel(const std::atomic<bool>& cancelRequested, const Wait& wait);
+    // Serves the thread's messages until the wait is over.
+    void serveMessagesDuring(const Wait& wait);
 
 private:
     Limits limits_;

@@ -135,7 +135,7 @@ ErrorNumber ExportJob::writeReportFile() {
 }
 
 bool ExportJob::pollCancel() {
-    return isCancelled() || !dataSource() || dataSource()->poll() || isCancelled();
+    return !dataSource() || dataSource()->poll();
 }
 
 void ExportJob::noteProgress(DWORD records, DWORD total) {
@@ -156,6 +156,8 @@ ExportStatus ExportJob::answer(ErrorNumber error) {
 ExportStatus ExportJob::writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes) {
     if (written) *written = 0;
     if (file >= files_.size() || files_[file]->isModuleOwned()) return exportInvalid;
+    // A module may have most of its work after the last record.
+    if (isJobCancelled()) return exportCancelled;
     const ExportStatus status = answer(files_[file]->write(bytes, count));
     if (written && status == exportDone) *written = count;
     return status;

@@ -42,7 +42,7 @@ ErrorNumber ExportSink::exportStep(bool& done, const bool* pause) {
     }
     owesEndJob_ = !isFed;
     if (!isFed) return errors::none;
-    if (job_.isCancelled()) return setError(errors::exportFailed, setError(errors::userCancelled));
+    if (isJobCancelled()) return setError(errors::exportFailed, setError(errors::userCancelled));
     if (ErrorNumber error = callModule(entries_.endJob)) return error;
     done = true;
     return errors::none;
@@ -54,8 +54,7 @@ ErrorNumber ExportSink::readRecords() {
     if (!source_->isFirstPassComplete()) {
         if (isOfMainReport) job_.document().resetFormattedPages(true);
         if (ErrorNumber error = source_->startBackgroundProcessing(progress)) return error;
-        if (!source_.get() || source_->isCancelled() || source_->isHalted())
-            return setError(errors::userCancelled);
+        if (!source_.get() || isJobCancelled() || source_->isHalted()) return setError(errors::userCancelled);
     }
     totalRecords_ = source_->getSavedRecordCount();
     if (progress) progress->exportingRecords(totalRecords_);

@@ -102,7 +102,6 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
     orThrow(findSubreportDataSource(subreport, *job_.parameters(), cursor_, true, source));
     if (!source) return exportDone;
     orThrow(source->getDataSourceManager().checkForDataSourceChanges(source));
-    source->setAskUseDataReadSoFar(false);
     RecordExportSink nested(job_, *source, context);
     nested.isNested_ = true;
     bool done = false;

@@ -38,9 +38,13 @@ HRESULT ExportRequest::run(const IID& caller, const Work& work) {
     // A host's event handler must not pull the run away under the job that fired it.
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
     if (!document_.reportDefinition()) return returnHResult(E_POINTER);
+    const JobScope scope(document_.jobCancel());
     setStatus(PrintingProgress::inProgress);
     clearCurrentError();
-    if (ErrorNumber error = guarded(work)) return fail(caller, error);
+    if (ErrorNumber error = guarded(work)) {
+        // Whatever else a cancel makes fail on the way, it is no failure.
+        return fail(caller, isJobCancelled() ? setError(errors::userCancelled) : error);
+    }
     setStatus(PrintingProgress::completed);
     return S_OK;
 }
@@ -100,7 +104,7 @@ LONG ExportRequest::getRecordsPrinted() {
 }
 
 void ExportRequest::cancelPrinting() {
-    report_->cancel();
+    document_.jobCancel().request();
 }
 
 HRESULT ExportRequest::setDialogParentWindow(const IID& caller, Handle window) {

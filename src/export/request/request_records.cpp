@@ -90,6 +90,7 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
     RDReportDefinition* report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
+    const JobScope scope(document_.jobCancel());
     const ErrorNumber error = guarded([&] {
         CString present;
         if (ErrorNumber failure = report_->setUpView(nullptr, enableParameterPrompting, false))
@@ -151,7 +152,8 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
     });
     if (failed(result)) return result == E_OUTOFMEMORY || result == E_POINTER ? result : E_FAIL;
     // Fewer rows than wanted would look like the last ones.
-    if (status_ == PrintingProgress::cancelled) return returnHResult(E_ABORT);
+    if (status_ == PrintingProgress::cancelled)
+        return setComErrorFromEngineError({}, setError(errors::userCancelled));
     rows = table.detach();
     return S_OK;
 }

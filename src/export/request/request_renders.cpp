@@ -278,7 +278,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
         job.options.allowsMissingPageCount = true;
         const ErrorNumber error = job.drillDownAt(pageNumberFrom(page), point, target);
         hasTarget = !error && (!target.groupPath.empty() || target.drillPageNumber > 0);
-        return job.isCancelled() ? error : errors::none;
+        return isJobCancelled() ? error : errors::none;
     });
     if (failed(result) || status_ != PrintingProgress::completed) return result;
     if (!hasTarget) return failWithMessage(caller, errors::nothingToDrillInto);

@@ -175,19 +175,17 @@ ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {
     if (ErrorNumber error = run_->prepareDataSource(prepared, prompt && isPromptPending_, sink_.get()))
         return error;
     if (!prepared) return setError(errors::notSupported);
-    // A cancel was meant for an earlier job.
-    prepared->cancel(false);
     return readsRecords ? readRecords() : errors::none;
 }
 
 ErrorNumber RunningReport::readRecords() {
     if (source().isFirstPassComplete()) return errors::none;
     PagedDocument::of(source()).resetFormattedPages(true);
-    // So that the reading can be cancelled and asked for its counts.
+    // So that the reading can be asked for its counts.
     ExportPageJobContext job(source(), parameters());
     const ActiveJob active(*this, job);
     if (ErrorNumber error = source().startBackgroundProcessing()) return error;
-    return job.isCancelled() || !job.dataSource() ? setError(errors::userCancelled) : errors::none;
+    return isJobCancelled() || !job.dataSource() ? setError(errors::userCancelled) : errors::none;
 }
 
 void RunningReport::forgetRun() {
@@ -219,23 +217,8 @@ void RunningReport::undoRefresh(Refresh refresh) {
     isPromptPending_ = refresh.wasPromptPending;
 }
 
-void RunningReport::cancel() {
-    const std::lock_guard guard(lock_);
-    if (!active_) return;
-    ExportJobContext& job = active_->job_;
-    if (active_->thread_ == std::this_thread::get_id()) return job.requestCancel();
-    // Only flags are set from here: the sources of subreports come and go on the job's thread.
-    job.ExportJobContext::requestCancel();
-    if (DSDataSourceBase* source = job.dataSource()) source->cancel(true, false);
-    active_->owesSubreportsCancel_ = true;
-}
-
 void RunningReport::poll() {
     counts();
-    {
-        const std::lock_guard guard(lock_);
-        if (active_ && std::exchange(active_->owesSubreportsCancel_, false)) active_->job_.requestCancel();
-    }
     document_.pollCancel();
 }
 

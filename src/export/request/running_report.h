@@ -22,7 +22,7 @@ public:
         DWORD printed = 0;
     };
 
-    // Makes a job the one that is cancelled and asked, for as long as this lives.
+    // Makes a job the one that is asked, for as long as this lives.
     class ActiveJob {
     public:
         ActiveJob(RunningReport& report, ExportJobContext& job, std::function<DWORD()> recordsPrinted = {});
@@ -38,7 +38,6 @@ public:
         const std::function<DWORD()> recordsPrinted_;
         const std::thread::id thread_ = std::this_thread::get_id();
         ActiveJob* former_;
-        bool owesSubreportsCancel_ = false;
     };
 
     explicit RunningReport(PagedDocument& document);
@@ -71,9 +70,7 @@ public:
     DSReportParameters* parameters() const noexcept { return run_.get() ? &run_->parameters() : nullptr; }
 
     ExportJobContext* activeJob() const noexcept { return active_ ? &active_->job_ : nullptr; }
-    // From any thread.
-    void cancel();
-    // From any thread too. Only the job's own thread looks into the job: others get what it noted last.
+    // From any thread. Only the job's own thread looks into the job: others get what it noted last.
     Counts counts();
     void countRecordsOfSource();
 

@@ -47,11 +47,6 @@ ExportPageJobContext::ExportPageJobContext(DSDataSourceBase& source, const DSRep
 
 ExportPageJobContext::~ExportPageJobContext() = default;
 
-void ExportPageJobContext::requestCancel(bool cancel) {
-    ExportJobContext::requestCancel(cancel);
-    if (DSDataSourceBase* source = dataSource()) source->cancel(cancel);
-}
-
 DWORD ExportPageJobContext::getFormattedPageCount() const {
     const auto store = dataSource() ? document().findViewFormatInfo(*dataSource(), parameters()) : nullptr;
     return store ? store->getLastPageNumber() : 0;
@@ -85,7 +80,7 @@ ErrorNumber ExportPageJobContext::getPageStore(FormattedPageCache*& store) {
 
 ErrorNumber ExportPageJobContext::getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page) {
     page.reset();
-    if (isCancelled()) return setError(errors::userCancelled);
+    if (isJobCancelled()) return setError(errors::userCancelled);
     PFPageGenerator* generator = nullptr;
     if (ErrorNumber error = getGenerator(generator)) return error;
     return guarded([&] { return generator->getPage(number, page); });

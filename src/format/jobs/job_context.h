@@ -1,7 +1,6 @@
 // What a job that runs a report works under: its view, its listener, and its way to the pages.
 #pragma once
 
-#include <atomic>
 #include <functional>
 
 #include "format/generator/page_generator.h"
@@ -29,8 +28,6 @@ public:
     DSDataSourceBase* dataSource() const noexcept { return source_.get(); }
     const DSReportParameters* parameters() const noexcept { return parameters_; }
 
-    virtual void requestCancel(bool cancel = true) { isCancelled_ = cancel; }
-    bool isCancelled() const noexcept { return isCancelled_; }
     void attachStatusSink(DSStatusSink* sink);
     DSStatusSink* statusSink() const noexcept { return sink_.get(); }
 
@@ -43,7 +40,6 @@ private:
     ObservedUse<DSDataSourceBase> source_;
     const DSReportParameters* parameters_;
     CountedPtr<DSStatusSink> sink_;
-    std::atomic<bool> isCancelled_ = false;
 };
 
 // One page as data (docs/page-data.md).
@@ -75,8 +71,6 @@ public:
     // How `getPage` wants its pages.
     PageOptions options;
 
-    // The data source is cancelled too, with those of its subreports.
-    void requestCancel(bool cancel = true) override;
     DWORD getFormattedPageCount() const override;
     DWORD getLastPageNumber() const override;
 

@@ -104,11 +104,9 @@ ErrorNumber PFFormattedInPlaceSubReportObject::prepareDataSource(const FormatArg
     }
     if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source)) return error;
     // A report that is stopping reads no more.
-    const DSDataSourceBase& outer = *arguments.cursor.dataSource();
-    if (outer.isHalted() || outer.isCancelled()) return setError(errors::userCancelled);
-    source->setAskUseDataReadSoFar(false);
+    if (arguments.cursor.dataSource()->isHalted() || isJobCancelled()) return setError(errors::userCancelled);
     if (ErrorNumber error = source->startBackgroundProcessing(environment.statusSink)) return error;
-    return source->isCancelled() ? setError(errors::userCancelled) : errors::none;
+    return isJobCancelled() ? setError(errors::userCancelled) : errors::none;
 }
 
 // Of a subreport that begins on this page.

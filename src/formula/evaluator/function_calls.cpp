@@ -4,6 +4,7 @@
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
 #include "formula/function_libraries/library_call.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -29,6 +30,8 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
             static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->reference(reference)), count);
     }
     if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
+    // A loop may call slow ones.
+    if (++functionCalls_ % 16 == 0 && isJobCancelled()) return raiseError(errors::userCancelled, {});
 
     FLValue* const arguments = top_ - count;
     FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));

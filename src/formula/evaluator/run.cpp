@@ -4,6 +4,7 @@
 
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -17,12 +18,23 @@ void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSen
     variables_ = evaluator_.environment_.getVariableSet();
     usedSlots_ = 0;
     slotsVersion_ = variables_ ? variables_->version() : 0;
-    loopPasses_ = 0;
+    loopPasses_ = passesUntilLook_ = 0;
     loopLimit_ = defaultLoopLimit;
     givenArguments_ = 0;
     functionDepth_ = 0;
     stopped_ = false;
     if (formula) resetLocalVariables(*formula);
+}
+
+bool FLEvaluator::Run::mayLoopOn() noexcept {
+    constexpr DWORD passesBetweenLooks = 1024;
+    if (loopPasses_ >= loopLimit_ || isJobCancelled()) return false;
+    passesUntilLook_ = loopPasses_ + std::min(passesBetweenLooks, loopLimit_ - loopPasses_);
+    return true;
+}
+
+bool FLEvaluator::Run::raiseEndOfLoops() {
+    return raiseError(isJobCancelled() ? errors::userCancelled : evaluationErrors::tooManyLoopPasses, {});
 }
 
 void FLEvaluator::Run::clearStack() noexcept {
@@ -340,14 +352,14 @@ const FLInstruction* FLEvaluator::Run::runPlain(const FLInstruction& one, const 
             break;
         case FLOpcode::LoopJumpIfFalse:
             if (!countPass()) {
-                succeeded = raiseError(evaluationErrors::tooManyLoopPasses, {});
+                succeeded = raiseEndOfLoops();
             } else if (!(--top_)->truth()) {
                 next = one.target;
             }
             break;
         case FLOpcode::ForTest: {
             if (!countPass()) {
-                succeeded = raiseError(evaluationErrors::tooManyLoopPasses, {});
+                succeeded = raiseEndOfLoops();
                 break;
             }
             const double counter = top_[-3].engineNumber();
@@ -360,6 +372,7 @@ const FLInstruction* FLEvaluator::Run::runPlain(const FLInstruction& one, const 
             break;
         case FLOpcode::SetLoopLimit:
             loopLimit_ = one.operand;
+            passesUntilLook_ = 0;
             succeeded = push(FLValue::boolean(true));
             break;
         case FLOpcode::SetNullTarget:

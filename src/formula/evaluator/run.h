@@ -59,12 +59,14 @@ private:
     bool runInstructions(const FLCode::Program& program);
     const FLInstruction* runPlain(const FLInstruction& one, const FLCode::Program& program);
     bool operate(const FLInstruction& one);
-    // False when the loops of a run have used up their passes.
+    // False when the loops of a run have used up their passes, or its job is cancelled.
     bool countPass() noexcept {
-        if (loopPasses_ >= loopLimit_) return false;
+        if (loopPasses_ >= passesUntilLook_ && !mayLoopOn()) return false;
         ++loopPasses_;
         return true;
     }
+    bool mayLoopOn() noexcept;
+    bool raiseEndOfLoops();
 
     // The stack.
     bool push(FLValue value);
@@ -140,6 +142,8 @@ private:
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;
     DWORD loopLimit_ = defaultLoopLimit;
+    DWORD passesUntilLook_ = 0;
+    DWORD functionCalls_ = 0;
     std::size_t givenArguments_ = 0;
     int functionDepth_ = 0;
     bool caseSensitive_ = true;

@@ -6,6 +6,7 @@
 #include "foundation/errors/machine_failures.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -93,7 +94,7 @@ ErrorNumber CZErrorInfo::rootCode() const noexcept {
 bool CZErrorInfo::isOfMachine() const noexcept {
     const CZErrorInfo* record = this;
     while (record && !isFailureOfMachine(record->code_)) record = record->cause_.get();
-    return record;
+    return record || isJobCancelled();
 }
 
 CString CZErrorInfo::getMessage() const {

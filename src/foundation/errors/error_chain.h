@@ -36,7 +36,8 @@ class CZErrorInfo : public CZObject {
     bool hasCode(ErrorNumber code) const noexcept;
     bool chainContains(const CZErrorInfo* other) const noexcept;
     ErrorNumber rootCode() const noexcept;
-    // `isFailureOfMachine` holds for a record of the chain.
+    // `isFailureOfMachine` holds for a record of the chain. What a cancelled job fails with says nothing of
+    // the report or its data either.
     bool isOfMachine() const noexcept;
 
     // The message of the innermost record, of this record alone, and of the innermost record that has one.

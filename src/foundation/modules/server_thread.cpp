@@ -7,6 +7,7 @@
 #include "foundation/modules/thread_aware_module.h"
 #include "foundation/threads/thread_context.h"
 #include "platform/threads/forking.h"
+#include "platform/threads/job_cancel.h"
 #include "platform/threads/message_queue.h"
 
 namespace varnock {
@@ -22,7 +23,10 @@ void executeRequest(DllRequest& request) {
     // A module may wait for messages itself, so another request can be under way here.
     const CountedPtr<CZThreadContext> interrupted(getAppThreadContext());
     setAppThreadContext(request.context);
-    request.perform();
+    {
+        const JobScope scope(request.job);
+        request.perform();
+    }
     setAppThreadContext(interrupted.get());
     // The caller goes on at once, and the request on its stack ends: only a copy of `done` is safe.
     const std::shared_ptr<CEvent> done = request.done;
@@ -165,6 +169,7 @@ bool runOnDllServerThread(DllRequest& request) {
     std::shared_ptr<CEvent> done;
     if (guarded([&] { done = std::make_shared<CEvent>(CEvent::Reset::manual); })) return false;
     request.context = context.get();
+    request.job = jobStopToken();
     request.done = done;
     if (!thread->post(request)) return false;
     // The request must stay until it is done, whatever the messages throw.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <stop_token>
 
 #include "foundation/errors/error_number.h"
 #include "platform/base/types.h"
@@ -26,6 +27,7 @@ struct DllRequest {
     // Filled in on the way to the server thread.
     std::shared_ptr<CEvent> done;
     CZThreadContext* context = nullptr;
+    std::stop_token job;
     // The operation's own arguments.
     void* arguments = nullptr;
     // Set when the operation was not carried out.

@@ -10,6 +10,7 @@
 #include "foundation/document/document.h"
 #include "model/document/import_source.h"
 #include "model/document/timing_statistics.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -118,6 +119,9 @@ class RDReportDocument : public CZDoc {
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
     // While the data of all parameter sets is brought up to date for a save.
     bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
+
+    // --- What ends the jobs of the report and its subreports: these are one job at a time.
+    JobCancel& jobCancel() const noexcept { return rootReport().jobCancel_; }
 
     // --- Long operations let the host's messages through, unless that is switched off here or in the main
     // report. Setting it there sets it in all subreports.
@@ -264,6 +268,7 @@ private:
     std::list<FieldReference> keptForJob_;
     bool closing_ = false;
     bool cancelPolling_ = true;
+    mutable JobCancel jobCancel_;
     DWORD generation_ = 0;
     TimingStatistics timing_{*this};
     ErrorNumber lastError_;

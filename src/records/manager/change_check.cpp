@@ -344,7 +344,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
         if (ErrorNumber error =
                 checkForDataSourceChanges(source, {.parameters = &view.parameters(), .forFile = true}))
             return error;
-        if (ErrorNumber error = readWithoutAsking(*source)) return error;
+        if (ErrorNumber error = readToEnd(*source)) return error;
     }
     if (!processedSoFar && !makeDataSource) return errors::none;
     return source->processGroupObjects(view, processed, makeDataSource);
@@ -356,12 +356,10 @@ bool DataSourceManager::isReadyForFile(const DSDataSourceBase& source) const {
            hasColumnsOf(holder, nodeOf(source)->dataSet->analysis());
 }
 
-ErrorNumber DataSourceManager::readWithoutAsking(DSDataSourceBase& source) {
-    source.setAskUseDataReadSoFar(false);
+ErrorNumber DataSourceManager::readToEnd(DSDataSourceBase& source) {
     const CountedPtr<DSStatusSink> sink = new DSStatusBarStatusSink(document_.isSubreport());
     if (ErrorNumber error = source.startBackgroundProcessing(sink.get())) return error;
-    const bool isWhole = source.isDataComplete() && !source.isCancelled() && !source.getUseDataReadSoFar();
-    return isWhole ? errors::none : setError(errors::userCancelled);
+    return source.isDataComplete() ? errors::none : setError(errors::userCancelled);
 }
 
 }  // namespace varnock

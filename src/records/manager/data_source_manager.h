@@ -88,7 +88,7 @@ public:
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
     // To the end; userCancelled when the records aren't all there afterwards.
-    ErrorNumber readWithoutAsking(DSDataSourceBase& source);
+    ErrorNumber readToEnd(DSDataSourceBase& source);
     // It has all its records, and a file has room for them.
     bool isReadyForFile(const DSDataSourceBase& source) const;
     // Around a search, for which the report uses further columns for a while. What is read for these goes at

@@ -120,11 +120,6 @@ ErrorNumber DSDataSource::readTotalledRecord(DWORD recordNumber, DSRecordValueCa
     return loadImages(*record);
 }
 
-bool DSDataSource::isTotallingCancelled() {
-    // Messages aren't let through here: they could end the totaller that asks.
-    return control_.cancelled;
-}
-
 DSTotaller* DSDataSource::getTotaller() {
     // Who hears that they are being loaded may ask for them, too.
     if (!totaller_ && run_.valid.totaller && !isLoadingTotaller_) loadTotaller(sink_.get());

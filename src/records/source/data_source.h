@@ -3,9 +3,8 @@
 // only what the change touches. The headings name the files of the operations under them.
 #pragma once
 
-#include <atomic>
-
 #include "foundation/objects/observed_ptr.h"
+#include "platform/threads/job_cancel.h"
 #include "records/analysis/analysis_host.h"
 #include "records/analysis/change_set.h"
 #include "records/analysis/first_pass_analysis.h"
@@ -137,12 +136,8 @@ private:
     };
     // How passes are stopped.
     struct Control {
-        std::atomic<bool> cancelled = false;
         bool halted = false;
-        bool askUseDataReadSoFar = true;
-        bool useDataReadSoFar = false;
         DWORD busyCount = 0;
-        DWORD pumpNesting = 0;
         // Milliseconds.
         DWORD pollInterval = 250;
         DWORD lastPump = 0;
@@ -193,7 +188,6 @@ private:
     DSConstantRecordBuffer& getConstantRecord() override { return run_.constants; }
     DSReportContext& totalsContext() const override { return *context_; }
     ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) override;
-    bool isTotallingCancelled() override;
     std::vector<const DSPromptingVarValue*> getParameterValues() const override;
     ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) override;
     ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) override;
@@ -223,9 +217,8 @@ private:
     ErrorNumber finishFirstPass(DSStatusSink* sink);
     ErrorNumber readUpTo(DWORD record, DSStatusSink* sink);
     ErrorNumber cleanUpAfterError(ErrorNumber error);
-    bool isStopped() const noexcept { return control_.cancelled || control_.halted; }
+    bool isStopped() const noexcept { return control_.halted || isJobCancelled(); }
     bool pollHost(bool force);
-    bool resolveCancel();
     bool isProgressUpdateDue();
     void reportReading(DSStatusSink& sink, DWORD expected);
 

@@ -166,35 +166,14 @@ ErrorNumber DSDataSourceBase::getSqlQueryText(CString& text) {
     return errors::none;
 }
 
-// --- Cancelling
+// --- Stopping
 
 bool DSDataSourceBase::poll(bool force) {
     return recordHolder().pollHost(force);
 }
 
-void DSDataSourceBase::cancel(bool cancelled, bool includeLinked) {
-    recordHolder().control_.cancelled = cancelled;
-    if (DBDatabaseDefinition* database = databaseOfDocument(document_)) {
-        cancelled ? database->requestCancel() : database->clearCancelRequest();
-    }
-    if (!includeLinked) return;
-    for (const auto& [handle, link] : links_) link.source->cancel(cancelled, true);
-}
-
-bool DSDataSourceBase::isCancelled() const {
-    return recordHolder().control_.cancelled;
-}
-
 bool DSDataSourceBase::isHalted() const {
     return recordHolder().control_.halted;
-}
-
-bool DSDataSourceBase::getUseDataReadSoFar() const {
-    return recordHolder().control_.useDataReadSoFar;
-}
-
-void DSDataSourceBase::setAskUseDataReadSoFar(bool ask) {
-    recordHolder().control_.askUseDataReadSoFar = ask;
 }
 
 // --- Subreports

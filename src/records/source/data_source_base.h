@@ -104,15 +104,11 @@ public:
     // work, which is done only with `continueAll`.
     ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);
 
-    // --- Cancelling. `poll` lets the host's messages through from time to time; true when cancelled.
+    // --- Stopping. `poll` lets the host's messages through from time to time; true when the job is
+    // cancelled.
     bool poll(bool force = false);
-    void cancel(bool cancelled = true, bool includeLinked = true);
-    bool isCancelled() const;
     // The report changed under a pass, or the pass failed.
     bool isHalted() const;
-    // Reading was stopped, and the report is made of the records that came.
-    bool getUseDataReadSoFar() const;
-    void setAskUseDataReadSoFar(bool ask);
 
     // --- Groups (source_groups.cpp). Records are numbered in print order, from this source's first one;
     // paths are those of the whole report. No group, and no error, where there are no records.

@@ -183,12 +183,10 @@ ErrorNumber DSDataSource::doFirstPass(Slice slice) {
 ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     DiagnosticsEvent event(u"Regenerating saved records");
     bool ended = false;
-    ErrorNumber error = reader_ || control_.cancelled ? errors::none : beginReading(slice.sink);
-    // A cancel that reaches the database while it works comes back as its error.
-    if (error && control_.cancelled && ensureCurrentError(error)->hasCode(errors::userCancelled))
-        error = errors::none;
+    ErrorNumber error = reader_ || isStopped() ? errors::none : beginReading(slice.sink);
     if (!error) error = readRecords(slice, ended);
-    if (error)
+    // A cancel that reaches a query or a formula while it works comes back as its error.
+    if (error && !isJobCancelled())
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
     if (ended && slice.sink) {
         slice.sink->readingRecords(counts_.selected, counts_.read, false, bool(run_.previousRecords));
@@ -240,7 +238,7 @@ ErrorNumber DSDataSource::readRecords(const Slice& slice, bool& ended) {
     const TimingScope timing(document().timingStatistics(), TimingCategory::firstPass);
     const bool hasLimits = database() && database()->getCallbackObject(false);
     while (reader_ && !isStopped() && !ended) {
-        if (control_.useDataReadSoFar || (slice.stopCount && counts_.selected >= *slice.stopCount)) {
+        if (slice.stopCount && counts_.selected >= *slice.stopCount) {
             ended = true;
             break;
         }
@@ -369,29 +367,10 @@ bool DSDataSource::pollHost(bool force) {
     if (force || control_.lastPoll - control_.lastPump > control_.pollInterval) {
         control_.lastPump = control_.lastPoll;
         const Running running(control_);
-        ++control_.pumpNesting;
         while (!isStopped() && document().isCancelRequested()) {
         }
-        --control_.pumpNesting;
-        if (const DBDatabaseDefinition* own = database(); own && own->cancelRequested())
-            control_.cancelled = true;
     }
-    return control_.cancelled && resolveCancel();
-}
-
-// A cancel while the records are read may mean that the report is made of those that came. A subreport never
-// is: nothing would tell that one of its instances lacks some. And kept records stay whole.
-bool DSDataSource::resolveCancel() {
-    if (run_.valid.savedRecords || !reader_ || reader_->origin() != RowReader::Origin::database ||
-        document().isSubreport())
-        return true;
-    // Partly read records replace whole ones only after a question.
-    const bool usesData = (!twoPassesNeeded_ && !former_) ||
-                          (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
-    if (!usesData) return true;
-    control_.useDataReadSoFar = true;
-    cancel(false, false);
-    return false;
+    return isJobCancelled();
 }
 
 bool DSDataSource::isProgressUpdateDue() {

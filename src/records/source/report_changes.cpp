@@ -25,9 +25,7 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     DiagnosticsEvent event(u"DataSource handling report changes");
     if (root_ && run_.valid.savedRecords && rootVersion_ != root_->recordHolder().totalsVersion())
         forgetData();
-    control_.halted = control_.useDataReadSoFar = false;
-    control_.askUseDataReadSoFar = true;
-    cancel(false, false);
+    control_.halted = false;
 
     const bool hasChanges = now.changes.hasChanges() || run_.selectionPending || run_.formulasDirty;
     // Who sorts depends on settings that are no change of the report.

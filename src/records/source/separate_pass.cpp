@@ -15,7 +15,7 @@ ErrorNumber DSDataSource::takeOverDataSource(DSStatusSink* sink) {
     DSDataSource& root = root_->recordHolder();
     if (ErrorNumber error = root.readAll(sink, {})) return error;
     if (!root.run_.valid.all()) {
-        control_.cancelled = true;
+        halt();
         return errors::none;
     }
     rootVersion_ = root.totalsVersion();

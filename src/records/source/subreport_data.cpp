@@ -83,7 +83,7 @@ ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSRep
         error = manager.checkForDataSourceChanges(source, {.forFile = true});
         // The check may have put another source in its place.
         if (!error && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
-        if (!error) error = manager.readWithoutAsking(*source);
+        if (!error) error = manager.readToEnd(*source);
     }
     if (error) return setError(sourceErrors::subreportData, error);
     source->releaseMemory();

@@ -4,7 +4,7 @@
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/text/message_box.h"
+#include "foundation/text/message_texts.h"
 
 namespace varnock {
 
@@ -20,8 +20,6 @@ constexpr WORD generatingPage = 16906;
 constexpr WORD countOf = 16907;
 constexpr WORD pair = 16920;
 constexpr WORD readingRecords = 16922;
-constexpr WORD useDataCaption = 16959;
-constexpr WORD useDataQuestion = 16960;
 constexpr WORD pageOfPages = 16986;
 constexpr WORD today = 17124;
 constexpr WORD of = 17160;
@@ -178,7 +176,7 @@ void DSStatusBarStatusSink::show(WORD message, DWORD page) const {
     pane_(text);
 }
 
-// --- Texts and questions
+// --- Texts
 
 CString formatDateTimeText(LONG day, LONG time, bool withSeconds) {
     RDFieldFormat format;
@@ -194,13 +192,6 @@ CString formatDateTimeText(LONG day, LONG time, bool withSeconds) {
     }
     CString clock;
     return formatMoment(ValueType::time, time, format, clock) ? date + u"  " + clock : CString();
-}
-
-bool askUseDataReadSoFar() {
-    // The default button is the answer where nobody is there, and half a report mustn't pass for a whole one.
-    const DWORD style = messageBoxStyle::yesNo | messageBoxStyle::question | messageBoxStyle::secondButton;
-    return messageBoxFromIds(statusMessage::useDataCaption, statusMessage::useDataQuestion, style) ==
-           MessageBoxButton::yes;
 }
 
 }  // namespace varnock

@@ -2,6 +2,7 @@
 
 #include "fields/definitions/formula_field.h"
 #include "foundation/files/file_base.h"
+#include "platform/threads/job_cancel.h"
 #include "rows/buffers/record_value_cache.h"
 #include "rows/context/report_context.h"
 #include "rows/progress/status_sinks.h"
@@ -160,8 +161,7 @@ ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRec
     constexpr DWORD recordsBetweenPolls = 1024;
     const SpilledLevel& innermost = state_->index.levels.back();
     for (DWORD i = 0; i < group.recordCount(); ++i) {
-        if ((i + 1) % recordsBetweenPolls == 0 && host().isTotallingCancelled())
-            return setError(errors::userCancelled);
+        if ((i + 1) % recordsBetweenPolls == 0 && isJobCancelled()) return setError(errors::userCancelled);
         const DWORD recordIndex = group.firstRecord() + i;
         DSRecordValueCache* record = nullptr;
         if (ErrorNumber error = host().readTotalledRecord(

@@ -19,8 +19,6 @@ public:
     // The record with that number in the order of the data view. The cache is the host's, serves nobody else,
     // and shows the record until the next call.
     virtual ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) = 0;
-    // Asked now and then during long work, which then ends with userCancelled.
-    virtual bool isTotallingCancelled() = 0;
 
 protected:
     ~TotalsHost() = default;

@@ -273,6 +273,36 @@ TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
     EXPECT_EQ(progress(), qvPrintingCancelled);
 }
 
+// Without the cancel, each takes minutes.
+TEST_F(ReportForHosts, CancelsWhateverIsAtWork) {
+    runSqlite(database,
+              "CREATE VIEW Slow AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT "
+              "1000000000) SELECT i FROM n WHERE i < 0");
+    const std::string limit = "Option Loop 2000000000; ";
+    const std::string loop = "Local NumberVar i; While i >= 0 Do i := i + 1; i";
+    const auto formula = report.FormulaFields().Add("Loop", "{Orders.Id}");
+    show(report, "D", {"{@Loop}"});
+    const std::vector<std::string> whole = printedRows(report);
+    const auto resultOf = [&](const std::function<void()>& work) {
+        const std::jthread user([&](std::stop_token isOver) {
+            while (!isOver.stop_requested()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                report.CancelPrinting();
+            }
+        });
+        return failureOf(work).result;
+    };
+    for (const std::string when : {"", "{Orders.Id}; ", "WhilePrintingRecords; "}) {
+        formula.Text(limit + when + loop);
+        EXPECT_EQ(resultOf([&] { exportTo(report, pdf); }), S_OK) << when;
+        EXPECT_EQ(report.PrintingStatus().Progress(), qvPrintingCancelled) << when;
+        EXPECT_EQ(resultOf([&] { report.GetNextRows(1, 9); }), resultOfError(14597)) << when;
+    }
+    EXPECT_EQ(resultOf([&] { tablesOf(report).Add(database, "Slow"); }), resultOfError(14597));
+    formula.Text("{Orders.Id}");
+    EXPECT_EQ(printedRows(report), whole);
+}
+
 TEST_F(ReportForHosts, RefusesChangesWhileItsSubreportRunsByItself) {
     const auto section = sectionOf(report, "RF");
     const auto inner = section.AddSubreportObject("Names", 0, 0).OpenSubreport();

@@ -1,0 +1,48 @@
+#include "platform/threads/job_cancel.h"
+
+namespace varnock {
+
+namespace {
+
+constinit thread_local const std::stop_token* currentJob = nullptr;
+
+}  // namespace
+
+bool isJobCancelled() noexcept {
+    return currentJob && currentJob->stop_requested();
+}
+
+std::stop_token jobStopToken() noexcept {
+    return currentJob ? *currentJob : std::stop_token();
+}
+
+void JobCancel::request() noexcept {
+    std::stop_source running(std::nostopstate);
+    {
+        const std::lock_guard hold(lock_);
+        if (depth_ > 0) running = source_;
+    }
+    // The callbacks may take a while, and the job mustn't wait for them to begin its next step.
+    running.request_stop();
+}
+
+JobScope::JobScope(JobCancel& cancel) : cancel_(&cancel), outer_(currentJob) {
+    const std::lock_guard hold(cancel.lock_);
+    if (cancel.depth_ == 0 && cancel.source_.stop_requested()) cancel.source_ = std::stop_source();
+    ++cancel.depth_;
+    token_ = cancel.source_.get_token();
+    currentJob = &token_;
+}
+
+JobScope::JobScope(std::stop_token token) noexcept : token_(std::move(token)), outer_(currentJob) {
+    currentJob = &token_;
+}
+
+JobScope::~JobScope() {
+    currentJob = outer_;
+    if (!cancel_) return;
+    const std::lock_guard hold(cancel_->lock_);
+    --cancel_->depth_;
+}
+
+}  // namespace varnock

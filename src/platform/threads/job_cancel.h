@@ -1,0 +1,55 @@
+// Whoever works for longer than a moment asks here whether the job of its thread was cancelled, and then
+// gives up. A cancel lasts until its job has ended, so nobody can miss it.
+#pragma once
+
+#include <chrono>
+#include <mutex>
+#include <stop_token>
+
+namespace varnock {
+
+// False on a thread without a job.
+bool isJobCancelled() noexcept;
+// For waits that a callback can end, and for threads that help with the job.
+std::stop_token jobStopToken() noexcept;
+
+// Cancels the jobs of one owner, which come one after the other.
+class JobCancel {
+public:
+    // From any thread. Without a job it does nothing.
+    void request() noexcept;
+
+private:
+    friend class JobScope;
+
+    std::mutex lock_;
+    std::stop_source source_;
+    int depth_ = 0;
+};
+
+// While it lives, the calling thread works for a job. One inside another of the same owner is a part of that
+// job.
+class JobScope {
+public:
+    explicit JobScope(JobCancel& cancel);
+    // For a helper, with the token of the thread that it helps.
+    explicit JobScope(std::stop_token token) noexcept;
+    ~JobScope();
+    JobScope(const JobScope&) = delete;
+    JobScope& operator=(const JobScope&) = delete;
+
+private:
+    JobCancel* const cancel_ = nullptr;
+    std::stop_token token_;
+    const std::stop_token* const outer_;
+};
+
+// Takes the lock, or gives up waiting for it when the job is cancelled. The mutex is a timed one.
+template <class Mutex>
+std::unique_lock<Mutex> lockForJob(Mutex& mutex) {
+    std::unique_lock<Mutex> lock(mutex, std::try_to_lock);
+    while (!lock && !isJobCancelled()) static_cast<void>(lock.try_lock_for(std::chrono::milliseconds(50)));
+    return lock;
+}
+
+}  // namespace varnock
