@@ -38,4 +38,10 @@ TEST(KeptBlocks, AreKeptWithinABound) {
     EXPECT_LT(memoryInUse(), before + (16 << 20));
 }
 
+TEST(KeptBlocks, HaveNoSizeOnceTheirBytesAreElsewhere) {
+    KeptBytes bytes(100);
+    EXPECT_EQ(KeptBytes(std::move(bytes)).size(), 100);
+    EXPECT_EQ(bytes.size(), 0);
+}
+
 }  // namespace varnock

@@ -42,7 +42,7 @@ public:
         : bytes_(static_cast<unsigned char*>(takeKeptBlock(size)), Return{size}) {}
 
     unsigned char* data() const noexcept { return bytes_.get(); }
-    std::size_t size() const noexcept { return bytes_.get_deleter().size; }
+    std::size_t size() const noexcept { return bytes_ ? bytes_.get_deleter().size : 0; }
     unsigned char* begin() const noexcept { return data(); }
     unsigned char* end() const noexcept { return data() + size(); }
 
