@@ -1,0 +1,304 @@
+// A report as a plain value: its rows and its design.
+#pragma once
+
+#include "reports/description.h"
+
+namespace varnock::reports {
+
+struct Customer {
+    std::optional<std::string> name, region;
+
+    bool operator==(const Customer&) const = default;
+    static void members(auto&& visit) {
+        visit("name", &Customer::name);
+        visit("region", &Customer::region);
+    }
+};
+
+struct Order {
+    std::optional<int> customer;  // its place among the customers, from 1
+    std::optional<std::string> product, day;
+    std::optional<int> units;
+    std::optional<double> price;
+
+    bool operator==(const Order&) const = default;
+    static void members(auto&& visit) {
+        visit("customer", &Order::customer);
+        visit("product", &Order::product);
+        visit("day", &Order::day);
+        visit("units", &Order::units);
+        visit("price", &Order::price);
+    }
+};
+
+// What a field object shows: the record's own value, or a total of the section's group.
+struct Figure {
+    std::string of = "Id";         // one of `columns`
+    std::string total = "";        // one of `totals`
+    std::string runs = "";         // the total so far: by a running total ("field"), or by a "variable"
+    std::string only = "";         // one of `selections`, for a running total
+    std::optional<int> anewIn{};   // the group in which a running total starts anew
+    std::optional<int> ofGroup{};  // a formula asks for this group's total; 0 is the whole report
+    std::optional<int> shareOf{};  // the total in percent of this group's
+    bool isInText = false;         // between < and >
+
+    bool operator==(const Figure&) const = default;
+    static void members(auto&& visit) {
+        visit("of", &Figure::of);
+        visit("total", &Figure::total);
+        visit("runs", &Figure::runs);
+        visit("only", &Figure::only);
+        visit("anewIn", &Figure::anewIn);
+        visit("ofGroup", &Figure::ofGroup);
+        visit("shareOf", &Figure::shareOf);
+        visit("isInText", &Figure::isInText);
+    }
+};
+
+// The orders that have the same value in a column, listed and summed up.
+struct Subreport {
+    std::string link = "Product";
+    std::string by = "";  // the column of its group
+    std::vector<Figure> details, footer;
+    std::string handsOver = "";  // the sum of this column, which the same group's footer shows
+    bool addsUp = false;         // to those before
+
+    bool operator==(const Subreport&) const = default;
+    static void members(auto&& visit) {
+        visit("link", &Subreport::link);
+        visit("by", &Subreport::by);
+        visit("details", &Subreport::details);
+        visit("footer", &Subreport::footer);
+        visit("handsOver", &Subreport::handsOver);
+        visit("addsUp", &Subreport::addsUp);
+    }
+
+    // In figures, with that which it hands over.
+    std::size_t size() const { return details.size() + footer.size() + 1; }
+};
+
+struct CrossTab {
+    std::string rows = "Product", across = "", of = "Units", total = "sum";
+
+    bool operator==(const CrossTab&) const = default;
+    static void members(auto&& visit) {
+        visit("rows", &CrossTab::rows);
+        visit("across", &CrossTab::across);
+        visit("of", &CrossTab::of);
+        visit("total", &CrossTab::total);
+    }
+};
+
+struct Chart {
+    std::string by = "Product", of = "Units";
+
+    bool operator==(const Chart&) const = default;
+    static void members(auto&& visit) {
+        visit("by", &Chart::by);
+        visit("of", &Chart::of);
+    }
+};
+
+struct Band {
+    std::vector<Figure> figures{};
+    std::vector<Subreport> subreports{};
+    std::vector<Chart> charts{};
+    std::vector<CrossTab> crossTabs{};
+    bool newPageBefore = false, newPageAfter = false, keepTogether = false, atBottom = false;
+    bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
+    std::string hiddenWhen = "";  // one of `selections`
+
+    bool operator==(const Band&) const = default;
+    static void members(auto&& visit) {
+        visit("figures", &Band::figures);
+        visit("subreports", &Band::subreports);
+        visit("charts", &Band::charts);
+        visit("crossTabs", &Band::crossTabs);
+        visit("newPageBefore", &Band::newPageBefore);
+        visit("newPageAfter", &Band::newPageAfter);
+        visit("keepTogether", &Band::keepTogether);
+        visit("atBottom", &Band::atBottom);
+        visit("resetsPageNumber", &Band::resetsPageNumber);
+        visit("suppressIfBlank", &Band::suppressIfBlank);
+        visit("underlays", &Band::underlays);
+        visit("hiddenWhen", &Band::hiddenWhen);
+    }
+
+    // In figures.
+    int size() const {
+        std::size_t count = figures.size() + charts.size() + crossTabs.size();
+        for (const Subreport& subreport : subreports) count += subreport.size();
+        return static_cast<int>(count);
+    }
+};
+
+struct Group {
+    std::string by = "Product";  // one of `columns`
+    std::string period;          // one of `periods`, for dates
+    bool isDivided = false;      // only into those whose units are above 3 and the others
+    std::string ordered = "";    // by the sum of one of `columns`
+    int top = 0;                 // only so many groups come first in that order, and the others are one
+    bool discardsOthers = false;
+    bool descends = false, repeatsHeader = false, keepsTogether = false;
+    Band header, footer;
+
+    bool operator==(const Group&) const = default;
+    static void members(auto&& visit) {
+        visit("by", &Group::by);
+        visit("period", &Group::period);
+        visit("isDivided", &Group::isDivided);
+        visit("ordered", &Group::ordered);
+        visit("top", &Group::top);
+        visit("discardsOthers", &Group::discardsOthers);
+        visit("descends", &Group::descends);
+        visit("repeatsHeader", &Group::repeatsHeader);
+        visit("keepsTogether", &Group::keepsTogether);
+        visit("header", &Group::header);
+        visit("footer", &Group::footer);
+    }
+};
+
+struct Sorting {
+    std::string by = "Id";
+    bool descends = false;
+
+    bool operator==(const Sorting&) const = default;
+    static void members(auto&& visit) {
+        visit("by", &Sorting::by);
+        visit("descends", &Sorting::descends);
+    }
+};
+
+struct Design {
+    std::vector<Customer> customers;
+    std::vector<Order> orders;
+    std::string join;       // how the customers are joined: "", "equal" or "left"
+    std::string selection;  // one of `selections`
+    std::vector<Group> groups;
+    std::string largest = "";      // only those outermost groups in which the sum of this column is above 5
+    std::vector<Sorting> sorting;  // before the number of the record
+    Band reportHeader, details, reportFooter;
+    bool countsPages = false;
+    std::string alert = "";  // one of `selections`
+    std::string locale = "en-US";
+    int paperHeight = 2794;  // in tenths of a millimetre
+    int chance = 0;          // from which laws choose what they do on the way
+
+    bool operator==(const Design&) const = default;
+    static void members(auto&& visit) {
+        visit("customers", &Design::customers);
+        visit("orders", &Design::orders);
+        visit("join", &Design::join);
+        visit("selection", &Design::selection);
+        visit("groups", &Design::groups);
+        visit("largest", &Design::largest);
+        visit("sorting", &Design::sorting);
+        visit("reportHeader", &Design::reportHeader);
+        visit("details", &Design::details);
+        visit("reportFooter", &Design::reportFooter);
+        visit("countsPages", &Design::countsPages);
+        visit("alert", &Design::alert);
+        visit("locale", &Design::locale);
+        visit("paperHeight", &Design::paperHeight);
+        visit("chance", &Design::chance);
+    }
+
+    // With its name, its group from 1, or 0, and the number of its first figure.
+    void forEachBand(auto&& visit) const {
+        int figures = 0;
+        const auto next = [&](const std::string& name, const Band& band, int group) {
+            visit(name, band, group, figures);
+            figures += band.size();
+        };
+        next("RH", reportHeader, 0);
+        for (int number = 1; const Group& group : groups) {
+            next("GH" + std::to_string(number), group.header, number);
+            next("GF" + std::to_string(number), group.footer, number);
+            ++number;
+        }
+        next("D", details, 0);
+        next("RF", reportFooter, 0);
+    }
+};
+
+// The same in the report's words and in SQL. One of two tables is named in front of its columns.
+struct Word {
+    const char* name;
+    const char* formula;
+    const char* sql;  // null where the order of reading decides
+    enum Kind { number, text, date } kind = number;
+    bool isJoined = false;
+    bool isLate = false;  // known only while the report is printed
+};
+inline constexpr Word columns[] = {
+    {"Id", "{Orders.Id}", "Id"},
+    {"Customer", "{Orders.Customer}", "Customer"},
+    {"Units", "{Orders.Units}", "Units"},
+    {"Price", "{Orders.Price}", "Price"},
+    {"Product", "{Orders.Product}", "Product", Word::text},
+    {"Day", "{Orders.Day}", "Day", Word::date},
+    {"Name", "{Customers.Name}", "Name", Word::text, true},
+    {"Region", "{Customers.Region}", "Region", Word::text, true},
+    {"Cost", "{Orders.Units} * {Orders.Price}", "Units * Price"},
+    {"Known", "If IsNull({Orders.Units}) Then -1 Else {Orders.Units}", "coalesce(Units, -1)"},
+    {"Year", "Year({Orders.Day})", "CAST(strftime('%Y', Day) AS INTEGER)"},
+    {"Initial", "Left({Orders.Product}, 1)", "substr(Product, 1, 1)", Word::text},
+    {"Thrice", "%3 * \"Orders\".\"Units\"", "3 * Units"},
+    {"Counted", "WhileReadingRecords; NumberVar n := n + 1; n", nullptr, Word::number, false, true},
+    {"Number", "RecordNumber", "at", Word::number, false, true},
+    {"Before", "Previous({Orders.Units})", "lag(Units) OVER (ORDER BY at)", Word::number, false, true},
+    {"After", "Next({Orders.Product})", "lead(Product) OVER (ORDER BY at)", Word::text, false, true},
+    {"Twice", "WhilePrintingRecords; {Orders.Units} * 2", "Units * 2", Word::number, false, true},
+    {"Last", "If OnLastRecord Then 1 Else 0", "at = (SELECT max(at) FROM r)", Word::number, false, true},
+    {"Above", "{Orders.Units} - Average({Orders.Units})", "Units - (SELECT avg(Units) FROM r)", Word::number,
+     false, true},
+};
+inline constexpr Word selections[] = {
+    {"dear", "{Orders.Price} > 10", "Price > 10"},
+    {"counted", "not IsNull({Orders.Units})", "Units IS NOT NULL"},
+    {"dear or late", "{Orders.Price} > 10 or {Orders.Day} >= Date(2024, 3, 1)",
+     "Price > 10 OR (Price IS NOT NULL AND Day >= '2024-03-01')"},
+    {"even", "{Orders.Id} mod 2 = 0", "Id % 2 = 0"},
+    {"few", "{?Most} >= {Orders.Units}", "Units <= 5"},
+};
+
+struct Total {
+    const char* name;
+    const char* formula;
+    int type;  // of QVSummaryType
+    const char* sql;
+    bool isForNumbers = false;
+};
+inline constexpr Total totals[] = {
+    {"sum", "Sum", 0, "sum($)", true},
+    {"average", "Average", 1, "avg($)", true},
+    {"greatest", "Maximum", 4, "max($ COLLATE report)"},
+    {"least", "Minimum", 5, "min($ COLLATE report)"},
+    {"count", "Count", 6, "count($)"},
+    {"distinct", "DistinctCount", 9, "count(DISTINCT $)"},
+};
+
+struct Period {
+    const char* name;
+    const char* formula;
+    int condition;  // of QVGroupCondition
+    const char* sql;
+};
+inline constexpr Period periods[] = {
+    {"day", "daily", 0, "$"},
+    {"week", "weekly", 1, "date($, '-6 days', 'weekday 0')"},
+    {"quarter", "quarterly", 5,
+     "date($, 'start of month', '-' || ((strftime('%m', $) - 1) % 3) || ' months')"},
+    {"month", "monthly", 4, "date($, 'start of month')"},
+    {"year", "annually", 7, "date($, 'start of year')"},
+};
+
+template <class Entry, std::size_t count>
+const Entry& named(const Entry (&entries)[count], const std::string& name) {
+    for (const Entry& entry : entries) {
+        if (name == entry.name) return entry;
+    }
+    throw std::runtime_error("nothing is called " + name);
+}
+
+}  // namespace varnock::reports

@@ -1,0 +1,387 @@
+#include "reports/laws.h"
+
+#include <filesystem>
+#include <set>
+
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+// Nothing waits for a disk there.
+Trial::Folder::Folder() : path("/dev/shm/varnock_report_XXXXXX") {
+    if (!::mkdtemp(path.data())) throw std::runtime_error("no folder " + path);
+}
+Trial::Folder::~Folder() {
+    std::filesystem::remove_all(path);
+}
+
+AddTable Trial::tables() const {
+    return [file = folder.path + "/rows.db"](DatabaseTables to, const char* table) { to.Add(file, table); };
+}
+
+Report Trial::report() const {
+    return Building(design, tables()).whole();
+}
+
+void Trial::giveParameters(Report to) {
+    if (const auto parameter = to.ParameterFields()[1]; !parameter.IsCurrentValueSet())
+        parameter.SetCurrentValue(5);
+}
+
+std::string Trial::exported(Report what, QVExportFormatType format) const {
+    const std::string file = folder.path + "/exported";
+    giveParameters(what);
+    what.ExportOptions()
+        .FormatType(format)
+        .DestinationType(qvEDTDiskFile)
+        .DiskFileName(file)
+        .XMLFileName(file)
+        .HTMLFileName(file);
+    what.Export(false);
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+Trial::Print Trial::print(Report what) {
+    history += "print; ";
+    Print print{figuresOfXml(exported(what, qvEFTXML)), figuresOfPages(exported(what, qvEFTHTML40))};
+    if (what.ReportAlerts().Count() > 0)
+        print.records[alertNumber] = {std::to_string(what.ReportAlerts()[1].AlertInstances().Count())};
+    return print;
+}
+
+void expectSame(const char* what, const Figures& shown, const Figures& expected) {
+    for (int number = alertNumber; number < 130; ++number) {
+        const auto valuesIn = [&](const Figures& figures) {
+            const auto found = figures.find(number);
+            return found == figures.end() ? std::vector<std::string>() : found->second;
+        };
+        if (valuesIn(shown) != valuesIn(expected))
+            throw Broken(what + std::string(number == alertNumber ? ": alert" : "") + "\nF" +
+                         std::to_string(number) + " is  " + written(valuesIn(shown)) + "\nand not " +
+                         written(valuesIn(expected)));
+    }
+}
+
+void expectSame(const char* what, const Trial::Print& shown, const Trial::Print& expected) {
+    expectSame(what, shown.records, expected.records);
+    expectSame(what, shown.pages, expected.pages);
+}
+
+namespace {
+
+// Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
+// names.
+Figures shownOnce(const Trial& trial, Figures figures) {
+    trial.design.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
+        const bool isRepeated =
+            name.starts_with("GH") && trial.design.groups[static_cast<std::size_t>(group - 1)].repeatsHeader;
+        const int end = number + band.size(), crossTabs = static_cast<int>(band.crossTabs.size());
+        for (int at = isRepeated ? number : end - crossTabs - static_cast<int>(band.charts.size()); at < end;
+             ++at)
+            figures.erase(at);
+    });
+    figures.erase(figures.lower_bound(placesOfFigures), figures.end());
+    if (trial.design.countsPages) figures.erase(0);
+    return figures;
+}
+
+void figuresAreThoseOfSql(Trial& trial) {
+    if (trial.answers.run("SELECT 1 FROM r").empty()) return;  // formulas have values also without a record
+    Figures records = trial.expected().records;
+    for (auto& [number, values] : records) {
+        for (std::string& value : values) {
+            if (value.starts_with("picture")) value = "picture";
+        }
+    }
+    const Figures answers = trial.answers.figures();
+    trial.design.forEachBand([&](auto&&, const Band& band, int, int number) {
+        for (const Figure& figure : band.figures) {
+            if (!named(columns, figure.of).sql) records.erase(number);
+            ++number;
+        }
+    });
+    expectSame("XML has other figures", records, answers);
+}
+
+void pagesShowWhatRecordsHave(Trial& trial) {
+    const Report report = trial.report();
+    Figures records = figuresOfXml(trial.exported(report, qvEFTXML), true);
+    for (auto& [number, values] : records) std::erase(values, "");
+    expectSame("pages have other figures than XML", shownOnce(trial, trial.expected().pages),
+               shownOnce(trial, records));
+}
+
+void paperChangesNoFigure(Trial& trial) {
+    const auto& before = trial.expected();
+    const Report report = trial.report();
+    for (const short length : {5000, 1500}) {
+        report.SetUserPaperSize(length, paperWidth);
+        const auto now = trial.print(report);
+        expectSame("other paper", now.records, before.records);
+        expectSame("other paper", shownOnce(trial, now.pages), shownOnce(trial, before.pages));
+    }
+}
+
+// Also when it is printed on the way.
+void stepsMayComeInAnyOrder(Trial& trial) {
+    const auto& expected = trial.expected();
+    Building building(trial.design, trial.tables());
+    auto steps = building.steps;
+    while (!steps.empty()) {
+        const auto next = steps.begin() + trial.below(steps.size());
+        if (!building.canTake(*next)) continue;
+        trial.history += next->name + "; ";
+        next->take();
+        steps.erase(next);
+        if (trial.below(4) == 0) trial.print(building.report);
+    }
+    expectSame("steps in another order", trial.print(building.report), expected);
+}
+
+void changedReportsAreAsIfMadeSo(Trial& trial) {
+    Building changed(trial.design, trial.tables());
+    changed.whole();
+    trial.print(changed.report);
+    std::set<int> undone;
+    const auto change = [&](int number) {
+        const auto& step = changed.steps[static_cast<std::size_t>(number)];
+        if (!step.takeBack) return;
+        trial.history += (undone.contains(number) ? "" : "no ") + step.name + "; ";
+        undone.erase(number) ? step.take() : (undone.insert(number), step.takeBack());
+    };
+    for (int count = 0; count < 6; ++count) {
+        change(trial.below(changed.steps.size()));
+        if (trial.below(2) == 0) continue;
+        const Building made(trial.design, trial.tables());
+        for (int number = 0; const auto& step : made.steps) {
+            if (!undone.contains(number++)) {
+                step.take();
+            } else if (step.name.starts_with("options")) {
+                step.takeBack();  // they may begin otherwise
+            }
+        }
+        const auto now = trial.print(changed.report);
+        expectSame("as changed", now, trial.print(made.report));
+    }
+    for (const int number : std::set(undone)) change(number);
+    expectSame("changed and back", trial.print(changed.report), trial.expected());
+
+    trial.history += "a group and back; ";
+    const auto place = static_cast<short>(trial.below(trial.design.groups.size() + 1));
+    changed.report.AddGroup(place, "{Orders.Units}", qvGCAnyValue, qvAscendingOrder);
+    if (trial.below(2) == 0) trial.print(changed.report);
+    changed.report.DeleteGroup(static_cast<short>(place + 1));
+    expectSame("a group and back", trial.print(changed.report), trial.expected());
+
+    if (trial.design.groups.size() > 1) {
+        for (int time = 0; time < 2; ++time) {
+            if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
+            changed.report.SwapGroups(1, 2);
+        }
+        expectSame("groups swapped and back", trial.print(changed.report), trial.expected());
+    }
+
+    trial.history += "away; ";
+    const Trial::Away away(trial);
+    const int number = trial.below(changed.steps.size());
+    if (changed.steps[static_cast<std::size_t>(number)].readsAnew) return;
+    change(number);
+    try {
+        trial.print(changed.report);
+    } catch (const Error&) {
+        // It may need the database.
+    }
+    change(number);
+    expectSame("changed and back without the database", trial.print(changed.report), trial.expected());
+}
+
+void filesGiveReportsBack(Trial& trial) {
+    const Report report = trial.report();
+    const std::string file = trial.folder.path + "/saved.rpt";
+    const auto reopened = [&](Report what) {
+        what.Save(file);
+        return Application().OpenReport(file, qvOpenReportByTempCopy).DisplayProgressDialog(false);
+    };
+    const Report empty = reopened(report);
+    const auto& expected = trial.expected();
+    trial.print(report);
+    expectSame("saved without data", trial.print(empty), expected);
+    const Report full = reopened(report);
+    const Trial::Away away(trial);
+    expectSame("saved with data", trial.print(full), expected);
+    expectSame("saved again", trial.print(reopened(full)), expected);
+}
+
+void pagesMayBeAskedForInAnyOrder(Trial& trial) {
+    const auto pagesOf = [](Report report) {
+        Trial::giveParameters(report);
+        return report.PageEngine().CreatePageGenerator(arrayOf()).Pages();
+    };
+    const auto textOf = [](Page page) {
+        return page.RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+            .as<std::string>();
+    };
+    std::vector<std::string> expected;
+    for (const Page page : pagesOf(trial.report())) expected.push_back(textOf(page));
+    const Pages pages = pagesOf(trial.report());
+    for (int count = 0; count < 6; ++count) {
+        const int number = trial.below(expected.size());
+        const std::string text = textOf(pages[number + 1]);
+        if (text != expected[static_cast<std::size_t>(number)])
+            throw Broken("a page out of turn\npage " + std::to_string(number + 1) + " is\n" + text +
+                         "\nand not\n" + expected[static_cast<std::size_t>(number)]);
+    }
+}
+
+void formatsHaveTheSameValues(Trial& trial) {
+    const Report report = trial.report();
+    const std::string xml = trial.exported(report, qvEFTXML);
+    const auto expect = [&](const char* what, const Values& values, const Values& expected) {
+        expectSame(what, {{0, values}}, {{0, expected}});
+    };
+    expect("separated values", valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ','),
+           valuesOfXml(xml, false));
+    if (trial.design.countsPages) return;
+    // It is made of pages, where some values come again.
+    if (trial.design.countsPages) return;
+    // It is made of pages, where some values come again.
+    const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
+    Values missing;
+    std::ranges::set_difference(valuesOfXml(xml, true), shown, std::back_inserter(missing));
+    expect("separated text", missing, {});
+}
+
+// Each detail figure is a column there.
+void hostsGetTheSameRows(Trial& trial) {
+    const Report report = trial.report();
+    Trial::giveParameters(report);
+    const int count = static_cast<int>(trial.answers.run("SELECT 1 FROM r").size());
+    if (count == 0 || !trial.design.details.hiddenWhen.empty()) return;
+    std::vector<Values> columns;
+    const auto read = [&](int atOnce) {
+        columns.clear();
+        for (int row = 1; row <= count; row += atOnce) {
+            const auto cells = report.GetNextRows(row, atOnce).result.as<std::vector<Value>>();
+            columns.resize(cells.size() / static_cast<std::size_t>(atOnce));
+            for (std::size_t i = 0; i < cells.size(); ++i) {
+                const std::string value = cells[i].empty() ? "" : cells[i].as<std::string>();
+                columns[i / static_cast<std::size_t>(atOnce)].push_back(value);
+            }
+        }
+        for (Values& column : columns) column.resize(static_cast<std::size_t>(count));
+    };
+    read(count);
+    const std::vector<Values> whole = columns;
+    read(1 + trial.below(4));
+    for (std::size_t i = 0; i < whole.size(); ++i)
+        expectSame("rows in steps", {{0, columns[i]}}, {{0, whole[i]}});
+    trial.design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
+        for (const Figure& figure : band.figures) {
+            const auto shown = trial.expected().records.find(number++);
+            const bool isTotal = !figure.total.empty() && figure.runs.empty();
+            if (name != "D" || isTotal || shown == trial.expected().records.end() || figure.isInText ||
+                named(reports::columns, figure.of).kind == Word::date)
+                continue;
+            const Values& expected = shown->second;
+            if (std::ranges::find(whole, expected) == whole.end())
+                throw Broken("rows lack a column\nof " + written(figure) + ": " + written(expected) + " in " +
+                             written(whole));
+        }
+    });
+}
+
+void theServerGroupsAsReportsDo(Trial& trial) {
+    const Report report = trial.report();
+    report.Areas().Item("D").HideForDrillDown(true);
+    const auto expected = trial.print(report);
+    report.PerformGroupingOnServer(true);
+    expectSame("grouped on the server", trial.print(report), expected);
+    report.PerformGroupingOnServer(false);
+    expectSame("no more grouped on the server", trial.print(report), expected);
+}
+
+// The least of all integers has no absolute value.
+void serversGiveTheSamePages(Trial& trial) {
+    // Its SQL expression is for the others.
+    if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
+    const auto print = [&](const char* source, const char* database, const char* user, const char* password) {
+        const auto tables = [=](DatabaseTables to, const char* table) {
+            to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", source, omitted, database, user,
+                   password);
+        };
+        const Report report = Building(trial.design, tables).whole();
+        // Their whole numbers are shown without decimals.
+        expectSame(source, trial.print(report).records, trial.expected().records);
+        if (trial.below(2)) return;
+        report.Areas().Item("D").HideForDrillDown(true);
+        const auto expected = trial.print(report);
+        report.PerformGroupingOnServer(true);
+        expectSame("grouped by a server", trial.print(report), expected);
+    };
+    const std::string rows =
+        "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
+    sharedPostgresCluster().run(rows);
+    print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
+          PostgresCluster::password);
+    sharedMariaDbServer().run(
+        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
+        rows);
+    print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
+}
+
+void failuresLeaveNoTrace(Trial& trial) {
+    const Report report = trial.report();
+    const auto& expected = trial.expected();
+    for (int count = 0; count < 2; ++count) {
+        trial.answers.run(
+            "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
+            "abs(-9223372036854775807 - (Id = " +
+            std::to_string(1 + trial.below(trial.design.orders.size() + 1)) + "))");
+        try {
+            trial.print(report);
+        } catch (const Error&) {
+        }
+        trial.answers.run("DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+        expectSame("after a failure", trial.print(report), expected);
+        report.DiscardSavedData();
+    }
+}
+
+void cancelsLeaveNoTrace(Trial& trial) {
+    const Report report = trial.report();
+    const auto& expected = trial.expected();
+    for (int count = 0; count < 2; ++count) {
+        int left = trial.below(20);
+        const auto cancel = [&] {
+            if (left-- == 0) report.CancelPrinting();
+        };
+        {
+            const auto pages = report.BeforeFormatPage([&](int) { cancel(); });
+            const auto details = report.Sections().Item("D").format([&](Object) { cancel(); });
+            trial.exported(report, qvEFTHTML40);
+        }
+        expectSame("after a cancel", trial.print(report), expected);
+        if (count == 0) report.DiscardSavedData();
+    }
+}
+
+}  // namespace
+
+const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
+                            {"pages show what records have", pagesShowWhatRecordsHave},
+                            {"paper changes no figure", paperChangesNoFigure},
+                            {"steps may come in any order", stepsMayComeInAnyOrder, true},
+                            {"changed reports are as if made so", changedReportsAreAsIfMadeSo, true},
+                            {"files give reports back", filesGiveReportsBack},
+                            {"pages may be asked for in any order", pagesMayBeAskedForInAnyOrder, true},
+                            {"formats have the same values", formatsHaveTheSameValues},
+                            {"hosts get the same rows", hostsGetTheSameRows, true},
+                            {"the server groups as reports do", theServerGroupsAsReportsDo},
+                            {"servers give the same pages", serversGiveTheSamePages, true},
+                            {"failures leave no trace", failuresLeaveNoTrace, true},
+                            {"cancels leave no trace", cancelsLeaveNoTrace, true}};
+
+}  // namespace varnock::reports

@@ -1,0 +1,165 @@
+// Reports that nobody would think of.
+#pragma once
+
+#include <random>
+
+#include "reports/answers.h"
+
+namespace varnock::reports {
+
+class RandomDesign {
+public:
+    explicit RandomDesign(unsigned seed) : random_(seed) {}
+
+    Design design() {
+        Design made;
+        if (oneIn(4)) locale_ = made.locale = oneIn(2) ? "de-DE" : "tr-TR";
+        for (int count = below(4); count > 0; --count) made.customers.push_back({text(), text()});
+        for (int count = below(oneIn(4) ? 30 : 8); count > 0; --count) {
+            made.orders.push_back({maybe(1 + below(4)), text(), maybe(day()), maybe(below(12) - 2),
+                                   maybe(below(4000) / 100.0)});
+        }
+        // An SQL expression has the type of its first value.
+        made.orders.insert(made.orders.begin(), {1, texts[4], day(), 1 + below(9), 12.5});
+        if (oneIn(2)) made.join = oneIn(2) ? "left" : "equal";
+        isJoined_ = !made.join.empty();
+        if (oneIn(2)) made.selection = any(selections).name;
+        made.groups.resize(groups_ = static_cast<std::size_t>(below(3)));
+        for (Group& group : made.groups) group.by = "";
+        for (int number = 1; Group & group : made.groups) {
+            const Word& by = newColumn(made.groups);
+            group = {.by = by.name,
+                     .period = by.kind == Word::date ? any(periods).name : "",
+                     .isDivided = by.kind == Word::number && oneIn(6),
+                     .ordered = oneIn(4) ? columnOf(Word::number) : "",
+                     .descends = oneIn(3),
+                     .repeatsHeader = oneIn(4),
+                     .keepsTogether = oneIn(4),
+                     .header = band(number, true),
+                     .footer = band(number)};
+            if (!group.ordered.empty() && oneIn(2)) {
+                group.top = 1 + below(3);
+                group.discardsOthers = oneIn(2);
+            }
+            ++number;
+        }
+        for (Group& group : made.groups) settle(group.header, group.footer);
+        for (int count = below(2); count > 0; --count) made.sorting.push_back({column().name, oneIn(2)});
+        made.reportHeader = band(0, true);
+        made.reportFooter = band(0);
+        made.details = band(-1);
+        made.paperHeight = oneIn(2) ? 2794 : 900 + below(1500);
+        settle(made.reportHeader, made.reportFooter);
+        if (!made.groups.empty() && oneIn(6)) made.largest = columnOf(Word::number);
+        made.countsPages = oneIn(6);
+        if (oneIn(12)) made.alert = any(selections).name;
+        made.chance = 1 + below(1000);
+        return made;
+    }
+
+private:
+    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+    bool oneIn(int count) { return below(count) == 0; }
+    template <class Type, std::size_t count>
+    const Type& any(const Type (&choices)[count]) {
+        return choices[random_() % count];
+    }
+    template <class Type>
+    std::optional<Type> maybe(Type value) {
+        return oneIn(6) ? std::nullopt : std::optional(value);
+    }
+    std::optional<std::string> text() {
+        const std::string made = any(texts);
+        // Only there it is another word than that with the usual letter.
+        return maybe(made == "KİR" && locale_ != "tr-TR" ? "KIR" : made);
+    }
+    std::string day() {
+        const auto two = [&](int first, int count) {
+            return std::to_string(100 + first + below(count)).substr(1);
+        };
+        return "20" + two(23, 3) + "-" + two(1, 12) + "-" + two(1, 28);
+    }
+    const Word& column(bool mayBeJoined = true) {
+        for (;;) {
+            const Word& word = any(columns);
+            if (!word.isLate && (!word.isJoined || (isJoined_ && mayBeJoined))) return word;
+        }
+    }
+    // Totals name a group by its column, so no two have the same.
+    const Word& newColumn(const std::vector<Group>& groups) {
+        for (;;) {
+            const Word& word = column();
+            if (std::ranges::none_of(groups, [&](const Group& group) { return group.by == word.name; }))
+                return word;
+        }
+    }
+    std::string columnOf(Word::Kind kind) {
+        for (;;) {
+            if (const Word& word = column(); word.kind == kind) return word.name;
+        }
+    }
+
+    // For the section of the given group; 0 is the report, and -1 the details.
+    Band band(int group, bool isHeader = false) {
+        Band made;
+        if (group >= 0 && oneIn(3)) return made;
+        for (int count = below(3); count > 0; --count) made.figures.push_back(figure(group));
+        if (oneIn(6)) made.subreports.push_back(subreport(isHeader));
+        if (group >= 0 && oneIn(8))
+            made.crossTabs.push_back({.rows = columnOf(Word::text),
+                                      .across = oneIn(3) ? "" : columnOf(Word::text),
+                                      .of = columnOf(Word::number)});
+        if (group >= 0 && oneIn(8))
+            made.charts.push_back({.by = columnOf(Word::text), .of = columnOf(Word::number)});
+        for (bool* option : {&made.newPageBefore, &made.newPageAfter, &made.atBottom, &made.resetsPageNumber})
+            *option = oneIn(12);
+        made.underlays = group >= 0 && oneIn(10);
+        made.keepTogether = oneIn(3);
+        made.suppressIfBlank = oneIn(6);
+        if (oneIn(6)) made.hiddenWhen = any(selections).name;
+        return made;
+    }
+    // What a subreport hands over is always seen.
+    static void settle(Band& header, Band& footer) {
+        for (const Subreport& subreport : header.subreports) {
+            if (!subreport.handsOver.empty()) header.hiddenWhen = footer.hiddenWhen = "";
+        }
+    }
+    Figure figure(int group) {
+        const Word& of = oneIn(3) ? any(columns) : column();
+        if (of.isJoined && !isJoined_) return {};
+        Figure made{.of = of.name};
+        if (of.kind == Word::text && oneIn(3)) made.isInText = true;
+        if (made.isInText || of.isLate || oneIn(3)) return made;
+        do made.total = any(totals).name;
+        while (of.kind != Word::number && named(totals, made.total).isForNumbers);
+        const int groups = static_cast<int>(groups_);
+        if (oneIn(4) && of.kind == Word::number) {
+            made.total = "sum";
+            made.runs = group < 0 && oneIn(2) ? "variable" : "field";
+            if (made.runs == "field" && oneIn(2)) made.only = any(selections).name;
+            if (made.runs == "field" && groups > 0 && oneIn(2)) made.anewIn = 1 + below(groups);
+        } else if (group < 0 || oneIn(4)) {
+            made.ofGroup = below(std::max(group, groups) + 1);
+            if (made.total == "sum" && *made.ofGroup > 0 && oneIn(2)) made.shareOf = below(*made.ofGroup);
+        } else if (group > 0 && made.total == "sum" && oneIn(2)) {
+            made.shareOf = below(group);
+        }
+        return made;
+    }
+    Subreport subreport(bool isHeader) {
+        Subreport made{.link = column(false).name, .by = oneIn(3) ? "Product" : ""};
+        for (int count = below(3); count > 0; --count) made.details.push_back({.of = column(false).name});
+        for (int count = below(3); count > 0; --count)
+            made.footer.push_back({.of = column(false).name, .total = "count"});
+        if (isHeader && oneIn(2)) made.handsOver = "Units", made.addsUp = oneIn(2);
+        return made;
+    }
+
+    std::mt19937 random_;
+    std::string locale_;
+    bool isJoined_ = false;
+    std::size_t groups_ = 0;
+};
+
+}  // namespace varnock::reports

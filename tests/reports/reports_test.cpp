@@ -1,0 +1,147 @@
+// Whole reports from a seed, held against laws. What breaks one is made small and printed as a test.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <iostream>
+#include <set>
+#include <span>
+
+#include "platform/locale/locale_settings.h"
+#include "reports/laws.h"
+#include "reports/random_design.h"
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+namespace {
+
+using Tried = std::span<const Law>;
+
+// Tells what is wrong under each law, or nothing.
+void tryHere(const Design& design, Tried tried, const std::function<void(const std::string&)>& tell) {
+    setUserLocale(design.locale);
+    std::unique_ptr<Trial> trial;
+    for (const Law& law : tried) {
+        std::string fault;
+        try {
+            if (!trial) trial = std::make_unique<Trial>(design);
+            trial->begin();
+            law.hold(*trial);
+        } catch (const std::exception& error) {
+            fault = error.what() + (trial ? "\nafter: " + trial->history : "");
+            trial.reset();
+        }
+        tell(fault);
+    }
+}
+
+// What is wrong under each law, or nothing. Processes of their own stand in for this one, as they may crash
+// or hang. The first line is the same for the same fault.
+std::vector<std::string> faultsOf(const Design& design, Tried tried) {
+    int ends[2];
+    if (::pipe(ends) != 0) throw std::runtime_error("no pipe");
+    std::cout.flush();
+    const pid_t child = ::fork();
+    if (child == 0) {
+        // What the library would ask a user.
+        for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
+        ::alarm(20);
+        tryHere(design, tried, [&](const std::string& fault) {
+            [[maybe_unused]] const auto written = ::write(ends[1], fault.c_str(), fault.size() + 1);
+            ::alarm(20);
+        });
+        ::_exit(0);
+    }
+    ::close(ends[1]);
+    std::vector<std::string> faults(1);
+    char part[4096];
+    for (ssize_t size; (size = ::read(ends[0], part, sizeof part)) > 0;) {
+        for (const char c : std::string_view(part, static_cast<std::size_t>(size))) {
+            if (c) {
+                faults.back() += c;
+            } else {
+                faults.emplace_back();
+            }
+        }
+    }
+    ::close(ends[0]);
+    faults.pop_back();
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    if (faults.size() < tried.size()) {
+        faults.push_back(
+            WTERMSIG(status) == SIGALRM ? "hangs" : "crashes by signal " + std::to_string(WTERMSIG(status)));
+        if (faults.size() < tried.size()) {
+            for (std::string& fault : faultsOf(design, tried.subspan(faults.size())))
+                faults.push_back(std::move(fault));
+        }
+    }
+    return faults;
+}
+
+std::string kindOf(const std::string& fault) {
+    return fault.substr(0, fault.find_first_of("\n\""));
+}
+
+// With the smallest design that has the same fault, as a test.
+std::string explained(const Design& design, const Law& law, const std::string& kind) {
+    Design smallest = design;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    const auto stillFails = [&] {
+        // With fewer things, the same choices lead elsewhere.
+        const int chance = smallest.chance;
+        for (int other = 0; other < (law.isByChance ? 4 : 1); ++other) {
+            if (std::chrono::steady_clock::now() > end) break;
+            if (other > 0) smallest.chance = other;
+            if (kindOf(faultsOf(smallest, {&law, 1}).front()) == kind) return true;
+        }
+        smallest.chance = chance;
+        return false;
+    };
+    while (makeSmaller(smallest, stillFails)) {
+    }
+    return faultsOf(smallest, {&law, 1}).front() + "\nTEST(Reports, ObeyAllLaws) {\n    expectLaws(" +
+           written(smallest) + ");\n}\n";
+}
+
+void expectLaws(const Design& design) {
+    const auto faults = faultsOf(design, laws);
+    for (std::size_t i = 0; i < faults.size(); ++i)
+        if (!faults[i].empty()) ADD_FAILURE() << written(design) << "\n" << laws[i].name << ": " << faults[i];
+}
+
+// Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
+// those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
+// same rows.
+TEST(Reports, FromSeedsObeyAllLaws) {
+    unsigned first = 1, count = 8;
+    if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
+    const char* const seconds = std::getenv("FUZZ_SECONDS");
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 1'000'000);
+    if (std::getenv("REPORT_SERVERS")) {
+        std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
+            << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
+            << "\nDatabase=shop\n";
+    }
+    // What is loaded now is there in all processes.
+    tryHere({}, laws, [](const std::string& fault) { EXPECT_EQ(fault, ""); });
+    std::set<std::string> kinds;
+    for (unsigned seed = first; seed - first < count && std::chrono::steady_clock::now() < end; ++seed) {
+        const Design design = RandomDesign(seed).design();
+        const std::vector<std::string> faults = faultsOf(design, laws);
+        for (std::size_t i = 0; i < faults.size(); ++i) {
+            const std::string kind = kindOf(faults[i]);
+            if (kind.empty()) continue;
+            const bool isNew = kinds.insert(laws[i].name + kind).second;
+            ADD_FAILURE() << "seed " << seed << ", " << laws[i].name << ": "
+                          << (isNew ? explained(design, laws[i], kind) : kind);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace varnock::reports

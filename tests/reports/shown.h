@@ -1,0 +1,144 @@
+// What exported files and pages show, figure by figure.
+#pragma once
+
+#include <varnock.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "reports/answers.h"
+#include "reports/building.h"
+
+namespace varnock::reports {
+
+// Walks over the parts of a text.
+class Reader {
+public:
+    explicit Reader(std::string text) : text_(std::move(text)) {}
+
+    // To behind the next `mark`, unless `end` comes first.
+    bool skipTo(std::string_view mark, std::string_view end = {}) {
+        const std::size_t found = text_.find(mark, at_);
+        if (found == std::string::npos || (!end.empty() && text_.find(end, at_) < found)) return false;
+        at_ = found + mark.size();
+        return true;
+    }
+    // Up to the next `mark`, and behind it.
+    std::string until(std::string_view mark) {
+        const std::size_t start = at_;
+        return skipTo(mark) ? text_.substr(start, at_ - mark.size() - start) : "";
+    }
+    double number() const { return std::atof(text_.c_str() + at_); }
+
+private:
+    std::string text_;
+    std::size_t at_ = 0;
+};
+
+inline std::string withoutMarkup(std::string text) {
+    for (std::size_t at = 0; (at = text.find('<', at)) != std::string::npos;)
+        text.erase(at, text.find('>', at) + 1 - at);
+    for (const auto& [name, letter] :
+         {std::pair("&lt;", "<"), {"&gt;", ">"}, {"&quot;", "\""}, {"&#39;", "'"}, {"&amp;", "&"}}) {
+        for (std::size_t at = 0; (at = text.find(name, at)) != std::string::npos; ++at)
+            text.replace(at, std::strlen(name), letter);
+    }
+    return text;
+}
+
+inline std::string nameOfPicture(const std::string& bytes) {
+    return "picture " + std::to_string(std::hash<std::string>()(bytes) % 10000);
+}
+
+// In XML, which is made record by record: the values themselves, or as they are shown.
+inline Figures figuresOfXml(const std::string& xml, bool asShown = false) {
+    Figures figures;
+    const char* const mark = asShown ? "<FormattedValue>" : "<Value>";
+    for (Reader reader(xml); reader.skipTo(" Name=\"F");) {
+        std::vector<std::string>& values = figures[static_cast<int>(reader.number())];
+        reader.skipTo("Kind=\"");
+        const std::string kind = reader.until("\"");
+        if (kind == "Grid") {
+            while (reader.skipTo("<Cell>", "</FormattedGrid>")) {
+                std::string value;
+                if (reader.skipTo("<TextValue>", "</Cell>")) value = withoutMarkup(reader.until("</"));
+                if (reader.skipTo(mark, "</Cell>")) value = reader.until("</");
+                values.push_back(value);
+            }
+        } else if (kind == "Chart") {
+            values.push_back(
+                reader.skipTo("<Base64>", "</FormattedPicture>") ? nameOfPicture(reader.until("<")) : "");
+        } else if (kind == "Text") {
+            reader.skipTo("<TextValue>");
+            values.push_back(withoutMarkup(reader.until("</")));
+        } else {
+            reader.skipTo("Type=\"");
+            const std::string type = reader.until("\"");
+            std::string value;
+            if (reader.skipTo(mark, "</FormattedField>")) value = withoutMarkup(reader.until("</"));
+            const bool isNumber = !asShown && !value.empty() && (type == "number" || type == "currency");
+            values.push_back(isNumber ? rounded(std::stod(value)) : value);
+        }
+    }
+    return figures;
+}
+
+// All values in the order of texts, without blanks.
+using Values = std::vector<std::string>;
+inline Values sorted(Values values) {
+    std::erase(values, "");
+    std::ranges::sort(values);
+    return values;
+}
+inline Values valuesOfXml(const std::string& xml, bool asShown) {
+    Values values;
+    for (const char* mark : {asShown ? "<FormattedValue>" : "<Value>", "<TextValue>"}) {
+        for (Reader reader(xml); reader.skipTo(mark);) values.push_back(withoutMarkup(reader.until("</")));
+    }
+    return sorted(values);
+}
+inline Values valuesOfTable(const std::string& text, char separator) {
+    Values values(1);
+    bool isQuoted = false;
+    for (const char c : text) {
+        if (c == '"' && separator == ',') isQuoted = !isQuoted;
+        if (!isQuoted && (c == separator || c == '\r' || c == '\n')) {
+            values.emplace_back();
+        } else {
+            values.back() += c;
+        }
+    }
+    for (std::string& value : values) {
+        if (separator != ',' || !value.starts_with('"')) continue;
+        value = value.substr(1, value.size() - 2);
+        for (std::size_t at = 0; (at = value.find("\"\"", at)) != std::string::npos; ++at) value.erase(at, 1);
+    }
+    return sorted(values);
+}
+
+// In pages as HTML, where each figure has its own distance from the left. Nobody sees those without text.
+inline Figures figuresOfPages(const std::string& html) {
+    std::map<std::string, int> places;
+    for (Reader reader(html); reader.skipTo(".page .");) {
+        const std::string name = reader.until("{");
+        if (reader.skipTo("left:", "}"))
+            places[name] = static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
+    }
+    Figures figures;
+    for (Reader reader(html); reader.skipTo("<img ");) {
+        reader.skipTo("left:");
+        const int place = static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
+        reader.skipTo("src=\"");
+        figures[place].push_back(nameOfPicture(reader.until("\"")));
+    }
+    for (Reader reader(html); reader.skipTo("<div class=\"c");) {
+        const std::string classes = "c" + reader.until("\"");
+        reader.skipTo(">");
+        const std::string text = withoutMarkup(reader.until("</div>"));
+        const auto place = places.find(classes.substr(classes.find(' ') + 1));
+        if (place != places.end() && !text.empty()) figures[place->second].push_back(text);
+    }
+    return figures;
+}
+
+}  // namespace varnock::reports
