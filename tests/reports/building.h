@@ -195,13 +195,16 @@ private:
                          {number}});
         if (group.ordered.empty()) return;
         const auto limit = [this, &group, number](int top) {
-            report.Areas()
-                .Item("GH" + std::to_string(placeOf(number)))
-                .TopOrBottomNGroupSortOrder(top == 0         ? host::qvAllGroupsSorted
-                                            : group.descends ? host::qvTopNGroups
-                                                             : host::qvBottomNGroups)
+            using namespace host;
+            const int level = placeOf(number);
+            const Area area = report.Areas().Item("GH" + std::to_string(level));
+            area.TopOrBottomNGroupSortOrder(top == 0         ? qvAllGroupsSorted
+                                            : group.descends ? qvTopNGroups
+                                                             : qvBottomNGroups)
                 .NumberOfTopOrBottomNGroups(static_cast<short>(top))
                 .DiscardOtherGroups(group.discardsOthers);
+            // It has taken the first total of the group.
+            area.TopOrBottomNSortField(report.SummaryFields().Add(level, field(group.ordered), qvSTSum));
         };
         steps.push_back({"order of group " + std::to_string(number),
                          [this, &group, number, limit] {

@@ -282,8 +282,9 @@ void hostsGetTheSameRows(Trial& trial) {
         for (const Figure& figure : band.figures) {
             const auto shown = trial.expected().records.find(number++);
             const bool isTotal = !figure.total.empty() && figure.runs.empty();
+            // Hosts get no SQL expressions.
             if (name != "D" || isTotal || shown == trial.expected().records.end() || figure.isInText ||
-                named(reports::columns, figure.of).kind == Word::date)
+                figure.of == "Thrice" || named(reports::columns, figure.of).kind == Word::date)
                 continue;
             const Values& expected = shown->second;
             if (std::ranges::find(whole, expected) == whole.end())
