@@ -92,13 +92,21 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeChe
     const bool isOfSet = seen == &dataSet.analysis();
     now = ofSet;
     if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
-    if (!check && !source.canKeep(source.run(), now)) {
+    const bool keepsRecords = source.canKeep(source.run(), now);
+    if (!check && !keepsRecords) {
         source.markOutOfDate();
         return errors::none;
     }
     // A file has no room for other columns than those of the set.
-    if (check && check->forFile && !hasColumnsOf(source, *ofSet.analysis))
-        now.changes.set(DataChange::databaseFields);
+    if ((!check || check->forFile) && keepsRecords && !isOfSet && source.hasSavedRecords(true) &&
+        !hasColumnsOf(source, *ofSet.analysis)) {
+        if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
+            if (ErrorNumber error = source.takeColumnsOf(*ofSet.analysis)) return error;
+            now.analysis = ofSet.analysis;
+        } else if (check) {
+            now.changes.set(DataChange::databaseFields);
+        }
+    }
     if (ErrorNumber error = source.handleReportChanges(now, *ofSet.analysis)) return error;
     if (check || isOfSet) dataSet.setAnalysis(*source.run().analysis);
     return errors::none;

@@ -117,6 +117,8 @@ public:
     void takeFormerBack();
     // What has taken its place is whole.
     void dropFormerRun() noexcept;
+    // The next pass leaves out the columns that the analysis lacks.
+    ErrorNumber takeColumnsOf(FirstPassAnalysisObject& analysis);
     // Of a source whose records have the same columns.
     void shareAnalysis(FirstPassAnalysisObject& analysis);
 

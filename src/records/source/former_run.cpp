@@ -88,6 +88,13 @@ void DSDataSource::takeFormerBack() {
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
 }
 
+ErrorNumber DSDataSource::takeColumnsOf(FirstPassAnalysisObject& analysis) {
+    if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
+    run_.analysis = &analysis;
+    changesHandled_ = false;
+    return errors::none;
+}
+
 void DSDataSource::shareAnalysis(FirstPassAnalysisObject& analysis) {
     if (run_.analysis == &analysis) return;
     // All that is made of the records is made anew.

@@ -47,8 +47,9 @@ bool DSDataSource::canKeep(const RecordRun& run, const ReportState& now) const {
         (now.changes.has(grouping) && now.changes.has(groupingRequiresRefresh)))
         return false;
     const SRSavedRecords* records = run.previousRecords ? run.previousRecords.get() : run.records.get();
-    if (records && run.isUnicode &&
-        records->layout().databaseLength() != now.analysis->layout()->databaseLength())
+    const RecordLayout& layout = *now.analysis->layout();
+    if (records && run.isUnicode && records->layout().databaseLength() != layout.databaseLength() &&
+        !(run.previousRecords && records->layout().hasAllColumnsOf(layout)))
         return false;
     // Grouped records lack the fields by which the database has selected them.
     return !run.valid.savedRecords || root_ || now.analysis->selectionUsesOnlyReadFields() ||

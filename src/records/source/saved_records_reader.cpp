@@ -17,7 +17,14 @@ public:
         if (keys.empty()) return;
         sorted_ = new DSDataView;
         sorted_->setSavedRecords(&records);
-        sorted_->setKeyList(keys);
+        // The records may have other places for the fields than the layout that asks.
+        DSKeyList own(keys.textOrder());
+        for (DSKeyEntry key : keys.entries()) {
+            if (const FieldPlace* place = records.layout().find(*key.field.get()))
+                static_cast<ValuePlace&>(key) = *place;
+            own.add(std::move(key));
+        }
+        sorted_->setKeyList(own);
     }
 
     Origin origin() const noexcept override { return Origin::savedRecords; }
@@ -30,6 +37,8 @@ public:
             widening_->convertRecord(stored_.image(RecordArea::database), {}, record);
             return errors::none;
         }
+        if (!hasSameColumns_) hasSameColumns_ = stored_.layout().hasSameColumns(record.layout());
+        if (!*hasSameColumns_) return readColumns(record);
         std::ranges::copy(stored_.image(RecordArea::database), record.image(RecordArea::database).begin());
         for (DSMemoBlobValue text : stored_.longTexts(RecordArea::database)) {
             if (ErrorNumber error = text.load()) return error;
@@ -42,8 +51,9 @@ public:
         if (widening_) return readNarrowMemos(record);
         if (ErrorNumber error = records_->loadMemoValues(stored_)) return error;
         for (const FieldPlace* place : record.layout().memoPlaces()) {
-            if (place->slot >= stored_.memoValues().size()) continue;
-            DSMemoBlobValue value = stored_.memoValues()[place->slot];
+            const FieldPlace* old = place->field ? stored_.layout().find(*place->field.get()) : place;
+            if (!old || old->slot >= stored_.memoValues().size()) continue;
+            DSMemoBlobValue value = stored_.memoValues()[old->slot];
             if (ErrorNumber error = value.load()) return error;
             record.storeMemo(*place, std::move(value));
         }
@@ -72,6 +82,17 @@ private:
                    : errors::none;
     }
 
+    ErrorNumber readColumns(DSRecordValueBuffer& record) {
+        for (const FieldPlace& place : record.layout().places(RecordArea::database)) {
+            const FieldPlace* old = place.field ? stored_.layout().find(*place.field.get()) : nullptr;
+            if (!old || place.isMemoOrBlob()) continue;
+            const void* value = nullptr;
+            if (ErrorNumber error = stored_.getValue(*old, value)) return error;
+            record.storeValue(place, value);
+        }
+        return errors::none;
+    }
+
     // Their texts are read as the bytes that they are.
     ErrorNumber readNarrowMemos(DSRecordValueBuffer& record) {
         for (const FieldPlace* place : record.layout().memoPlaces()) {
@@ -97,6 +118,8 @@ private:
     CountedPtr<SRSavedRecords> records_;
     const ReportRecordLayout* widening_;
     DSRecordValueBuffer stored_;
+    // Else each value has another place than it had.
+    std::optional<bool> hasSameColumns_;
     // None where they are read as they came.
     CountedPtr<DSDataView> sorted_;
     BatchOrder batch_;

@@ -118,6 +118,15 @@ bool RecordLayout::hasSameColumns(const RecordLayout& other) const {
            hasSamePlaces(RecordArea::constantDatabase, other);
 }
 
+bool RecordLayout::hasAllColumnsOf(const RecordLayout& other) const {
+    return hasSamePlaces(RecordArea::constantDatabase, other) &&
+           std::ranges::all_of(other.places(RecordArea::database), [this](const FieldPlace& place) {
+               const FieldPlace* own = place.field ? find(*place.field.get()) : nullptr;
+               return own && own->area == place.area && own->type == place.type &&
+                      own->valueLength == place.valueLength;
+           });
+}
+
 bool RecordLayout::isEqual(const RecordLayout& other) const {
     const auto summary = [](const Contents& of) {
         return std::tie(of.groupOrdinals, of.databaseLength, of.formulaLength, of.onDemandFormulaCount,

@@ -120,6 +120,8 @@ public:
     bool isEqual(const RecordLayout& other) const;
     // As far as values from the database are concerned.
     bool hasSameColumns(const RecordLayout& other) const;
+    // Its records have all values of the other's records.
+    bool hasAllColumnsOf(const RecordLayout& other) const;
     // Whether each bit and slot lies inside its image, behind the bits and apart from the others. The layout
     // of a file must pass this before anything is read by it.
     bool isSound() const;

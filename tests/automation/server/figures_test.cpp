@@ -395,5 +395,22 @@ TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
     EXPECT_EQ(printedRows(saved), before);
 }
 
+TEST_F(Figures, AFileHasSubreportsThatWereFirstReadForAnotherColumn) {
+    const auto orders = customersWithOrders("D");
+    showPlainly(orders, "D", {"{Orders.Id}"});
+    const auto hide = [&](const char* condition) {
+        sectionOf(report, "D").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
+    };
+    hide("{Customers.Id} = 2");
+    printedRows(report);
+    hide("");
+    show(orders, "D", {"{Orders.Quantity}"});
+    failAt("CustomerId = 3");
+    sectionOf(orders, "D").DeleteObject(2);
+    const std::vector<std::string> before = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(reopened(report)), before);
+}
+
 }  // namespace
 }  // namespace varnock
