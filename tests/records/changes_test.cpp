@@ -8,6 +8,7 @@
 #include "model/report/bursting_field.h"
 #include "records/walked_records.h"
 #include "rows/progress/status_sinks.h"
+#include "support/shown_messages.h"
 
 namespace varnock {
 namespace {
@@ -340,6 +341,16 @@ TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
         EXPECT_TRUE(
             sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)), sales.query(ordersWithTotalsQuery())));
     }
+}
+
+TEST(CancelledReadings, LeaveWhatCameToAUserWhoWantsIt) {
+    SalesReport sales(300, 0);
+    sales.show(u"Orders.Id");
+    ShownMessages messages;
+    messages.answer = MessageBoxButton::yes;
+    readAndCancel(sales);
+    EXPECT_EQ(messages.texts.size(), 1u);
+    EXPECT_EQ(walk(sales.run(), {&sales.field(u"Orders.Id")}), "1.00\n");
 }
 
 TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {

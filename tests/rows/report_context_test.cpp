@@ -88,6 +88,10 @@ TEST(StatusSinks, ProgressStaysWithinItsTotalAndIsReadableWhilePolling) {
     EXPECT_EQ(sink->status().text, u"3 of 70000");
 }
 
+TEST(StatusSinks, WithoutAUserPartOfTheDataIsNotUsed) {
+    EXPECT_FALSE(askUseDataReadSoFar());
+}
+
 TEST(StatusSinks, DataOfTodayIsNotDated) {
     EXPECT_EQ(narrow(formatDateTimeText(getTodayDayNumber(), makeTimeSeconds(14, 5, 9), true)),
               "Today  14:05:09");

@@ -12,13 +12,14 @@ public:
     ShownMessages()
         : former_(setMessageBoxHook([this](Window*, TextView text, TextView, DWORD) {
               texts.emplace_back(text);
-              return MessageBoxButton::ok;
+              return answer;
           })) {}
     ~ShownMessages() { setMessageBoxHook(std::move(former_)); }
     ShownMessages(const ShownMessages&) = delete;
     ShownMessages& operator=(const ShownMessages&) = delete;
 
     std::vector<CString> texts;
+    MessageBoxButton answer = MessageBoxButton::ok;
 
 private:
     MessageBoxHook former_;

@@ -26,12 +26,17 @@ void JobCancel::request() noexcept {
     running.request_stop();
 }
 
+void JobCancel::withdraw() {
+    const std::lock_guard hold(lock_);
+    if (source_.stop_requested()) source_ = std::stop_source();
+    token_ = source_.get_token();
+}
+
 JobScope::JobScope(JobCancel& cancel) : cancel_(&cancel), outer_(currentJob) {
+    if (cancel.depth_ == 0) cancel.withdraw();
     const std::lock_guard hold(cancel.lock_);
-    if (cancel.depth_ == 0 && cancel.source_.stop_requested()) cancel.source_ = std::stop_source();
     ++cancel.depth_;
-    token_ = cancel.source_.get_token();
-    currentJob = &token_;
+    currentJob = &cancel.token_;
 }
 
 JobScope::JobScope(std::stop_token token) noexcept : token_(std::move(token)), outer_(currentJob) {

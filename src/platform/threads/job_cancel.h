@@ -18,12 +18,16 @@ class JobCancel {
 public:
     // From any thread. Without a job it does nothing.
     void request() noexcept;
+    // On the job's own thread: the job goes on after all.
+    void withdraw();
 
 private:
     friend class JobScope;
 
     std::mutex lock_;
     std::stop_source source_;
+    // For the job's thread alone, which needn't lock to ask it.
+    std::stop_token token_;
     int depth_ = 0;
 };
 
@@ -40,7 +44,7 @@ public:
 
 private:
     JobCancel* const cancel_ = nullptr;
-    std::stop_token token_;
+    const std::stop_token token_;
     const std::stop_token* const outer_;
 };
 

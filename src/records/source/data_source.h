@@ -210,6 +210,7 @@ private:
     ErrorNumber readSlice(bool& done, const bool* stopFlag);
     ErrorNumber doFirstPass(Slice slice);
     ErrorNumber runFirstPass(const Slice& slice);
+    bool wantsDataReadSoFar() const;
     ErrorNumber beginReading(DSStatusSink* sink);
     ErrorNumber readRecords(const Slice& slice, bool& ended);
     ErrorNumber processRecord();

@@ -185,6 +185,11 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     bool ended = false;
     ErrorNumber error = reader_ || isStopped() ? errors::none : beginReading(slice.sink);
     if (!error) error = readRecords(slice, ended);
+    if (isJobCancelled() && wantsDataReadSoFar()) {
+        document().jobCancel().withdraw();
+        error = errors::none;
+        ended = true;
+    }
     // A cancel that reaches a query or a formula while it works comes back as its error.
     if (error && !isJobCancelled())
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
@@ -204,6 +209,13 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     }
     error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
     return error ? setError(sourceErrors::recordLoop, error) : errors::none;
+}
+
+// Who has cancelled may still want the report of the records that came. A subreport is never made of a part:
+// nothing would tell that one of its instances lacks some.
+bool DSDataSource::wantsDataReadSoFar() const {
+    return reader_ && !control_.halted && counts_.selected > 0 && !document().isSubreport() &&
+           reader_->origin() == RowReader::Origin::database && askUseDataReadSoFar();
 }
 
 ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {

@@ -4,7 +4,7 @@
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/text/message_texts.h"
+#include "foundation/text/message_box.h"
 
 namespace varnock {
 
@@ -20,6 +20,8 @@ constexpr WORD generatingPage = 16906;
 constexpr WORD countOf = 16907;
 constexpr WORD pair = 16920;
 constexpr WORD readingRecords = 16922;
+constexpr WORD useDataCaption = 16959;
+constexpr WORD useDataQuestion = 16960;
 constexpr WORD pageOfPages = 16986;
 constexpr WORD today = 17124;
 constexpr WORD of = 17160;
@@ -176,7 +178,7 @@ void DSStatusBarStatusSink::show(WORD message, DWORD page) const {
     pane_(text);
 }
 
-// --- Texts
+// --- Texts and questions
 
 CString formatDateTimeText(LONG day, LONG time, bool withSeconds) {
     RDFieldFormat format;
@@ -192,6 +194,13 @@ CString formatDateTimeText(LONG day, LONG time, bool withSeconds) {
     }
     CString clock;
     return formatMoment(ValueType::time, time, format, clock) ? date + u"  " + clock : CString();
+}
+
+bool askUseDataReadSoFar() {
+    // The default button is the answer where nobody is there, and half a report mustn't pass for a whole one.
+    const DWORD style = messageBoxStyle::yesNo | messageBoxStyle::question | messageBoxStyle::secondButton;
+    return messageBoxFromIds(statusMessage::useDataCaption, statusMessage::useDataQuestion, style) ==
+           MessageBoxButton::yes;
 }
 
 }  // namespace varnock

@@ -140,5 +140,7 @@ private:
 
 // When the data was read, for people: the date or "Today", then the time.
 CString formatDateTimeText(LONG day, LONG time, bool withSeconds);
+// Whether to print what was read before the user cancelled. No, where nobody can be asked.
+bool askUseDataReadSoFar();
 
 }  // namespace varnock
