@@ -138,6 +138,8 @@ struct ChartConditionsMembers : CollectionMembers {
             fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(place));
             return chooseCrossTabConditions(chart, *grid, fields);
         }
+        require(chart.isRecordLevel() || place + 1 == fields.size(), refusal::invalidFieldName,
+                u"A chart of groups shows the outermost of them: the last one goes first.");
         auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
         if (changeChartValues(chart, [&] { values.removeGroupOptions(static_cast<WORD>(place)); }))
             announceChart(chart);

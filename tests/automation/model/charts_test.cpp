@@ -123,11 +123,24 @@ TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
 TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
     report = newReport({"Orders"});
     report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
-    addChart(qvGroupGraph, "{Orders.Product}", "Sum({Orders.Quantity}, {Orders.Product})")
-        .DataPoint(qvShowValue);
+    const auto chart = addChart(qvGroupGraph, "{Orders.Product}", "Sum({Orders.Quantity}, {Orders.Product})");
+    chart.DataPoint(qvShowValue);
     const std::string printed = printedText(reopened(report));
     for (const std::string& sum : sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY Product"))
         EXPECT_THAT(printed, HasSubstr(sum));
+
+    report.AddGroup(-1, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder);
+    conditionsOf(chart).Add("{Orders.CustomerId}");
+    EXPECT_EQ(summariesOf(chart).Item(1).Name(), "Sum ({Orders.Quantity}, {Orders.CustomerId})");
+    EXPECT_EQ(failureOf([&] { conditionsOf(chart).Delete(1); }).result, resultOfError(30411));
+    conditionsOf(chart).Delete(2);
+    EXPECT_EQ(summariesOf(chart).Item(1).Name(), "Sum ({Orders.Quantity}, {Orders.Product})");
+
+    const auto share = sectionOf(report, "RH").AddGraphObject(qvGroupGraph, 0, 0);
+    summariesOf(share).Add("PercentOfSum({Orders.Quantity}, {Orders.CustomerId}, {Orders.Product})");
+    const std::string name = summariesOf(share).Item(1).Name();
+    for (const char* group : {"{Orders.Product}", "{Orders.CustomerId}"}) conditionsOf(share).Add(group);
+    EXPECT_EQ(summariesOf(share).Item(1).Name(), name);
 }
 
 // Each row stands on those before it.
