@@ -174,14 +174,10 @@ ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
 
 RECT RDReportObject::withRoomForBorder(const RECT& rect) const {
     RDAdornmentTypeInstance fullest(getBorderFormat());
-    // Formulas may draw lines where there are none otherwise, and double ones where their text speaks of
-    // them.
+    // Formulas may draw lines where there are none otherwise, and nobody knows before whether double ones.
     const auto expectLine = [this](QVLineStyle& style, ConditionId side) {
         const RDFormulaFieldDefinition* formula = getBorderFormat().getConditionFormula(side);
-        CString text = formula ? formula->text() : CString();
-        text.makeLower();
-        if (text.view().find(u"doubleline") != text.view().npos) style = QVLineStyle::twofold;
-        if (style == QVLineStyle::none && !text.empty()) style = QVLineStyle::single;
+        if (formula && !formula->text().empty()) style = QVLineStyle::twofold;
     };
     expectLine(fullest.leftLineStyle, ConditionId::leftLineStyle);
     expectLine(fullest.topLineStyle, ConditionId::topLineStyle);

@@ -512,15 +512,13 @@ TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
 }
 
 TEST_F(HostLayout, AFrameByFormulasHasRoomInTheSection) {
-    const std::pair<const char*, int> cases[] = {{"if {Orders.Id} > 0 then qvSingleLine else qvNoLine", 40},
-                                                 {"qvDoubleLine", 80}};
-    for (const auto& [formula, room] : cases) {
-        const auto field = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 0, 0);
-        for (const char* side : {"LeftLineStyle", "TopLineStyle"}) field.ConditionFormula(side, formula);
-        EXPECT_EQ(std::pair(field.Left(), field.Top()), std::pair(room, room));
-        field.Left(0).Top(0);
-        EXPECT_EQ(std::pair(field.Left(), field.Top()), std::pair(room, room));
-    }
+    constexpr std::pair roomForDoubleLine(80, 80);
+    const auto field = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 0, 0);
+    for (const char* side : {"LeftLineStyle", "TopLineStyle"})
+        field.ConditionFormula(side, "if {Orders.Id} > 0 then 2 else qvNoLine");
+    EXPECT_EQ(std::pair(field.Left(), field.Top()), roomForDoubleLine);
+    field.Left(0).Top(0);
+    EXPECT_EQ(std::pair(field.Left(), field.Top()), roomForDoubleLine);
 }
 
 TEST_F(HostLayout, AFrameAsWideAsThePageHasItsRightLine) {
