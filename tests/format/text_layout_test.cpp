@@ -24,12 +24,12 @@ protected:
                   errors::none);
         return layout;
     }
-    // In twips, of a box of 3000 that is drawn on.
-    RECT inkOf(TextView characters, const ParagraphFormat& format, std::size_t line = 0) {
+    // In twips, of the text in its box.
+    RECT inkOf(TextView characters, const ParagraphFormat& format, const RECT& box = {0, 0, 3000, 400}) {
         const BitmapPtr paper = whitePaper(300, 40);
         CZDrawContext context(createBitmapContext(paper));
         context.setParent(FormatEnvironment(report()).measuringContext());
-        layOut(characters, 3000, format)->draw({line, 1}, context, {0, 0, 3000, 400}, 0);
+        layOut(characters, 3000, format)->draw({0, 1}, context, box, 0);
         return context.toLogicalRect(inkBox(*paper));
     }
 };
@@ -123,6 +123,10 @@ TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
         EXPECT_NEAR(ink.left, left, 40) << toUtf8(text);
         EXPECT_NEAR(ink.right, right, 40) << toUtf8(text);
     }
+}
+
+TEST_F(TextLines, KeepTheMarksAboveTheirLettersInLowBoxes) {
+    EXPECT_LT(inkOf(u"\u1EA4", {}, {0, 100, 3000, 300}).top, 100);
 }
 
 }  // namespace

@@ -228,10 +228,12 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     context.device()->setBackgroundMode(BackgroundMode::transparent);
     context.device()->setTextColour(fontColour().colour);
     context.selectFont(font);
-    // A line is only cut at its left and right ends.
+    const POINT start{box.left + anchor_, box.top};
+    // A line is only cut at its left and right ends. Marks may stand out above its letters.
     box.bottom = std::max(box.bottom, box.top + font->height());
-    context.drawText({box.left + anchor_, box.top}, isClipped_ ? textOption::clipped : 0, box, text_.view(),
-                     {}, endsAtAnchor_ ? textAlign::right : textAlign::left);
+    box.top -= font->height();
+    context.drawText(start, isClipped_ ? textOption::clipped : 0, box, text_.view(), {},
+                     endsAtAnchor_ ? textAlign::right : textAlign::left);
 }
 
 CString PFFormattedOtherFieldObject::getText() const {

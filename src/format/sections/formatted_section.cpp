@@ -121,7 +121,8 @@ void PFFormattedPageContent::drawObjects(CZDrawContext& context, POINT origin) c
     const POINT corner{origin.x + position_.x, origin.y + position_.y};
     std::optional<ClipScope> clip;
     if (needsClip_) {
-        clip.emplace(context, RECT{corner.x, corner.y, corner.x + size_.cx + frameRoom_, corner.y + reach_});
+        const LONG top = isCutAtTop_ ? corner.y : corner.y - size_.cy;
+        clip.emplace(context, RECT{corner.x, top, corner.x + size_.cx + frameRoom_, corner.y + reach_});
     }
     for (const auto& object : objects_) {
         if (object->getBounds().left < size_.cx) object->drawAt(context, corner);

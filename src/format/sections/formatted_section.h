@@ -107,6 +107,8 @@ private:
     bool isInColumns_ = false;
     // Some object reaches beyond its edges.
     bool needsClip_ = false;
+    // Otherwise only marks stand out there, above the letters of a first line.
+    bool isCutAtTop_ = false;
     bool hasRecord_;
     // All its objects are there, and use the formats of their report objects and nothing else. Those don't
     // change while a page is made.

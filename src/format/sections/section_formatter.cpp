@@ -249,8 +249,9 @@ void PFSectionFormatter::computeSize(bool isCut) {
     size.cy = isCut ? limit_ : std::min(std::max(size.cy, covered.bottom), limit_);
     section_->size_ = size;
     section_->reach_ = isCut ? std::clamp(covered.bottom, size.cy, request_.room.cy) : size.cy;
-    section_->needsClip_ = isCut || carried_ > 0 || covered.left < 0 || covered.top < 0 ||
-                           covered.right > size.cx || covered.bottom > size.cy;
+    section_->isCutAtTop_ = carried_ > 0 || covered.top < 0;
+    section_->needsClip_ = isCut || section_->isCutAtTop_ || covered.left < 0 || covered.right > size.cx ||
+                           covered.bottom > size.cy;
 }
 
 ErrorNumber PFSectionFormatter::keepVariables() {

@@ -21,11 +21,12 @@ public:
     const RECT& upright() const noexcept { return upright_; }
     RECT turn(const RECT& upright) const { return frame_.angle ? frame_.rotateRect(upright) : upright; }
 
+    // `visible`: an upright box outside of which nothing is drawn; none when all fits.
     void draw(CZDrawContext& context, const GlyphRun& run, const TextStyle& style, POINT baseline,
-              bool isClipped) const {
+              const RECT* visible) const {
         context.device()->setTextColour(style.colour);
         context.selectFont(style.font.get(), frame_.angle);
-        context.drawGlyphRun(baseline, isClipped ? textOption::clipped : 0, upright_, run,
+        context.drawGlyphRun(baseline, visible ? textOption::clipped : 0, visible ? *visible : upright_, run,
                              textAlign::baseline, frame_.angle ? &frame_ : nullptr);
     }
 
@@ -85,6 +86,10 @@ void ScriptTextLayout::draw(LineRange range, CZDrawContext& context, const RECT&
         const bool isClipped = line.startX + line.width > upright.width() ||
                                baseline + line.descent > upright.bottom ||
                                baseline - line.ascent < upright.top;
+        // Marks may stand out above the letters of their line.
+        RECT rect = upright;
+        if (baseline - line.ascent >= upright.top) rect.top -= line.height;
+        const RECT* const visible = isClipped ? &rect : nullptr;
         const bool isJustified =
             format.alignment() == QVAlignment::justified && !line.endsParagraph && room > 0;
         const LONG offset = alignmentOffset(line, upright.width());
@@ -106,12 +111,12 @@ void ScriptTextLayout::draw(LineRange range, CZDrawContext& context, const RECT&
                 if (run.isTab || run.hangs) continue;
                 const POINT start{edge + printer_.toLogicalX(x), baseline};
                 if (blanks == 0) {
-                    frame.draw(context, run.glyphs, *run.style, start, isClipped);
+                    frame.draw(context, run.glyphs, *run.style, start, visible);
                     x += run.width;
                 } else {
                     GlyphRun stretched = run.glyphs;
                     justification.stretch(stretched);
-                    frame.draw(context, stretched, *run.style, start, isClipped);
+                    frame.draw(context, stretched, *run.style, start, visible);
                     x += static_cast<LONG>(stretched.width());
                 }
             }
