@@ -215,8 +215,8 @@ TEST_F(Formulas, KeepAccentsAndEmojiWhole) {
 }
 
 TEST_F(Formulas, TakeNamesWhoseVowelsAreMarks) {
-    for (const CString name :
-         {u"\u0E21\u0E39\u0E25\u0E04\u0E48\u0E32", u"\u092E\u0942\u0932\u094D\u092F", u"cafe\u0301"})
+    for (const CString name : {u"\u0E21\u0E39\u0E25\u0E04\u0E48\u0E32", u"\u092E\u0942\u0932\u094D\u092F",
+                               u"cafe\u0301", u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3"})
         EXPECT_EQ(valueOf(u"numberVar " + name + u" := 3; " + name + u" + 1"), number(4)) << narrow(name);
 }
 

@@ -29,7 +29,10 @@ bool isDigitBeyondAscii(char16_t character) noexcept {
     return u_isdigit(character);
 }
 bool isMarkBeyondAscii(char16_t character) noexcept {
-    return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0;
+    // Words from Persian to Sinhala also hold joiners, which only choose the forms of the letters beside
+    // them.
+    return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0 ||
+           u_hasBinaryProperty(character, UCHAR_JOIN_CONTROL);
 }
 char16_t toUpperBeyondAscii(char16_t character) noexcept {
     return oneUnit(u_toupper(character), character);
