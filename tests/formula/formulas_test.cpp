@@ -225,6 +225,8 @@ TEST_F(Formulas, IgnoreCaseAsTheUsersLanguageDoes) {
     EXPECT_EQ(valueOf(u"StrCmp('SINIR', 's\u0131n\u0131r', 1)"), number(0));
     EXPECT_EQ(valueOf(u"StrCmp('SINIR', 'S\u0130N\u0130R', 1)"), number(-1));
     EXPECT_EQ(valueOf(u"InStr('SINIR S\u0130N\u0130R', 'sinir', 1)"), number(7));
+    EXPECT_EQ(valueOf(u"UpperCase('ilk') + LowerCase('KIR') + ProperCase('izmir ISPARTA')"),
+              text(u"\u0130LKk\u0131r\u0130zmir Isparta"));
     setUserLocale("en-US");
 }
 

@@ -15,13 +15,16 @@ namespace {
 
 constexpr LONG everything = 65535;
 
+void changeLetters(CString& text, char16_t (*change)(char16_t)) {
+    std::ranges::transform(text, text.writable(text.length()), change);
+}
+
 // Searches in one text for another, with or without regard to case. Positions are those of the text itself.
 class Searcher {
 public:
     Searcher(const CString& text, const CString& wanted, bool ignoresCase) : text_(text), wanted_(wanted) {
         if (!ignoresCase) return;
-        for (CString* one : {&text_, &wanted_})
-            std::ranges::transform(*one, one->writable(one->length()), toSmallLetterLocale);
+        for (CString* one : {&text_, &wanted_}) changeLetters(*one, toSmallLetterLocale);
     }
     // The first place from `from` on, or -1.
     LONG next(LONG from) const noexcept { return text_.find(wanted_, from); }
@@ -57,6 +60,13 @@ bool changed(FLFunctionCall& call) {
     return call.textResult(std::move(text));
 }
 
+template <char16_t (*change)(char16_t)>
+bool inCase(FLFunctionCall& call) {
+    CString text = std::move(call.argument(0).text());
+    changeLetters(text, change);
+    return call.textResult(std::move(text));
+}
+
 bool properCase(FLFunctionCall& call) {
     const CString& source = call.text(0);
     CString text = source;
@@ -64,7 +74,7 @@ bool properCase(FLFunctionCall& call) {
     bool startsWord = true;
     for (const char16_t unit : source) {
         const bool isLetter = isAlphaChar(unit);
-        if (isLetter) *character = startsWord ? toUpperChar(unit) : toLowerChar(unit);
+        if (isLetter) *character = startsWord ? toCapitalLetterLocale(unit) : toSmallLetterLocale(unit);
         if (!isCombiningMark(unit)) startsWord = !isLetter;
         ++character;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/locale/compare_strings.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -54,7 +55,8 @@ EditMask::EditMask(TextView mask) {
 
 char16_t EditMask::Position::inCase(char16_t character) const {
     if (letterCase == LetterCase::any) return character;
-    return letterCase == LetterCase::upper ? toUpperChar(character) : toLowerChar(character);
+    return letterCase == LetterCase::upper ? toCapitalLetterLocale(character)
+                                           : toSmallLetterLocale(character);
 }
 
 LONG EditMask::nextInput(LONG position) const {
