@@ -4,7 +4,6 @@
 #include "fields/definitions/field_use_change.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/document/document.h"
-#include "foundation/objects/observed_ptr.h"
 
 namespace varnock {
 
@@ -65,11 +64,14 @@ void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
         // A report that is closing isn't told: its end must need no memory.
         if (ReportInterface* report = listenerToUses()) {
-            // It may end the field, if only by holding it for a moment.
-            const ObservedPtr<RDFieldDefinition> self(this);
-            FieldUseEndedChange change(*this);
-            report->announceChange(hint::fieldUseEnded, &change);
-            if (!self) return;
+            // Who hears of it may hold the field for a moment, which doesn't end it yet.
+            ++holdCount_;
+            // Uses end in destructors, also once memory is full.
+            guarded([&] {
+                FieldUseEndedChange change(*this);
+                report->announceChange(hint::fieldUseEnded, &change);
+            }).ignore();
+            --holdCount_;
         }
     }
     endIfUnclaimed();

@@ -101,8 +101,10 @@ ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& fo
 }
 
 void FLFormulaCompilerFront::end(ErrorNumber failure) {
-    if (failure) failures_.emplace_back(compiling_.back(), failure);
+    const RDFormulaFieldDefinitionBase* const formula = compiling_.back();
     compiling_.pop_back();
+    // Without room for this note, the formula is only compiled once more.
+    if (failure) guarded([&] { failures_.emplace_back(formula, failure); }).ignore();
     if (compiling_.empty()) failures_.clear();
 }
 
@@ -114,12 +116,15 @@ void FLFormulaCompilerFront::announceChanges(RDFormulaFieldDefinitionBase& formu
     }
     if (!compiling_.empty() || announcing_) return;
     announcing_ = true;
-    while (!changes_.empty()) {
-        const FormulaShape oldShape = changes_.front().old;
-        auto* changed = static_cast<RDFormulaFieldDefinitionBase*>(changes_.front().formula.get());
-        changes_.pop_front();
-        if (changed) changed->announceChanges(oldShape);
-    }
+    // What a failure leaves is announced after the next compile.
+    guarded([&] {
+        while (!changes_.empty()) {
+            const FormulaShape oldShape = changes_.front().old;
+            auto* changed = static_cast<RDFormulaFieldDefinitionBase*>(changes_.front().formula.get());
+            changes_.pop_front();
+            if (changed) changed->announceChanges(oldShape);
+        }
+    }).ignore();
     announcing_ = false;
 }
 

@@ -13,7 +13,9 @@ public:
     explicit StructureChange(RDReportDefinition& report) : report_(report) {
         report.beginChangingReportStructure();
     }
-    ~StructureChange() { end(); }
+    ~StructureChange() {
+        guarded([&] { end(); }).ignore();
+    }
     StructureChange(const StructureChange&) = delete;
     StructureChange& operator=(const StructureChange&) = delete;
 
