@@ -54,9 +54,11 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
                : !cursor_.startsGroups()) {
         return errors::none;
     }
+    bool areGroupsShown = true;
+    if (ErrorNumber error = cursor_.showsDetails(areGroupsShown)) return error;
     cursor_.pageFlags.headerPass = true;
     const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
-    const WORD innermost = cursor_.hasFoundNothing() ? 0 : lists_->groupCount();
+    const WORD innermost = areGroupsShown ? lists_->groupCount() : 0;
     for (WORD level = first; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         if (area.group) updateIndent(level);
@@ -93,10 +95,10 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
 
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
     if (!resume && !cursor_.endsGroups()) return errors::none;
+    bool areGroupsShown = true;
+    if (ErrorNumber error = cursor_.showsDetails(areGroupsShown)) return error;
     cursor_.pageFlags.footerPass = true;
-    const LONG innermost = resume                      ? resume->section->getLevel()
-                           : cursor_.hasFoundNothing() ? 0
-                                                       : lists_->groupCount();
+    const LONG innermost = resume ? resume->section->getLevel() : areGroupsShown ? lists_->groupCount() : 0;
     const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
     for (LONG level = innermost; level >= outermost; --level) {
         const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));

@@ -219,16 +219,12 @@ bool RecordCursor::hasNoRecords() const noexcept {
     return isAtEnd() && (getCurrentRecordNumber() == 0 || !recordAt(RecordPlace::previous));
 }
 
-bool RecordCursor::hasFoundNothing() const {
-    const FirstPassAnalysisObject* const analysis = source_ ? source_->firstPassAnalysis() : nullptr;
-    return isAtEnd() && analysis && analysis->readsRecords();
-}
-
 ErrorNumber RecordCursor::showsDetails(bool& shows) {
-    shows = !hasFoundNothing();
-    if (!shows || !isAtEnd() || !source_ || !source_->firstPassAnalysis()) return errors::none;
+    FirstPassAnalysisObject* const analysis = isAtEnd() && source_ ? source_->firstPassAnalysis() : nullptr;
+    shows = !analysis || !analysis->readsRecords();
+    if (!shows || !analysis) return errors::none;
     Conditions selection;
-    selection.add(source_->firstPassAnalysis()->context().getRecordSelectionFormula());
+    selection.add(analysis->context().getRecordSelectionFormula());
     return selection.evaluate(*this, shows);
 }
 

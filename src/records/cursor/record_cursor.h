@@ -61,10 +61,8 @@ public:
     bool isAtEnd() const noexcept;
     // At the end, and there never was a record.
     bool hasNoRecords() const noexcept;
-    // At the end of a report that reads records: it shows neither groups nor details there. One that reads
-    // nothing shows them once.
-    bool hasFoundNothing() const;
-    // Whether details are shown where it stands. Without a record, the selection may still refuse them.
+    // Whether groups and details are shown where it stands. Without a record, only a report that reads
+    // nothing shows them, once, and its selection may still refuse that.
     ErrorNumber showsDetails(bool& shows);
     // Its place in print order.
     DWORD getCurrentRecordNumber() const noexcept;

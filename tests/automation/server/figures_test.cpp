@@ -52,6 +52,16 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
         EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
 }
 
+TEST_F(Figures, AReportThatReadsNothingIsShownOnceOrRefusedWhole) {
+    report = newReport({});
+    addFormula(report, "Word", "WhileReadingRecords; 'once'");
+    report.AddGroup(0, "{@Word}", qvGCAnyValue, qvAscendingOrder);
+    for (const char* section : {"GH1", "D", "GF1"}) sectionOf(report, section).AddTextObject(section, 0, 0);
+    EXPECT_THAT(printedRows(report), ElementsAre("GH1", "D", "GF1"));
+    report.RecordSelectionFormula("1 = 2");
+    EXPECT_THAT(printedRows(report), ElementsAre());
+}
+
 TEST_F(Figures, NewRowsOfAHostTakeThePlaceOfItsOldOnes) {
     showPlainly(report, "D", {"{Orders.Id}"});
     showPlainly(addSubreport(report, "RF", "Again").OpenSubreport(), "D", {"{Orders.Id}"});
