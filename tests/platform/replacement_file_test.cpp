@@ -12,6 +12,7 @@
 
 #include <thread>
 
+#include "platform/threads/job_cancel.h"
 #include "support/file_size_limit.h"
 #include "support/temp_folder.h"
 
@@ -160,6 +161,18 @@ TEST_F(Replacement, GoesIntoDevicesAndPipes) {
         EXPECT_EQ(got, sent.substr(0, got.size()));
     }
     EXPECT_TRUE(std::filesystem::is_fifo(pipe));
+
+    const int hanging = ::open(pipe.c_str(), O_RDWR);
+    for (const std::string& name : {pipe, "/dev/fd/" + std::to_string(hanging)}) {
+        JobCancel cancel;
+        const JobScope job(cancel);
+        const std::jthread user([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            cancel.request();
+        });
+        EXPECT_EQ(put(name, sent), ECANCELED);
+    }
+    ::close(hanging);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
@@ -17,6 +18,7 @@
 #include "platform/files/file_rights.h"
 #include "platform/files/native_path.h"
 #include "platform/files/share_locks.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -83,13 +85,22 @@ private:
     int number_;
 };
 
+// Whoever reads a pipe may hang, so a cancel of the job ends the wait.
+int waitForRoom(int to) {
+    constexpr int betweenLooks = 100;
+    pollfd room{to, POLLOUT, 0};
+    while (::poll(&room, 1, betweenLooks) <= 0) {
+        if (isJobCancelled()) return ECANCELED;
+    }
+    return 0;
+}
+
 int writeAll(int to, const void* bytes, std::size_t count) {
     for (auto* next = static_cast<const char*>(bytes); count > 0;) {
         const ssize_t written = ::write(to, next, count);
         if (written < 0 && errno == EINTR) continue;
         if (written < 0 && errno == EAGAIN) {
-            pollfd room{to, POLLOUT, 0};
-            ::poll(&room, 1, -1);
+            if (const int error = waitForRoom(to)) return error;
             continue;
         }
         if (written <= 0) return written < 0 ? errno : ENOSPC;
@@ -100,12 +111,13 @@ int writeAll(int to, const void* bytes, std::size_t count) {
 }
 
 // From the beginning of `from` to the present position of `to`.
-int copyBytes(int from, int to) {
-    std::vector<char> buffer(1 << 20);
+int copyBytes(int from, int to, std::size_t pieceSize = 1 << 20) {
+    std::vector<char> buffer(pieceSize);
     for (off_t offset = 0;;) {
         const ssize_t count = ::pread(from, buffer.data(), buffer.size(), offset);
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) return count < 0 ? errno : 0;
+        if (const int error = waitForRoom(to)) return error;
         if (const int error = writeAll(to, buffer.data(), static_cast<std::size_t>(count))) return error;
         offset += count;
     }
@@ -133,6 +145,12 @@ private:
     sigset_t former_;
 };
 
+// A larger piece could wait for the reader of a pipe that has some room.
+int copyIntoStream(int from, int to) {
+    const BrokenPipesAreErrors blocked;
+    return copyBytes(from, to, PIPE_BUF);
+}
+
 // A device, or a pipe that somebody reads.
 int writeToDevice(int from, const std::string& path) {
     // Without O_NONBLOCK a pipe that nobody reads would hold the host for ever.
@@ -140,8 +158,7 @@ int writeToDevice(int from, const std::string& path) {
         ownDescriptor(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC)));
     if (device < 0) return errno;
     ::fcntl(device, F_SETFL, 0);
-    const BrokenPipesAreErrors blocked;
-    return copyBytes(from, device);
+    return copyIntoStream(from, device);
 }
 
 off_t sizeOf(int file) {
@@ -309,10 +326,7 @@ int ReplacementFile::writeInto(int former) const {
 }
 
 int ReplacementFile::replaceTarget(Safety safety, int former) {
-    if (stream_ >= 0) {
-        const BrokenPipesAreErrors blocked;
-        return copyBytes(descriptor_, stream_);
-    }
+    if (stream_ >= 0) return copyIntoStream(descriptor_, stream_);
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (isBeside_ && (!exists || S_ISREG(status.st_mode))) {
