@@ -237,24 +237,23 @@ TEST_P(Reading, AColumnThatHasGoneIsNamed) {
 TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
     run("CREATE TABLE t (n integer); WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n "
         "< 25000) INSERT INTO t SELECT n FROM c;"
-        "CREATE VIEW slow AS SELECT b.n FROM t a, t b, t c WHERE a.n + b.n + c.n < 0;");
-    add(u"t");
-    add(u"slow");
+        "CREATE VIEW slow AS SELECT b.n FROM t a, t b, t c WHERE a.n + b.n + c.n < 0;"
+        "CREATE VIEW later AS SELECT n FROM t WHERE n <= 200 UNION ALL SELECT n FROM slow;");
+    for (const char16_t* table : {u"t", u"slow", u"later"}) add(table);
     QEFieldReader outer(database(), false);
     ASSERT_EQ(outer.addField(document->field(u"t.n")), errors::none);
     ASSERT_EQ(outer.prepare(), errors::none);
 
-    document->readsInBackground = true;
-    const CountedPtr<DBQueryCallback> callback = database().getCallbackObject(true);
-    JobCancel cancel;
-    const std::jthread user([&] {
-        while (!callback->isBusy()) std::this_thread::yield();
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        cancel.request();
-    });
-    {
+    for (const auto& [column, inBackground] :
+         {std::pair(u"slow.n", true), std::pair(u"later.n", true), std::pair(u"later.n", false)}) {
+        document->readsInBackground = inBackground;
+        JobCancel cancel;
         const JobScope job(cancel);
-        EXPECT_THAT(document->rows({u"slow.n"}), HasSubstr("error 14597"));
+        const std::jthread user([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            cancel.request();
+        });
+        EXPECT_THAT(document->rows({column}), HasSubstr("error 14597")) << narrow(column);
     }
 
     int count = 0;

@@ -58,6 +58,15 @@ OdbcHandle::~OdbcHandle() {
     SQLFreeHandle(type_, handle_);
 }
 
+// Repeatedly, since a cancel that reaches the server just before its statement is lost there. Some drivers
+// can't cancel, and whoever asked for it mustn't wait for those.
+void OdbcHandle::cancelUntilFree(std::timed_mutex& atWork) const noexcept {
+    for (int attempt = 0; attempt < 50; ++attempt) {
+        if (atWork.try_lock_for(std::chrono::milliseconds(20))) return atWork.unlock();
+        SQLCancel(handle_);
+    }
+}
+
 OdbcHandle::Diagnosis OdbcHandle::diagnosis() const {
     constexpr SQLSMALLINT mostRecords = 4;
     Diagnosis found;

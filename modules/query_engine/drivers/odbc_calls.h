@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <mutex>
 
 // Ours first: ODBC's headers have their own idea of some basic names.
 #include "query_engine/drivers/odbc_driver.h"
@@ -63,10 +64,14 @@ public:
     template <class Call>
     bool ask(Call&& call) const {
         SQLRETURN result = SQL_ERROR;
-        if (!isJobCancelled()) {
-            const std::stop_callback cancelled(jobStopToken(), [this] { SQLCancel(handle_); });
-            result = call();
-            session_->noteCall();
+        std::timed_mutex atWork;
+        {
+            const std::stop_callback cancelled(jobStopToken(), [&] { cancelUntilFree(atWork); });
+            const std::lock_guard working(atWork);
+            if (!isJobCancelled()) {
+                result = call();
+                session_->noteCall();
+            }
         }
         // A cancelled statement may look as if it had no more rows.
         if (isJobCancelled()) failAsCancelled();
@@ -75,6 +80,9 @@ public:
     OdbcSession& session() const noexcept { return *session_; }
 
 private:
+    // `atWork` is held while a call runs.
+    void cancelUntilFree(std::timed_mutex& atWork) const noexcept;
+
     SQLSMALLINT type_ = 0;
     SQLHANDLE handle_ = nullptr;
     std::shared_ptr<OdbcSession> session_;

@@ -7,13 +7,11 @@ namespace varnock {
 
 void DBQueryCallback::serveMessagesDuring(const Wait& wait) {
     constexpr std::chrono::milliseconds betweenMessages(20);
-    busy_ = true;
     while (!wait(betweenMessages)) {
         CZWinApp* const application = CZWinApp::current();
         while (application && !isJobCancelled() && application->idleOrPump()) {
         }
     }
-    busy_ = false;
 }
 
 }  // namespace varnock

@@ -1,7 +1,6 @@
 // How long a query may run and how many records it may bring.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <functional>
 
@@ -26,15 +25,12 @@ public:
     DWORD getReadLimit() const noexcept { return limits_.readLimit; }
     DWORD getRecordLimit() const noexcept { return limits_.recordLimit; }
     bool getStopAtLimit() const noexcept { return limits_.stopAtLimit; }
-    // While a query is waited for.
-    bool isBusy() const noexcept { return busy_; }
 
     // Serves the thread's messages until the wait is over.
     void serveMessagesDuring(const Wait& wait);
 
 private:
     Limits limits_;
-    std::atomic<bool> busy_ = false;
 };
 
 }  // namespace varnock
