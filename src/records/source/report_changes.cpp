@@ -38,7 +38,10 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
         return errors::none;
     }
     const ErrorNumber error = guarded([&] { return applyChanges(now, ofSet, event); });
-    return error ? cleanUpAfterError(error) : errors::none;
+    if (!error) return errors::none;
+    // The next check compares the report with the state that was half taken over.
+    run_.formulasDirty = true;
+    return cleanUpAfterError(error);
 }
 
 bool DSDataSource::canKeep(const RecordRun& run, const ReportState& now) const {
@@ -98,7 +101,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     if (!run_.valid.savedRecords) run_.isPreSorted = willRecordsComeSorted();
 
     fillSpecialValues();
-    if (!run_.valid.formulas || changes.has(constantFormulas) || formerLayout != run_.layout) {
+    if (!run_.valid.formulas || run_.formulasDirty || changes.has(constantFormulas) ||
+        formerLayout != run_.layout) {
         // Unless valid formulas change variables, the final ones are as the constant formulas leave them.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
