@@ -117,6 +117,10 @@ TEST(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
     expectLaws({.orders = {{}, {.units = 4}}, .groups = {{}}, .alert = "counted"});
 }
 
+TEST(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
+    expectLaws({.details = {.subreports = {{.link = "Thrice"}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

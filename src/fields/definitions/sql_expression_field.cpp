@@ -89,23 +89,25 @@ std::vector<RDFieldDefinition*> RDSQLExpressionFieldDefinition::usedFields() con
 }
 
 // The new fields gain their uses before the old ones lose theirs.
-void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
+void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefinition*>& fields,
+                                                   FieldClaim claim) {
     std::list<FieldReference> references;
-    for (RDFieldDefinition* field : fields) references.emplace_back(field, FieldClaim::use, this);
+    for (RDFieldDefinition* field : fields) references.emplace_back(field, claim, this);
     usedFields_.swap(references);
 }
 
 void RDSQLExpressionFieldDefinition::addUse() {
     RDFieldDefinition::addUse();
+    if (useCount() > 1) return;
     // Whoever reads the records prepares it again, and tells what is wrong.
-    if (useCount() == 1 && !prepared_) prepare().ignore();
+    prepared_ ? setUsedFields(usedFields()) : prepare().ignore();
 }
 
 void RDSQLExpressionFieldDefinition::releaseUse() {
     RDFieldDefinition::releaseUse();
     if (useCount() > 0) return;
-    setUsedFields({});
-    prepared_ = false;
+    // It stays prepared, since the database may be gone when somebody uses it again.
+    setUsedFields(prepared_ ? usedFields() : std::vector<RDFieldDefinition*>(), FieldClaim::hold);
 }
 
 void RDSQLExpressionFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
@@ -114,7 +116,7 @@ void RDSQLExpressionFieldDefinition::update(CZObject* sender, DWORD hint1, WordP
         usedFields_.remove_if(isSender);
         prepared_ = false;
     } else if (std::ranges::any_of(usedFields_, isSender)) {
-        if (owner() && owner()->defersCompiling()) {
+        if (useCount() == 0 || (owner() && owner()->defersCompiling())) {
             prepared_ = false;
             notifyDependants(hint::usedFormulaChanged);
         } else {

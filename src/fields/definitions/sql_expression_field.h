@@ -40,7 +40,7 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
 private:
-    void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
+    void setUsedFields(const std::vector<RDFieldDefinition*>& fields, FieldClaim claim = FieldClaim::use);
     ErrorNumber failPreparation(ErrorNumber cause);
 
     CString sqlText_;

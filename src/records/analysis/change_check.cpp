@@ -89,7 +89,6 @@ private:
             changes_.set(field.isEvaluatedBeforeReading() ? DataChange::constantDatabaseFields
                                                           : DataChange::databaseFields);
         };
-        std::erase_if(seen_.sqlExpressionItems, [](const auto& item) { return !item.isInUse(); });
         for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
                                           std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
             for (const RDFieldDefinition* field : state_.fieldsOf(kind)) {
