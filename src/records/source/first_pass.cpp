@@ -347,11 +347,11 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     if (ErrorNumber error = keepFinalVariables()) return error;
     if (!isSearching && !run_.previousRecords) ++readings_;
     forgetEarlierRecords();
-    // The records of a report and its subreports go back together, as long as some may fail.
-    const bool isAlone = document().rootData().subreportDocuments().empty();
-    if (former_ && !isSearching && (isAlone || former_->analysis == run_.analysis)) former_.reset();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};
+    // The records of a report and its subreports go back together, as long as some may fail.
+    const bool isAlone = document().rootData().subreportDocuments().empty();
+    if (former_ && !isSearching && (isAlone || former_->analysis == run_.analysis)) dropFormerRun();
     return finishTotals(sink);
 }
 

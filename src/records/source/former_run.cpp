@@ -74,7 +74,9 @@ bool DSDataSource::isWaiting() const noexcept {
 }
 
 void DSDataSource::dropFormerRun() noexcept {
-    if (!isWaiting()) former_.reset();
+    // A report without columns reads nothing that could take the place of records.
+    const bool hasRead = !run_.layout->places(RecordArea::database).empty();
+    if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
 }
 
 void DSDataSource::takeFormerBack() {

@@ -285,6 +285,16 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
 }
 
+TEST_F(Figures, RecordsComeBackWithTheOnlyColumnWithoutTheDatabase) {
+    showPlainly(report, "D", {"{Orders.Id}"});
+    const std::vector<std::string> all = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    sectionOf(report, "D").DeleteObject(1);
+    EXPECT_NE(printedRows(report), all);
+    showPlainly(report, "D", {"{Orders.Id}"});
+    EXPECT_EQ(printedRows(report), all);
+}
+
 TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     const std::vector<std::string> all = printedRows(report);
