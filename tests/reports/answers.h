@@ -42,7 +42,7 @@ public:
         // Groups that aren't shown count in the totals around them: those are made of `every`.
         // Each record with its place in the report, and in k1, k2 and so on the places of its groups in the
         // outer ones.
-        std::string records = "SELECT * FROM " + source(), keys, order, kept = "1";
+        std::string records = "SELECT * FROM " + source(), keys, inGroups, kept = "1";
         for (int number = 1; const Group& group : design.groups) {
             const std::string suffix = std::to_string(number++), value = "value" + suffix,
                               total = "total" + suffix;
@@ -66,7 +66,7 @@ public:
             if (isLimited && group.discardsOthers)
                 kept += " AND k" + suffix + " <= " + std::to_string(group.top);
             keys += "k" + suffix + ", ";
-            order += "k" + suffix + ", " + ownOrder + ", ";
+            inGroups += ownOrder + ", ";
         }
         if (!design.largest.empty() && !design.groups.empty()) {
             records = "SELECT *, sum(" + sqlOf(design.largest) + ") OVER (PARTITION BY k1) AS size FROM (" +
@@ -74,6 +74,8 @@ public:
             kept += " AND size > 5";
         }
         run("CREATE TEMP TABLE every AS " + records);
+        // Groups that are shown as one stay in their order, but their inner groups are one as well.
+        std::string order = keys + inGroups;
         for (const Sorting& sorting : design.sorting)
             order += "(" + sqlOf(sorting.by) + ") COLLATE report" + descending(sorting.descends) + ", ";
         run("CREATE TEMP TABLE r AS SELECT *, row_number() OVER (ORDER BY " + order +
@@ -141,9 +143,10 @@ public:
                              sameGroup(group, "(SELECT ", " FROM r WHERE at = " + place + ")"));
             }
         });
+        // Records fire it as they are read.
         if (!design_.alert.empty())
             all[alertNumber] =
-                run("SELECT count(*) FROM r WHERE " + std::string(named(selections, design_.alert).sql));
+                run("SELECT count(*) FROM every WHERE " + std::string(named(selections, design_.alert).sql));
         return all;
     }
 
@@ -238,7 +241,10 @@ private:
                    sameGroup(of, "r.", "") + ")";
         };
         const std::string total = totalIn(figure.ofGroup.value_or(group));
-        return figure.shareOf ? "100.0 * " + total + " / " + totalIn(*figure.shareOf) : total;
+        if (!figure.shareOf) return total;
+        // Nothing is no part of nothing.
+        return "CASE " + total + " WHEN 0 THEN 0 ELSE 100.0 * " + total + " / " + totalIn(*figure.shareOf) +
+               " END";
     }
     // For a record `other`, and one whose keys are found between the two texts.
     static std::string sameGroup(int groups, const std::string& before, const std::string& after) {

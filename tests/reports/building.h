@@ -40,13 +40,27 @@ public:
                              [this] { report.ReportAlerts().Delete(1); }});
         for (int number = 1; const Group& group : design_.groups) addGroup(group, number++);
         design_.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
+            // At first, objects are larger, and their section would stay so.
+            const auto fitSection = [&] {
+                steps.back().take = [this, name, group, height = heightOf(band), take = steps.back().take] {
+                    take();
+                    section(name, group).Height(height);
+                };
+            };
             for (const Figure& figure : band.figures) addFigure(figure, name, group, number++);
             for (const Subreport& subreport : band.subreports) {
                 addSubreport(subreport, addTable, name, group, number);
+                fitSection();
                 number += static_cast<int>(subreport.size());
             }
-            for (const Chart& chart : band.charts) addChart(chart, name, group, number++);
-            for (const CrossTab& crossTab : band.crossTabs) addCrossTab(crossTab, name, group, number++);
+            for (const Chart& chart : band.charts) {
+                addChart(chart, name, group, number++);
+                fitSection();
+            }
+            for (const CrossTab& crossTab : band.crossTabs) {
+                addCrossTab(crossTab, name, group, number++);
+                fitSection();
+            }
             setOptions(band, name, group);
         });
         if (!design.largest.empty() && !design.groups.empty())
@@ -280,7 +294,7 @@ private:
             {name + " in " + band,
              [this, &subreport, addTable, band, group, number, name] {
                  const auto object = section(band, group).AddSubreportObject(name, number * figureWidth, 0);
-                 object.Width(static_cast<int>(subreport.size()) * figureWidth).Name(name);
+                 object.Width(static_cast<int>(subreport.size()) * figureWidth).Height(300).Name(name);
                  const Report inner = object.OpenSubreport();
                  addTable(inner.Database().Tables(), "Orders");
                  inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
@@ -364,10 +378,12 @@ private:
                          {group}});
     }
 
+    // High enough for all objects, so that it stays when they come and go.
+    static int heightOf(const Band& band) {
+        return band.charts.empty() && band.crossTabs.empty() ? 320 : 2500;
+    }
     void setOptions(const Band& band, const std::string& name, int group) {
-        // High enough for all objects, so that it stays when they come and go.
-        const int height = band.charts.empty() && band.crossTabs.empty() ? 320 : 2500;
-        const auto set = [this, name, group, height](const Band& to) {
+        const auto set = [this, name, group, height = heightOf(band)](const Band& to) {
             section(name, group)
                 .Height(height)
                 .NewPageBefore(to.newPageBefore)

@@ -178,7 +178,11 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
 
     if (trial.design.groups.size() > 1) {
         for (int time = 0; time < 2; ++time) {
-            if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
+            try {
+                if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
+            } catch (const Error&) {
+                // An inner group has no share of an outer one that stands inside it now.
+            }
             changed.report.SwapGroups(1, 2);
         }
         expectSame("groups swapped and back", trial.print(changed.report), trial.expected());
@@ -246,8 +250,6 @@ void formatsHaveTheSameValues(Trial& trial) {
            valuesOfXml(xml, false));
     if (trial.design.countsPages) return;
     // It is made of pages, where some values come again.
-    if (trial.design.countsPages) return;
-    // It is made of pages, where some values come again.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
     Values missing;
     std::ranges::set_difference(valuesOfXml(xml, true), shown, std::back_inserter(missing));
@@ -267,7 +269,12 @@ void hostsGetTheSameRows(Trial& trial) {
             const auto cells = report.GetNextRows(row, atOnce).result.as<std::vector<Value>>();
             columns.resize(cells.size() / static_cast<std::size_t>(atOnce));
             for (std::size_t i = 0; i < cells.size(); ++i) {
-                const std::string value = cells[i].empty() ? "" : cells[i].as<std::string>();
+                std::string value = cells[i].empty() ? "" : cells[i].as<std::string>();
+                std::string digits = value;  // written as the user's locale has it
+                std::ranges::replace(digits, ',', '.');
+                char* end = nullptr;
+                const double number = std::strtod(digits.c_str(), &end);
+                if (!value.empty() && !*end) value = rounded(number);
                 columns[i / static_cast<std::size_t>(atOnce)].push_back(value);
             }
         }
