@@ -288,7 +288,7 @@ void hostsGetTheSameRows(Trial& trial) {
     trial.design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
             const auto shown = trial.expected().records.find(number++);
-            const bool isTotal = !figure.total.empty() && figure.runs.empty();
+            const bool isTotal = !figure.total.empty() && figure.runs != "variable";
             // Hosts get no SQL expressions.
             if (name != "D" || isTotal || shown == trial.expected().records.end() || figure.isInText ||
                 figure.of == "Thrice" || named(reports::columns, figure.of).kind == Word::date)
