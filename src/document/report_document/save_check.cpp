@@ -87,6 +87,9 @@ ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& proces
                 return failure;
             processed = processed && runProcessed;
             if (!allDone) break;
+            // The run may still hold the source of former values, and nobody the new one.
+            DSDataSourceBase* source = nullptr;
+            if (ErrorNumber failure = run ? run->findDataSource(source) : errors::none) return failure;
         }
         return errors::none;
     });

@@ -197,8 +197,11 @@ void DataSourceManager::forgetDatabase() {
 }
 
 bool DataSourceManager::hasCurrentRows() const {
-    return std::ranges::all_of(readingSources(), [this](const DSDataSource* source) {
-        return !source->hasSavedRecords(true) || source->run().analysis->rowsOrigin() == origins_.present();
+    const auto isCurrent = [this](const RecordRun* run) {
+        return run && run->analysis->rowsOrigin() == origins_.present();
+    };
+    return std::ranges::all_of(readingSources(), [&](const DSDataSource* source) {
+        return !source->hasSavedRecords(true) || isCurrent(&source->run()) || isCurrent(source->formerRun());
     });
 }
 

@@ -10,6 +10,7 @@
 #include "records/instances/grid_manager.h"
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_set.h"
+#include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 #include "totals/olap/olap_grid_manager.h"
@@ -192,8 +193,14 @@ bool DataSourceManager::allChanged(bool includeSubreports) const {
 bool DataSourceManager::canUseSavedData() const {
     if (!hasCurrentRows()) return false;
     if (!nodes_.empty()) {
-        return std::ranges::all_of(
-            nodes_, [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
+        // A run whose parameters have other values by now has no source.
+        const auto isRead = [this](const auto& run) {
+            const DSDataSourceParameters* values = run->parameters().findParameterSet(&document_);
+            return !values || !run->isPlain() || run->getOwner() != &document_ || findDataSource(*values);
+        };
+        return std::ranges::all_of(document_.getSharedObjectPool().handles(), isRead) &&
+               std::ranges::all_of(
+                   nodes_, [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
     }
     // A subreport that no record has asked for needs no data.
     const DataSourceManager& main = document_.rootData().dataSourceManager();

@@ -274,6 +274,9 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     };
     for (const int limit : {3, 7, 2}) {
         last.SetCurrentValue(limit);
+        EXPECT_FALSE(report.HasSavedData());
+        // A save brings the data of a report up to date that has run.
+        EXPECT_EQ(reopened(report).HasSavedData(), limit != 3);
         EXPECT_EQ(printedRows(report), sums("sum(Quantity)", limit));
     }
     sectionOf(orders, "RF").DeleteObject(1);
@@ -373,7 +376,12 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
                           {[] {}, failAtThird, [] {}},
                           {[&] { groupBy("Region"); }, failAtThird, [&] { report.DeleteGroup(1); }},
                           {[&] { tablesOf(report).Item(1).Location(copy); }, failAtThird,
-                           [&] { tablesOf(report).Item(1).Location(database); }}};
+                           [&] { tablesOf(report).Item(1).Location(database); }},
+                          {[&] { tablesOf(report).Item(1).Location(copy); }, showFirstPage,
+                           [&] {
+                               tablesOf(report).Item(1).Location(database);
+                               EXPECT_TRUE(report.HasSavedData());
+                           }}};
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         const auto orders = customersWithOrders("D");
