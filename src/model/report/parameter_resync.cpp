@@ -75,7 +75,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     }
     change.end();
     if (!error && changed) {
-        document_->discardAllSavedData();
+        // A run reads anew what has changed, and the former records stay until it has.
+        if (reason == VerifyReason::request) document_->discardAllSavedData();
         setModified();
     }
     if (error && !cancelled) return error;

@@ -386,8 +386,6 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
         SCOPED_TRACE(&each - cases);
         const auto orders = customersWithOrders("D");
         showPlainly(orders, "D", {"{Orders.Id}"});
-        // To a verification, `failAt` has another table.
-        report.VerifyOnEveryPrint(false);
         const std::vector<std::string> before = printedRows(report);
         each.changeMain();
         show(orders, "D", {"{Orders.Quantity}"});
