@@ -250,8 +250,8 @@ inline constexpr Word columns[] = {
     {"After", "Next({Orders.Product})", "lead(Product) OVER (ORDER BY at)", Word::text, false, true},
     {"Twice", "WhilePrintingRecords; {Orders.Units} * 2", "Units * 2", Word::number, false, true},
     {"Last", "If OnLastRecord Then 1 Else 0", "at = (SELECT max(at) FROM r)", Word::number, false, true},
-    {"Above", "{Orders.Units} - Average({Orders.Units})", "Units - (SELECT avg(Units) FROM r)", Word::number,
-     false, true},
+    {"Above", "{Orders.Units} - Average({Orders.Units})", "Units - (SELECT avg(Units) FROM every)",
+     Word::number, false, true},
 };
 inline constexpr Word selections[] = {
     {"dear", "{Orders.Price} > 10", "Price > 10"},
