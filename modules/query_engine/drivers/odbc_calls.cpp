@@ -1,5 +1,8 @@
 #include "query_engine/drivers/odbc_calls.h"
 
+#include <chrono>
+#include <thread>
+
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -60,10 +63,11 @@ OdbcHandle::~OdbcHandle() {
 
 // Repeatedly, since a cancel that reaches the server just before its statement is lost there. Some drivers
 // can't cancel, and whoever asked for it mustn't wait for those.
-void OdbcHandle::cancelUntilFree(std::timed_mutex& atWork) const noexcept {
+void OdbcHandle::cancelUntilFree(std::mutex& atWork) const noexcept {
     for (int attempt = 0; attempt < 50; ++attempt) {
-        if (atWork.try_lock_for(std::chrono::milliseconds(20))) return atWork.unlock();
+        if (atWork.try_lock()) return atWork.unlock();
         SQLCancel(handle_);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }
 

@@ -1,7 +1,6 @@
 // The handles of ODBC, and its failures as the engine's.
 #pragma once
 
-#include <chrono>
 #include <mutex>
 
 // Ours first: ODBC's headers have their own idea of some basic names.
@@ -64,7 +63,7 @@ public:
     template <class Call>
     bool ask(Call&& call) const {
         SQLRETURN result = SQL_ERROR;
-        std::timed_mutex atWork;
+        std::mutex atWork;
         {
             const std::stop_callback cancelled(jobStopToken(), [&] { cancelUntilFree(atWork); });
             const std::lock_guard working(atWork);
@@ -81,7 +80,7 @@ public:
 
 private:
     // `atWork` is held while a call runs.
-    void cancelUntilFree(std::timed_mutex& atWork) const noexcept;
+    void cancelUntilFree(std::mutex& atWork) const noexcept;
 
     SQLSMALLINT type_ = 0;
     SQLHANDLE handle_ = nullptr;
