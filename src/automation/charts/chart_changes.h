@@ -19,8 +19,7 @@ RDChartStyle& styleToChange(const RDChartObject& chart);
 void announceChart(RDChartObject& chart);
 // After a change of the style: the graph takes it, and hosts hear of it.
 void showNewStyle(RDChartObject& chart);
-// Changes what the chart shows. False when a host deleted the chart
-// meanwhile.
+// Changes what the chart shows. False when a host deleted the chart meanwhile.
 bool changeChartValues(RDChartObject& chart, const std::function<void()>& change);
 
 }  // namespace varnock

@@ -33,6 +33,7 @@ void JobCancel::withdraw() {
 }
 
 JobScope::JobScope(JobCancel& cancel) : cancel_(&cancel), outer_(currentJob) {
+    // A cancel of the former job isn't meant for the next.
     if (cancel.depth_ == 0) cancel.withdraw();
     const std::lock_guard hold(cancel.lock_);
     ++cancel.depth_;

@@ -27,6 +27,17 @@ protected:
         return object.OpenSubreport();
     }
 
+    // In a variable that the report shares with its subreports.
+    static void addUp(Report subreport, const char* section, const std::string& number) {
+        const std::string text = "WhilePrintingRecords; Shared NumberVar all := all + " + number + "; ''";
+        addFormula(subreport, "Add", text.c_str());
+        show(subreport, section, {"{@Add}"});
+    }
+    void showWhatIsAddedUp() const {
+        addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
+        showPlainly(report, "RF", {"{@All}"});
+    }
+
     // Printing fails when it reads such an order.
     void failAt(const std::string& condition) const {
         // The least of all integers has no absolute value.
@@ -235,12 +246,8 @@ TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
     const auto object = addSubreport(report, "D", "Orders").KeepTogether(false);
     object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
     sectionOf(report, "D").KeepTogether(false);
-    const auto orders = object.OpenSubreport();
-    addFormula(orders, "Add",
-               "WhilePrintingRecords; Shared NumberVar all := all + Sum({Orders.Quantity}); ''");
-    show(orders, "RF", {"{@Add}"});
-    addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
-    showPlainly(report, "RF", {"{@All}"});
+    addUp(object.OpenSubreport(), "RF", "Sum({Orders.Quantity})");
+    showWhatIsAddedUp();
     for (const int height : {9900, 10500, 11100}) {
         sectionOf(report, "RH").Height(height);
         EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders")) << height;
@@ -253,13 +260,9 @@ TEST_F(Figures, SubreportsSideBySideAddToOneSharedTotalOverManyPages) {
     for (const char* name : {"Left", "Right"}) {
         const auto object = addSubreport(report, "D", name).KeepTogether(false).Width(4000);
         if (*name == 'R') object.Left(5000);
-        const auto orders = object.OpenSubreport();
-        addFormula(orders, "Add",
-                   "WhilePrintingRecords; Shared NumberVar all := all + {Orders.Quantity}; ''");
-        show(orders, "D", {"{@Add}"});
+        addUp(object.OpenSubreport(), "D", "{Orders.Quantity}");
     }
-    addFormula(report, "All", "WhilePrintingRecords; Shared NumberVar all");
-    showPlainly(report, "RF", {"{@All}"});
+    showWhatIsAddedUp();
     EXPECT_EQ(printedRows(report), sqlRows("SELECT 2 * sum(Quantity) FROM Orders"));
 }
 
