@@ -133,9 +133,9 @@ public:
                         outside + ") ORDER BY place");
                 number = end;
             }
-            for ([[maybe_unused]] const Chart& chart : band.charts)
+            for ([[maybe_unused]] const Grid& chart : band.charts)
                 all[number++] = run("SELECT 'picture' FROM (" + fill(bands, "0") + ") ORDER BY place");
-            for (const CrossTab& crossTab : band.crossTabs) {
+            for (const Grid& crossTab : band.crossTabs) {
                 std::vector<std::string>& cells = all[number++];
                 for (const std::string& place :
                      run("SELECT coalesce(place, 0) FROM (" + fill(bands, "0") + ") ORDER BY place"))
@@ -255,31 +255,62 @@ private:
         }
         return sql;
     }
-    // Row after row with their names, and those of the columns above them.
-    void addCells(std::vector<std::string>& cells, const CrossTab& crossTab, const std::string& where) const {
-        const std::string records = " FROM every AS other WHERE " + where;
-        const auto conditions = [&](const std::string& column) {
-            std::vector<std::pair<std::string, std::string>> all;
-            if (!column.empty()) {
-                const std::string sql = sqlOf(column);
-                for (const std::string& key : run("SELECT DISTINCT quote(" + sql + ")" + records +
-                                                  " ORDER BY " + sql + " COLLATE report"))
-                    all.emplace_back(run("SELECT " + key).front(), " AND " + sql + " IS " + key);
+    // A row or column of a cross-tab: the names of its groups, and the conditions of all records, of those in
+    // its outermost group and so on.
+    struct Line {
+        std::vector<std::string> names{}, conditions{""};
+    };
+    // Among some records, with a total behind the lines of each group.
+    std::vector<Line> linesOf(const std::vector<std::string>& by, const std::string& records,
+                              const Line& outer) const {
+        std::vector<Line> lines;
+        const std::size_t depth = outer.names.size();
+        if (depth < by.size()) {
+            const std::string sql = sqlOf(by[depth]), &condition = outer.conditions.back();
+            for (const std::string& key : run("SELECT DISTINCT quote(" + sql + ")" + records + condition +
+                                              " ORDER BY " + sql + " COLLATE report")) {
+                Line line = outer;
+                line.names.push_back(run("SELECT " + key).front());
+                line.conditions.push_back(condition + " AND " + sql + " IS " + key);
+                std::ranges::copy(linesOf(by, records, line), std::back_inserter(lines));
             }
-            all.emplace_back("Total", "");
-            return all;
-        };
-        if (run("SELECT 1" + records).empty()) return;
-        const auto across = conditions(crossTab.across);
-        cells.push_back("");
-        for (const auto& [name, condition] : across) cells.push_back(name);
-        for (const auto& [name, isInRow] : conditions(crossTab.rows)) {
-            cells.push_back(name);
-            for (const auto& [other, isInColumn] : across) {
-                const auto total = run("SELECT CASE WHEN count(*) > 0 THEN " +
-                                       fill(named(totals, crossTab.total).sql, sqlOf(crossTab.of)) +
-                                       " ELSE 0 END" + records + isInRow + isInColumn);
-                cells.push_back(total.front());
+        }
+        lines.push_back(outer);
+        if (depth < by.size() || by.empty()) {
+            lines.back().names.push_back("Total");
+            lines.back().names.resize(std::max<std::size_t>(by.size(), 1));
+        }
+        return lines;
+    }
+    // Line after line, below the names of the columns.
+    void addCells(std::vector<std::string>& cells, const Grid& crossTab, const std::string& where) const {
+        const std::string records = " FROM every AS other WHERE " + where;
+        if (crossTab.amounts.empty() || run("SELECT 1" + records).empty()) return;
+        const std::vector<Line> rows = linesOf(crossTab.rows, records, Line()),
+                                across = linesOf(crossTab.across, records, Line());
+        for (std::size_t level = 0; level < across.front().names.size(); ++level) {
+            cells.insert(cells.end(), rows.front().names.size(), "");
+            for (const Line& column : across) cells.push_back(column.names[level]);
+        }
+        for (const Line& row : rows) {
+            for (const Amount& amount : crossTab.amounts) {
+                cells.insert(cells.end(), row.names.begin(), row.names.end());
+                for (const Line& column : across) {
+                    const auto valueIn = [&](std::size_t groups, const std::string& value) {
+                        return "(SELECT CASE WHEN count(*) > 0 THEN " + value + " ELSE 0 END" + records +
+                               row.conditions[groups] + column.conditions.back() + ")";
+                    };
+                    const std::size_t depth = row.conditions.size() - 1,
+                                      whole = static_cast<std::size_t>(amount.shareOf.value_or(0));
+                    std::string value = fill(named(totals, amount.total).sql, sqlOf(amount.of));
+                    if (amount.shareOf)
+                        value = "CASE WHEN " + value + " IS NOT NULL THEN " +
+                                (whole > depth
+                                     ? "100"
+                                     : "coalesce(100.0 * " + value + " / " + valueIn(whole, value) + ", 0)") +
+                                " END";
+                    cells.push_back(run("SELECT " + valueIn(depth, value)).front());
+                }
             }
         }
     }

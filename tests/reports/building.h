@@ -53,13 +53,11 @@ public:
                 fitSection();
                 number += static_cast<int>(subreport.size());
             }
-            for (const Chart& chart : band.charts) {
-                addChart(chart, name, group, number++);
-                fitSection();
-            }
-            for (const CrossTab& crossTab : band.crossTabs) {
-                addCrossTab(crossTab, name, group, number++);
-                fitSection();
+            for (const auto* grids : {&band.charts, &band.crossTabs}) {
+                for (const Grid& grid : *grids) {
+                    addGrid(grid, grids == &band.charts, name, group, number++);
+                    fitSection();
+                }
             }
             setOptions(band, name, group);
         });
@@ -341,38 +339,38 @@ private:
     }
     static std::string footerOf(const std::string& header) { return header == "RH" ? "RF" : "GF"; }
 
-    void addChart(const Chart& chart, const std::string& band, int group, int number) {
+    void addGrid(const Grid& grid, bool isChart, const std::string& band, int group, int number) {
         using namespace host;
         const std::string name = "F" + std::to_string(number);
-        steps.push_back(
-            {name + " in " + band,
-             [this, &chart, band, group, number, name] {
-                 const auto object =
-                     section(band, group).AddGraphObject(qvDetailGraph, number * figureWidth, 300);
-                 object.ConditionFields().Add(field(chart.by));
-                 object.SummaryFields().Add(field(chart.of));
-                 object.Width(2000).Height(1500).Name(name);
-             },
-             [this, band, group, name] { section(band, group).DeleteObject(name); },
-             {group}});
-    }
-
-    void addCrossTab(const CrossTab& crossTab, const std::string& band, int group, int number) {
-        using namespace host;
-        const std::string name = "F" + std::to_string(number);
+        const auto fill = [this, &grid](auto rows, ObjectSummaryFieldDefinitions amounts) {
+            for (const std::string& row : grid.rows) rows.Add(field(row));
+            for (int count = 0; const Amount& amount : grid.amounts) {
+                amounts.Add(field(amount.of));
+                const auto added = amounts[++count].as<SummaryFieldDefinition>();
+                added.SummaryType(QVSummaryType(named(totals, amount.total).type));
+                if (!amount.shareOf) continue;
+                added.SummaryType(qvSTDPercentage);
+                if (*amount.shareOf > 0)
+                    added.SetSecondarySummarizedField(
+                        field(grid.rows[static_cast<std::size_t>(*amount.shareOf - 1)]));
+            }
+        };
         steps.push_back({name + " in " + band,
-                         [this, &crossTab, band, group, number, name] {
+                         [this, &grid, fill, isChart, band, group, number, name] {
+                             const Section place = section(band, group);
+                             if (isChart) {
+                                 const auto object =
+                                     place.AddGraphObject(qvDetailGraph, number * figureWidth, 300);
+                                 fill(object.ConditionFields(), object.SummaryFields());
+                                 object.Width(2000).Height(1500).Name(name);
+                                 return;
+                             }
+                             const int left = (placesOfFigures + number % 4 * placesOfCrossTab) * figureWidth;
                              const auto object =
-                                 section(band, group)
-                                     .AddCrossTabObject(
-                                         (placesOfFigures + number % 4 * placesOfCrossTab) * figureWidth,
-                                         300);
-                             object.Name(name);
-                             object.RowGroups().Add(field(crossTab.rows));
-                             if (!crossTab.across.empty()) object.ColumnGroups().Add(field(crossTab.across));
-                             object.SummaryFields().Add(field(crossTab.of));
-                             object.SummaryFields()[1].as<SummaryFieldDefinition>().SummaryType(
-                                 QVSummaryType(named(totals, crossTab.total).type));
+                                 place.AddCrossTabObject(left, 300).Name(name).as<CrossTabObject>();
+                             for (const std::string& column : grid.across)
+                                 object.ColumnGroups().Add(field(column));
+                             fill(object.RowGroups(), object.SummaryFields());
                          },
                          [this, band, group, name] { section(band, group).DeleteObject(name); },
                          {group}});

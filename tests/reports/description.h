@@ -2,20 +2,33 @@
 //
 //     struct Group {
 //         std::string by = "Product";
-//         static void members(auto&& visit) { visit("by", &Group::by); }
+//         using Members = List<&Group::by>;
 //     };
 #pragma once
 
 #include <cstdio>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace varnock::reports {
 
+template <auto... members>
+struct List {
+    static void forEach(auto&& visit) { (visit(members, nameOf<members>()), ...); }
+
+private:
+    template <auto member>
+    static std::string nameOf() {
+        const std::string_view text = __PRETTY_FUNCTION__;
+        const std::string_view whole = text.substr(0, text.find_first_of(";]"));
+        return std::string(whole.substr(whole.rfind(':') + 1));
+    }
+};
 template <class Type>
 concept Described = requires {
-    Type::members([](const char*, auto) {});
+    typename Type::Members;
 };
 
 // As a test would give it, without the members that are as by default.
@@ -48,9 +61,9 @@ template <Described Type>
 std::string written(const Type& value) {
     const Type plain;
     std::string text;
-    Type::members([&](const char* name, auto member) {
+    Type::Members::forEach([&](auto member, const std::string& name) {
         if (value.*member == plain.*member) return;
-        text += (text.empty() ? "." : ", .") + std::string(name) + " = " + written(value.*member);
+        text += (text.empty() ? "." : ", .") + name + " = " + written(value.*member);
     });
     return "{" + text + "}";
 }
@@ -71,7 +84,7 @@ template <Described Type>
 bool makeSmaller(Type& part, const auto& stillFails) {
     const Type plain;
     bool isSmaller = false;
-    Type::members([&](const char*, auto member) {
+    Type::Members::forEach([&](auto member, auto&&) {
         auto& value = part.*member;
         if (value == plain.*member) return;
         auto former = std::exchange(value, plain.*member);

@@ -9,10 +9,7 @@ struct Customer {
     std::optional<std::string> name, region;
 
     bool operator==(const Customer&) const = default;
-    static void members(auto&& visit) {
-        visit("name", &Customer::name);
-        visit("region", &Customer::region);
-    }
+    using Members = List<&Customer::name, &Customer::region>;
 };
 
 struct Order {
@@ -22,13 +19,7 @@ struct Order {
     std::optional<double> price;
 
     bool operator==(const Order&) const = default;
-    static void members(auto&& visit) {
-        visit("customer", &Order::customer);
-        visit("product", &Order::product);
-        visit("day", &Order::day);
-        visit("units", &Order::units);
-        visit("price", &Order::price);
-    }
+    using Members = List<&Order::customer, &Order::product, &Order::day, &Order::units, &Order::price>;
 };
 
 // What a field object shows: the record's own value, or a total of the section's group.
@@ -43,16 +34,8 @@ struct Figure {
     bool isInText = false;         // between < and >
 
     bool operator==(const Figure&) const = default;
-    static void members(auto&& visit) {
-        visit("of", &Figure::of);
-        visit("total", &Figure::total);
-        visit("runs", &Figure::runs);
-        visit("only", &Figure::only);
-        visit("anewIn", &Figure::anewIn);
-        visit("ofGroup", &Figure::ofGroup);
-        visit("shareOf", &Figure::shareOf);
-        visit("isInText", &Figure::isInText);
-    }
+    using Members = List<&Figure::of, &Figure::total, &Figure::runs, &Figure::only, &Figure::anewIn,
+                         &Figure::ofGroup, &Figure::shareOf, &Figure::isInText>;
 };
 
 // The orders that have the same value in a column, listed and summed up.
@@ -64,65 +47,43 @@ struct Subreport {
     bool addsUp = false;         // to those before
 
     bool operator==(const Subreport&) const = default;
-    static void members(auto&& visit) {
-        visit("link", &Subreport::link);
-        visit("by", &Subreport::by);
-        visit("details", &Subreport::details);
-        visit("footer", &Subreport::footer);
-        visit("handsOver", &Subreport::handsOver);
-        visit("addsUp", &Subreport::addsUp);
-    }
+    using Members = List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer,
+                         &Subreport::handsOver, &Subreport::addsUp>;
 
     // In figures, with that which it hands over.
     std::size_t size() const { return details.size() + footer.size() + 1; }
 };
 
-struct CrossTab {
-    std::string rows = "Product", across = "", of = "Units", total = "sum";
+struct Amount {
+    std::string of = "Units", total = "sum";
+    std::optional<int> shareOf{};  // in percent of that of this row; 0 is all
 
-    bool operator==(const CrossTab&) const = default;
-    static void members(auto&& visit) {
-        visit("rows", &CrossTab::rows);
-        visit("across", &CrossTab::across);
-        visit("of", &CrossTab::of);
-        visit("total", &CrossTab::total);
-    }
+    bool operator==(const Amount&) const = default;
+    using Members = List<&Amount::of, &Amount::total, &Amount::shareOf>;
 };
 
-struct Chart {
-    std::string by = "Product", of = "Units";
+// The records summed up in a cross-tab or a chart.
+struct Grid {
+    std::vector<std::string> rows{"Product"}, across{};
+    std::vector<Amount> amounts{{}};
 
-    bool operator==(const Chart&) const = default;
-    static void members(auto&& visit) {
-        visit("by", &Chart::by);
-        visit("of", &Chart::of);
-    }
+    bool operator==(const Grid&) const = default;
+    using Members = List<&Grid::rows, &Grid::across, &Grid::amounts>;
 };
 
 struct Band {
     std::vector<Figure> figures{};
     std::vector<Subreport> subreports{};
-    std::vector<Chart> charts{};
-    std::vector<CrossTab> crossTabs{};
+    std::vector<Grid> charts{}, crossTabs{};
     bool newPageBefore = false, newPageAfter = false, keepTogether = false, atBottom = false;
     bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
     std::string hiddenWhen = "";  // one of `selections`
 
     bool operator==(const Band&) const = default;
-    static void members(auto&& visit) {
-        visit("figures", &Band::figures);
-        visit("subreports", &Band::subreports);
-        visit("charts", &Band::charts);
-        visit("crossTabs", &Band::crossTabs);
-        visit("newPageBefore", &Band::newPageBefore);
-        visit("newPageAfter", &Band::newPageAfter);
-        visit("keepTogether", &Band::keepTogether);
-        visit("atBottom", &Band::atBottom);
-        visit("resetsPageNumber", &Band::resetsPageNumber);
-        visit("suppressIfBlank", &Band::suppressIfBlank);
-        visit("underlays", &Band::underlays);
-        visit("hiddenWhen", &Band::hiddenWhen);
-    }
+    using Members =
+        List<&Band::figures, &Band::subreports, &Band::charts, &Band::crossTabs, &Band::newPageBefore,
+             &Band::newPageAfter, &Band::keepTogether, &Band::atBottom, &Band::resetsPageNumber,
+             &Band::suppressIfBlank, &Band::underlays, &Band::hiddenWhen>;
 
     // In figures.
     int size() const {
@@ -143,19 +104,9 @@ struct Group {
     Band header, footer;
 
     bool operator==(const Group&) const = default;
-    static void members(auto&& visit) {
-        visit("by", &Group::by);
-        visit("period", &Group::period);
-        visit("isDivided", &Group::isDivided);
-        visit("ordered", &Group::ordered);
-        visit("top", &Group::top);
-        visit("discardsOthers", &Group::discardsOthers);
-        visit("descends", &Group::descends);
-        visit("repeatsHeader", &Group::repeatsHeader);
-        visit("keepsTogether", &Group::keepsTogether);
-        visit("header", &Group::header);
-        visit("footer", &Group::footer);
-    }
+    using Members = List<&Group::by, &Group::period, &Group::isDivided, &Group::ordered, &Group::top,
+                         &Group::discardsOthers, &Group::descends, &Group::repeatsHeader,
+                         &Group::keepsTogether, &Group::header, &Group::footer>;
 };
 
 struct Sorting {
@@ -163,10 +114,7 @@ struct Sorting {
     bool descends = false;
 
     bool operator==(const Sorting&) const = default;
-    static void members(auto&& visit) {
-        visit("by", &Sorting::by);
-        visit("descends", &Sorting::descends);
-    }
+    using Members = List<&Sorting::by, &Sorting::descends>;
 };
 
 struct Design {
@@ -185,23 +133,10 @@ struct Design {
     int chance = 0;          // from which laws choose what they do on the way
 
     bool operator==(const Design&) const = default;
-    static void members(auto&& visit) {
-        visit("customers", &Design::customers);
-        visit("orders", &Design::orders);
-        visit("join", &Design::join);
-        visit("selection", &Design::selection);
-        visit("groups", &Design::groups);
-        visit("largest", &Design::largest);
-        visit("sorting", &Design::sorting);
-        visit("reportHeader", &Design::reportHeader);
-        visit("details", &Design::details);
-        visit("reportFooter", &Design::reportFooter);
-        visit("countsPages", &Design::countsPages);
-        visit("alert", &Design::alert);
-        visit("locale", &Design::locale);
-        visit("paperHeight", &Design::paperHeight);
-        visit("chance", &Design::chance);
-    }
+    using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::selection,
+                         &Design::groups, &Design::largest, &Design::sorting, &Design::reportHeader,
+                         &Design::details, &Design::reportFooter, &Design::countsPages, &Design::alert,
+                         &Design::locale, &Design::paperHeight, &Design::chance>;
 
     // With its name, its group from 1, or 0, and the number of its first figure.
     void forEachBand(auto&& visit) const {

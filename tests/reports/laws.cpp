@@ -88,6 +88,17 @@ Figures shownOnce(const Trial& trial, Figures figures) {
     return figures;
 }
 
+// The order of reading decides these.
+Figures withoutCounts(const Trial& trial, Figures figures) {
+    trial.design.forEachBand([&](auto&&, const Band& band, int, int number) {
+        for (const Figure& figure : band.figures) {
+            if (!named(columns, figure.of).sql) figures.erase(number);
+            ++number;
+        }
+    });
+    return figures;
+}
+
 void figuresAreThoseOfSql(Trial& trial) {
     if (trial.answers.run("SELECT 1 FROM r").empty()) return;  // formulas have values also without a record
     Figures records = trial.expected().records;
@@ -96,14 +107,7 @@ void figuresAreThoseOfSql(Trial& trial) {
             if (value.starts_with("picture")) value = "picture";
         }
     }
-    const Figures answers = trial.answers.figures();
-    trial.design.forEachBand([&](auto&&, const Band& band, int, int number) {
-        for (const Figure& figure : band.figures) {
-            if (!named(columns, figure.of).sql) records.erase(number);
-            ++number;
-        }
-    });
-    expectSame("XML has other figures", records, answers);
+    expectSame("XML has other figures", withoutCounts(trial, records), trial.answers.figures());
 }
 
 void pagesShowWhatRecordsHave(Trial& trial) {
@@ -174,7 +178,12 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     changed.report.AddGroup(place, "{Orders.Units}", qvGCAnyValue, qvAscendingOrder);
     if (trial.below(2) == 0) trial.print(changed.report);
     changed.report.DeleteGroup(static_cast<short>(place + 1));
-    expectSame("a group and back", trial.print(changed.report), trial.expected());
+    const auto expectBack = [&](const char* what) {
+        const auto now = trial.print(changed.report);
+        expectSame(what, withoutCounts(trial, now.records), withoutCounts(trial, trial.expected().records));
+        expectSame(what, withoutCounts(trial, now.pages), withoutCounts(trial, trial.expected().pages));
+    };
+    expectBack("a group and back");
 
     if (trial.design.groups.size() > 1) {
         for (int time = 0; time < 2; ++time) {
@@ -185,7 +194,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             }
             changed.report.SwapGroups(1, 2);
         }
-        expectSame("groups swapped and back", trial.print(changed.report), trial.expected());
+        expectBack("groups swapped and back");
     }
 
     trial.history += "away; ";
@@ -199,7 +208,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
         // It may need the database.
     }
     change(number);
-    expectSame("changed and back without the database", trial.print(changed.report), trial.expected());
+    expectBack("changed and back without the database");
 }
 
 void filesGiveReportsBack(Trial& trial) {
@@ -249,10 +258,12 @@ void formatsHaveTheSameValues(Trial& trial) {
     expect("separated values", valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ','),
            valuesOfXml(xml, false));
     if (trial.design.countsPages) return;
-    // It is made of pages, where some values come again.
+    // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
-    Values missing;
-    std::ranges::set_difference(valuesOfXml(xml, true), shown, std::back_inserter(missing));
+    Values values = valuesOfXml(xml, true), missing;
+    if (xml.find("<FormattedGrid") != std::string::npos)
+        values.erase(std::ranges::unique(values).begin(), values.end());
+    std::ranges::set_difference(values, shown, std::back_inserter(missing));
     expect("separated text", missing, {});
 }
 

@@ -105,18 +105,26 @@ private:
         if (group >= 0 && oneIn(3)) return made;
         for (int count = below(3); count > 0; --count) made.figures.push_back(figure(group));
         if (oneIn(6)) made.subreports.push_back(subreport(isHeader));
-        if (group >= 0 && oneIn(8))
-            made.crossTabs.push_back({.rows = columnOf(Word::text),
-                                      .across = oneIn(3) ? "" : columnOf(Word::text),
-                                      .of = columnOf(Word::number)});
-        if (group >= 0 && oneIn(8))
-            made.charts.push_back({.by = columnOf(Word::text), .of = columnOf(Word::number)});
+        if (group >= 0 && oneIn(8)) made.crossTabs.push_back(grid(true));
+        if (group >= 0 && oneIn(8)) made.charts.push_back(grid(false));
         for (bool* option : {&made.newPageBefore, &made.newPageAfter, &made.atBottom, &made.resetsPageNumber})
             *option = oneIn(12);
         made.underlays = group >= 0 && oneIn(10);
         made.keepTogether = oneIn(3);
         made.suppressIfBlank = oneIn(6);
         if (oneIn(6)) made.hiddenWhen = any(selections).name;
+        return made;
+    }
+    Grid grid(bool isCrossTab) {
+        Grid made{.rows = {columnOf(Word::text)}, .amounts = {}};
+        if (oneIn(3)) made.rows.push_back(columnOf(Word::text));
+        for (int count = isCrossTab ? below(3) : 0; count > 0; --count)
+            made.across.push_back(columnOf(Word::text));
+        do {
+            Amount amount{.of = columnOf(Word::number), .total = any(totals).name};
+            if (oneIn(3)) amount.shareOf = below(static_cast<int>(made.rows.size()) + 1);
+            made.amounts.push_back(amount);
+        } while (oneIn(2));
         return made;
     }
     // What a subreport hands over is always seen.

@@ -62,7 +62,8 @@ inline Figures figuresOfXml(const std::string& xml, bool asShown = false) {
             while (reader.skipTo("<Cell>", "</FormattedGrid>")) {
                 std::string value;
                 if (reader.skipTo("<TextValue>", "</Cell>")) value = withoutMarkup(reader.until("</"));
-                if (reader.skipTo(mark, "</Cell>")) value = reader.until("</");
+                if (reader.skipTo(mark, "</Cell>"))
+                    value = asShown ? reader.until("</") : rounded(reader.number());
                 values.push_back(value);
             }
         } else if (kind == "Chart") {
