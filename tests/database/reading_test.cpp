@@ -91,6 +91,14 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
     }
 }
 
+TEST_P(Reading, TextsOfAUnionAreWhole) {
+    run("CREATE TABLE a (t varchar(9)); INSERT INTO a VALUES ('long text');"
+        "CREATE TABLE b (t varchar(4)); INSERT INTO b VALUES ('text');"
+        "CREATE VIEW v AS SELECT t FROM a UNION ALL SELECT t FROM b;");
+    add(u"v");
+    EXPECT_EQ(document->rows({u"v.t"}), "long text\ntext\n");
+}
+
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
     run("CREATE TABLE a (k integer, x integer); INSERT INTO a VALUES (1, 10), (2, 20), (NULL, 30), (4, 1);"
         "CREATE TABLE b (k integer, y integer); INSERT INTO b VALUES (2, 5), (2, 20), (3, 7);"

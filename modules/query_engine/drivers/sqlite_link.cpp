@@ -182,6 +182,7 @@ private:
     // For a statement, which others on the link may keep waiting.
     std::unique_lock<std::timed_mutex> hold();
     void run(const Sql& statement) { step(prepare(statement).get()); }
+    bool hasUnion(const Sql& statement);
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
     const std::string path_;
@@ -402,6 +403,15 @@ std::optional<CatalogueEntry> SqliteLink::findTable(TextView, TextView name) {
     return found.empty() ? std::nullopt : std::optional(found.front());
 }
 
+bool SqliteLink::hasUnion(const Sql& statement) {
+    const SqliteStatement plan = prepare(u"EXPLAIN QUERY PLAN " + statement);
+    while (step(plan.get())) {
+        const auto* detail = reinterpret_cast<const char*>(sqlite3_column_text(plan.get(), 3));
+        if (detail && std::string_view(detail) == "COMPOUND QUERY") return true;
+    }
+    return false;
+}
+
 std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* known) {
     const auto held = hold();
     // Preparing alone wouldn't notice that another program has changed the tables.
@@ -425,6 +435,14 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = name;
     }
+    // SQLite tells what one part of a UNION declares, and another may have longer texts.
+    const DWORD longest = stringField(0).length;
+    const auto isShort = [&](const QEField& field) {
+        return field.type == ValueType::string && field.length < longest;
+    };
+    if (std::ranges::any_of(fields, isShort) && hasUnion(statement))
+        for (QEField& field : fields)
+            if (isShort(field)) field.length = longest;
     while (!untyped.empty() && step(prepared.get())) {
         std::erase_if(untyped, [&](int column) {
             const int storageClass = sqlite3_column_type(prepared.get(), column);
