@@ -49,6 +49,12 @@ void forbidClipping(RDFieldObject& summary) {
     format.number().allowFieldClipping = format.currency().allowFieldClipping = false;
 }
 
+void dressSummary(RDFieldObject& summary) {
+    forbidClipping(summary);
+    // Texts, too, stand below the label of their column.
+    summary.formatToChange().horAlignment = QVAlignment::right;
+}
+
 // Beside the rows, a label has room for any usual value, and for the caption of the total below it.
 LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& field,
                       const RDTextObject& caption) {
@@ -92,7 +98,7 @@ void RDCrossTabObject::makeRoomForSums(RDGridGroup& column, WORD index) {
 void RDCrossTabObject::dressNewSummary(WORD index) {
     for (const auto& cell : definition_.cells()) {
         weighSummary(*cell, index);
-        forbidClipping(*cell->getObjectAt(index));
+        dressSummary(*cell->getObjectAt(index));
     }
     for (const auto& column : definition_.groups(GridAxis::columns)) {
         if (!column->cells().empty()) makeRoomForSums(*column, index);
@@ -103,7 +109,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     dressLine(entry);
     if (entry.index() > 0) dressLine(*getEntry(entry.axis(), entry.index() - 1u));
     for (WORD i = 0; i < getSummaryFieldCount() && !entry.cells().empty(); ++i) {
-        for (const RDGridCell* cell : entry.cells()) forbidClipping(*cell->getObjectAt(i));
+        for (const RDGridCell* cell : entry.cells()) dressSummary(*cell->getObjectAt(i));
         if (!entry.isRow()) makeRoomForSums(entry, i);
     }
 

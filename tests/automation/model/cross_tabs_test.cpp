@@ -185,6 +185,20 @@ TEST_F(HostCrossTabs, TakeTextsOfAnyLength) {
     EXPECT_EQ(printedRows(reopened(report)), printed);
 }
 
+TEST_F(HostCrossTabs, LabelsStandOverTexts) {
+    report = newReport({"Orders"});
+    const auto crossTab = addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "{Orders.Product}");
+    summaryOf(crossTab, 1).SummaryType(qvSTMaximum);
+    exportTo(report, pdf);
+    // The right ends of the words "Total" and, below it, of the last product.
+    std::istringstream words(textOfPdf(pdf, "-bbox"));
+    std::vector<std::string> ends;
+    for (std::string line; std::getline(words, line);)
+        if (const auto at = line.find("xMax="); at != line.npos && line.find("<word") != line.npos)
+            ends.push_back(line.substr(at, line.find('"', at + 6) - at));
+    EXPECT_EQ(std::ranges::count(ends, ends.back()), 2) << words.str();
+}
+
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     runSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
