@@ -211,6 +211,10 @@ TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     text.content().paragraphs().front()->format.rightToLeft = false;
     text.contentChanged();
     EXPECT_EQ(linesFromTheRight(), 1);
+
+    RDTextObject& fields = sales.addText(u" ", sales.details(), designs::column(2, 3000));
+    for (int i = 0; i < 2; ++i) fields.insertFieldElement(&sales.field(u"Orders.City"), sales.font(), 0, 1);
+    EXPECT_EQ(linesFromTheRight(), 2);
 }
 
 TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {

@@ -1,5 +1,7 @@
 #include "format/objects/record_text.h"
 
+#include <algorithm>
+
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
@@ -7,6 +9,7 @@
 #include "format/objects/format_arguments.h"
 #include "foundation/errors/error_chain.h"
 #include "model/text/text_object.h"
+#include "platform/text/characters.h"
 #include "records/cursor/record_cursor.h"
 
 namespace varnock {
@@ -15,9 +18,10 @@ namespace {
 
 constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 
-bool showsOnlyField(const RDParagraph& paragraph) {
-    constexpr LONG lengthOfField = 2;
-    return paragraph.hasFieldElement() && paragraph.getLength() == lengthOfField;
+bool showsOnlyFields(const RDParagraph& paragraph) {
+    return paragraph.hasFieldElement() && std::ranges::all_of(paragraph.elements(), [](const auto& element) {
+               return element->isField() || trimmed(element->getText()).empty();
+           });
 }
 
 class RecordTextBuilder {
@@ -37,7 +41,7 @@ public:
             const TextStyle style = withHostsSettings(TextStyle::of(*paragraph->elements().front()));
             ParagraphFormat format = paragraph->format;
             if (set_.alignment) format.setAlignment(*set_.alignment);
-            const bool isOthersText = replacement || set_.text || showsOnlyField(*paragraph);
+            const bool isOthersText = replacement || set_.text || showsOnlyFields(*paragraph);
             text_.beginParagraph(format, style, isOthersText);
             if (replacement || set_.text) {
                 text_.append(replacement ? *replacement : *set_.text, style);
