@@ -94,9 +94,13 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
 TEST_P(Reading, TextsOfAUnionAreWhole) {
     run("CREATE TABLE a (t varchar(9)); INSERT INTO a VALUES ('long text');"
         "CREATE TABLE b (t varchar(4)); INSERT INTO b VALUES ('text');"
-        "CREATE VIEW v AS SELECT t FROM a UNION ALL SELECT t FROM b;");
-    add(u"v");
-    EXPECT_EQ(document->rows({u"v.t"}), "long text\ntext\n");
+        "CREATE VIEW v AS SELECT t FROM a UNION ALL SELECT t FROM b;"
+        "CREATE VIEW o AS SELECT t FROM a UNION ALL SELECT t FROM b ORDER BY t;");
+    for (const CString view : {u"v", u"o"}) {
+        document = DatabaseReport::create();
+        add(view);
+        EXPECT_EQ(document->rows({view + u".t"}), "long text\ntext\n");
+    }
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {

@@ -407,7 +407,10 @@ bool SqliteLink::hasUnion(const Sql& statement) {
     const SqliteStatement plan = prepare(u"EXPLAIN QUERY PLAN " + statement);
     while (step(plan.get())) {
         const auto* detail = reinterpret_cast<const char*>(sqlite3_column_text(plan.get(), 3));
-        if (detail && std::string_view(detail) == "COMPOUND QUERY") return true;
+        // Ordered ones are merged.
+        if (detail &&
+            (std::string_view(detail) == "COMPOUND QUERY" || std::string_view(detail).starts_with("MERGE (")))
+            return true;
     }
     return false;
 }
