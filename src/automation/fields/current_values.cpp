@@ -26,10 +26,9 @@ DSDataSourceParameters* findRunValues(const RDPromptingVarFieldDefinition& param
     return run ? run->findParameterSet(&document) : nullptr;
 }
 
-// None for a parameter that the report doesn't use, or that a link supplies.
 DSPromptingVarValue* findCurrentValues(const RDPromptingVarFieldDefinition& parameter) {
     const DSDataSourceParameters* const set = findRunValues(parameter);
-    return set ? set->findValue(parameter.parameterNumber()) : nullptr;
+    return set ? set->findNeededValue(parameter) : nullptr;
 }
 
 std::size_t discreteCount(const DSPromptingVarValue* values) {
@@ -44,8 +43,7 @@ void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& val
         store(*values);
     } else {
         if (!parameter.isSecret()) storeDefaultValue(parameter, 0, value);
-        if (DSDataSourceParameters* const run = findRunValues(parameter))
-            store(run->valuesForLater(parameter));
+        if (DSDataSourceParameters* const run = findRunValues(parameter)) store(run->valueOf(parameter));
     }
     announce(documentOf(parameter), ReportChange::parameter);
 }
@@ -88,10 +86,9 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
-    DSDataSourceParameters* const run = findRunValues(parameter);
-    if (!run) return;
-    if (DSPromptingVarValue* values = run->findValue(parameter.parameterNumber())) values->clearValues();
-    run->forgetValuesForLater(parameter);
+    const DSDataSourceParameters* const run = findRunValues(parameter);
+    DSPromptingVarValue* const values = run ? run->findValue(parameter.parameterNumber()) : nullptr;
+    if (values) values->clearValues();
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

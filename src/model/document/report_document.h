@@ -146,7 +146,6 @@ class RDReportDocument : public CZDoc {
     // Values for the parameters of this report and its subreports, asked of the user unless `quiet`. None, as
     // here, for a document that doesn't run its report.
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
-    virtual ErrorNumber syncParameters(ReportParameters&) { return errors::none; }
     // The database's parameters have changed: the values of all runs follow.
     virtual ErrorNumber syncParameterValues() { return errors::none; }
 

@@ -55,9 +55,6 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (error == errors::userCancelled) return parameters->syncWithParameterFields();
         if (error) return error;
     }
-    if (refresh && parameters) {
-        if (ErrorNumber error = document_->syncParameters(*parameters)) return error;
-    }
     // A report that isn't run has no values; tables and columns are verified without them.
     std::unique_ptr<ReportParameterValues> values;
     if (parameters) {

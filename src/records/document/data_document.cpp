@@ -104,15 +104,10 @@ ErrorNumber DataDocument::syncParameterValues() {
     SharedObjectPool& pool = getSharedObjectPool();
     if (pool.empty()) return errors::none;
     pool.removeOrphans(rootData());
-    if (ErrorNumber error = rootData().manager_->syncParameters(nullptr)) return error;
     for (const auto& handle : pool.handles()) {
         if (ErrorNumber error = handle->updateParameters({})) return error;
     }
     return errors::none;
-}
-
-ErrorNumber DataDocument::syncParameters(ReportParameters& parameters) {
-    return manager_->syncParameters(dynamic_cast<const DSReportParameters*>(&parameters));
 }
 
 }  // namespace varnock

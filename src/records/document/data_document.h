@@ -49,7 +49,6 @@ class DataDocument : public RDReportDocument {
     void markDataSourcesChanged() override;
     void discardAllSavedData() override;
     ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters) override;
-    ErrorNumber syncParameters(ReportParameters& parameters) override;
     ErrorNumber syncParameterValues() override;
     // Passes that are under way hear of changes too.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;

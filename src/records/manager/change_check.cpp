@@ -26,24 +26,28 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
-        if (check.parameters && (check.parametersGiven || !report().subreports().areLinksComplete() ||
+        if (check.parameters && (!report().subreports().areLinksComplete() ||
                                  !check.parameters->isComplete(check.requireValues))) {
             if (ErrorNumber failed = applyReportParameters(*check.parameters, check.requireValues))
                 return failed;
         }
         if (!checked) return setError(errors::notSupported);
+        const auto followRun = [&](auto* follower) {
+            const auto* run = check.parameters ? check.parameters->findParameterSet(&document_) : nullptr;
+            if (follower && run) follower->takeMissingValues(*run);
+        };
+        followRun(checked.get());
 
         // A copy, since each step may end the source. A refused grouping or a verified database calls for
         // another check.
-        const DSDataSourceParameters parameters = checked->parameters();
+        DSDataSourceParameters parameters = checked->parameters();
         ErrorNumber failed = checkOnce(checked, parameters, check);
         if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, check);
         if (!checked || !needsVerifying(checked.get())) return failed;
         return verifyAndRetry(failed, parameters, check.parameters, [&] {
-            DSDataSourceParameters followed = parameters;
-            followed.followParameterFields(check.parameters);
-            if (checked) checked->followParameterFields(check.parameters);
-            return checkOnce(checked, followed, check);
+            followRun(&parameters);
+            followRun(checked.get());
+            return checkOnce(checked, parameters, check);
         });
     });
     source = checked.get();
@@ -261,7 +265,6 @@ ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& paramet
     report().subreports().removeIncompleteLinks();
     const ErrorNumber error = parameters.update({.requireValues = requireValues});
     if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
-    if (ErrorNumber failed = syncParameters(&parameters)) return failed;
     // The run has taken over the values with which the tables were added.
     report().discardDatabaseState();
     for (DataSourceManager* subreport : subreportManagers()) subreport->report().discardDatabaseState();
@@ -282,7 +285,6 @@ ErrorNumber DataSourceManager::updateReportParameters() {
     for (const auto& handle : pool.handles()) {
         if (ErrorNumber error = handle->updateParameters({})) return error;
     }
-    if (ErrorNumber error = syncParameters(nullptr)) return error;
     releaseUnreachableDataSources();
     return errors::none;
 }

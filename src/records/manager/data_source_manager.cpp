@@ -250,14 +250,6 @@ void DataSourceManager::resetAllTotallers() {
     }
 }
 
-ErrorNumber DataSourceManager::syncParameters(const DSReportParameters* parameters) {
-    for (const auto& [handle, node] : nodes_) node.source->followParameterFields(parameters);
-    for (DataSourceManager* subreport : subreportManagers()) {
-        if (ErrorNumber error = subreport->syncParameters(parameters)) return error;
-    }
-    return errors::none;
-}
-
 void DataSourceManager::onUpdate(DWORD hint) {
     using enum ReportChange;
     constexpr ReportChange halting[] = {objectPlaced, objectDeleted, objectChanged,

@@ -49,8 +49,6 @@ struct ChangeCheck {
     DSReportParameters* parameters = nullptr;
     // Missing values are asked for.
     bool requireValues = false;
-    // `parameters` are handed to the sources even when they seem complete.
-    bool parametersGiven = false;
     // Nothing runs yet, so a report that can't run must pass too.
     bool whileLoading = false;
     // Records that don't fit into a file beside the others are read anew.
@@ -110,7 +108,6 @@ public:
     bool haveTablesMoved() const;
     // The report changed: all is analysed again at the next check.
     void resetDataSetStates();
-    ErrorNumber syncParameters(const DSReportParameters* parameters);
 
     // --- Levels (data_sets.cpp).
     // The level at which the formatting of the source's records may end; the details' where all are needed.

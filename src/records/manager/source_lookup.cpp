@@ -25,16 +25,14 @@ bool isStandalone(const DSDataSourceParameters& parameters) {
 
 }  // namespace
 
-// The same for sets with equal values, and for few others.
+// The same for sets with equal values of links, and for few others.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
-    std::vector<std::pair<WORD, const DSPromptingVarValue*>> sets;
-    for (const auto& set : parameters.values()) {
-        if (set->getParameterField())
-            sets.emplace_back(set->getParameterField()->parameterNumber(), set.get());
-    }
-    std::ranges::sort(sets);
+    const RDPromptingVarLinkObject* links = parameters.subreportLinks();
     std::vector<BYTE> key;
-    for (const auto& [number, set] : sets) {
+    for (std::size_t at = 0; links && at < links->links().size(); ++at) {
+        const RDPromptingVarFieldDefinition* field = links->links()[at]->parameterField();
+        const DSPromptingVarValue* set = field ? parameters.findValue(field->parameterNumber()) : nullptr;
+        if (!set) continue;
         const ValueType type = set->valueType();
         for (std::size_t index = 0; index < set->getValueCount(); ++index) {
             appendSortKey(key, set->getValueDataAt(index), type, exactCondition(type), QVSortDirection{},
@@ -58,7 +56,7 @@ DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourcePar
     for (auto candidate = first; candidate != end; ++candidate) {
         const DSDataSourceBase& source = *candidate->second->source;
         if ((!root || source.handle() < root->source->handle()) &&
-            parameters.isEqual(source.parameters(), true, false)) {
+            source.parameters().serves(parameters, true)) {
             root = candidate->second;
         }
     }
@@ -70,10 +68,12 @@ DataSourceManager::DSDataNode* DataSourceManager::findNode(const DSDataSourcePar
                                                            bool nearest) const {
     DSDataNode* node = findRoot(parameters);
     if (!node) return nullptr;
+    node->source->takeMissingValues(parameters);
     for (const LONG number : parameters.groupPath().numbers()) {
         const auto child = node->children.find(number);
         if (child == node->children.end()) return nearest ? node : nullptr;
         node = child->second;
+        node->source->takeMissingValues(parameters);
     }
     return node;
 }
@@ -86,7 +86,7 @@ DSDataSourceBase* DataSourceManager::findDataSourceByPath(const DSDataSourcePara
 DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters& parameters) const {
     if (!isStandalone(parameters)) return findDataSourceByPath(parameters);
     for (const auto& [handle, node] : nodes_) {
-        if (parameters.isEqual(node.source->parameters())) return node.source.get();
+        if (node.source->serves(parameters)) return node.source.get();
     }
     return nullptr;
 }
@@ -150,6 +150,7 @@ ErrorNumber DataSourceManager::createRoot(const DSDataSourceParameters& paramete
         if (ErrorNumber error = findDataSourceForParameters(plain, found)) return error;
         unselected.set(found);
     }
+    ofReport.dropUnusedValues();
     DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
     auto root = std::make_unique<DSDataSource>(document_, dataSet.context(), ofReport);
     if (unselected) root->showRecordsOf(unselected->recordHolder());

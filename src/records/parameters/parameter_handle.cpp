@@ -45,7 +45,8 @@ ErrorNumber DSReportParametersRef::createDrillDown(const GroupPath& path,
     DSDataSourceBase* source = nullptr;
     if (ErrorNumber error = getOwner()->dataSourceManager().findDataSourceForParameters(*set, source))
         return error;
-    *set = source->parameters();
+    if (const DSDrillDownParameters* group = source->parameters().drillDown())
+        set->setDrillDown(std::make_unique<DSDrillDownParameters>(*group));
     made->setDataSource(source);
     handle = std::move(made);
     return errors::none;
@@ -53,7 +54,7 @@ ErrorNumber DSReportParametersRef::createDrillDown(const GroupPath& path,
 
 void DSReportParametersRef::refresh(const DSDataSourceParameters& set) {
     parameters_->replaceParameterSet(set);
-    if (source_ && set.document() == getOwner() && !source_->parameters().isEqual(set)) unbind();
+    if (source_ && set.document() == getOwner() && !source_->serves(set)) unbind();
     getDataSource();
 }
 
@@ -97,7 +98,7 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
     if (searching_) return errors::none;
     const DSDataSourceParameters* set = parameters_->ownSet();
     if (source_ && set) {
-        const bool sameValues = source_->parameters().isEqual(*set);
+        const bool sameValues = source_->serves(*set);
         if (getSavedDataSettings().useSavedDataForParameterChanges) {
             if (!sameValues) source_->setParameters(*set);
         } else if (!sameValues) {
@@ -112,12 +113,8 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
 ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues,
                                                      DSStatusSink* sink) {
     source = nullptr;
-    // A parameter may have come into use since the values were given. That alone is no reason to read again.
     if (!parameters_->isComplete(requireValues)) {
-        const DSDataSourceParameters* set = parameters_->ownSet();
-        const bool sourceFollows = source_ && set && source_->parameters().isEqual(*set);
         if (ErrorNumber error = updateParameters({.requireValues = requireValues})) return error;
-        if (sourceFollows && source_) source_->followParameterFields(parameters_.get());
     }
     if (ErrorNumber error = findDataSource(source)) return error;
     if (!source) return setError(errors::notSupported);

@@ -178,7 +178,7 @@ bool DSReportParameters::isEqual(const CZObject& other) const {
     }
     return std::ranges::all_of(sets_, [&](const auto& set) {
         const DSDataSourceParameters* counterpart = parameters->findParameterSet(set->document());
-        return counterpart && set->isEqual(*counterpart, false, false);
+        return counterpart && set->isEqual(*counterpart);
     });
 }
 

@@ -26,20 +26,22 @@ bool isGroupedBoolean(const RDPromptingVarFieldDefinition& field) {
     return field.valueType() == ValueType::boolean && field.options().placeInGroup;
 }
 
-// Those that a run needs values for.
-std::vector<RDPromptingVarFieldDefinition*> neededParameterFields(const DataDocument* document) {
+bool isNeeded(const RDPromptingVarFieldDefinition& field, const RDPromptingVarLinkObject* links) {
+    return (field.useCount() > 0 || isOfStoredProcedure(field)) &&
+           !(links && links->findLink(field.parameterNumber()));
+}
+
+// Those that a run needs values for, but for those of the links.
+std::vector<RDPromptingVarFieldDefinition*> neededParameterFields(const DataDocument* document,
+                                                                  const RDPromptingVarLinkObject* links) {
     std::vector<RDPromptingVarFieldDefinition*> needed;
     if (!document || !document->reportDefinition()) return needed;
     for (RDFieldDefinition* field :
          document->reportDefinition()->getFieldManager()->getFields(FieldKind::parameter)) {
         auto* parameter = static_cast<RDPromptingVarFieldDefinition*>(field);
-        if (parameter->useCount() > 0 || isOfStoredProcedure(*parameter)) needed.push_back(parameter);
+        if (isNeeded(*parameter, links)) needed.push_back(parameter);
     }
     return needed;
-}
-
-bool isLinkedParameter(const RDPromptingVarLinkObject* links, const RDPromptingVarFieldDefinition& field) {
-    return links && links->findLink(field.parameterNumber());
 }
 
 DSDataSourceParameters::ValueSets copyOf(const DSDataSourceParameters::ValueSets& values) {
@@ -62,7 +64,6 @@ DSDataSourceParameters& DSDataSourceParameters::operator=(const DSDataSourcePara
     if (this == &other) return *this;
     document_ = other.document_;
     values_ = copyOf(other.values_);
-    valuesForLater_ = copyOf(other.valuesForLater_);
     drillDown_ = other.drillDown_ ? std::make_unique<DSDrillDownParameters>(*other.drillDown_) : nullptr;
     groupPath_ = other.groupPath_;
     setFormulaVariables(other.variables_.get());
@@ -84,6 +85,16 @@ DataDocument* DSDataSourceParameters::document() const noexcept {
 DSPromptingVarValue* DSDataSourceParameters::findValue(WORD parameterNumber) const {
     const LONG index = findByKey(values_, parameterNumber);
     return index < 0 ? nullptr : values_[index].get();
+}
+
+DSPromptingVarValue* DSDataSourceParameters::findNeededValue(
+    const RDPromptingVarFieldDefinition& field) const {
+    return isNeeded(field, subreportLinks()) ? findValue(field.parameterNumber()) : nullptr;
+}
+
+DSPromptingVarValue& DSDataSourceParameters::valueOf(RDPromptingVarFieldDefinition& field) {
+    DSPromptingVarValue* const value = findValue(field.parameterNumber());
+    return value ? *value : *values_.emplace_back(std::make_unique<DSPromptingVarValue>(&field));
 }
 
 DSPromptingVarValue& DSDataSourceParameters::setValue(std::unique_ptr<DSPromptingVarValue> value) {
@@ -110,12 +121,11 @@ const RDPromptingVarLinkObject* DSDataSourceParameters::subreportLinks() const {
 }
 
 bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) const {
-    const RDPromptingVarLinkObject* links = checkLinks ? subreportLinks() : nullptr;
-    const auto expected = std::ranges::count_if(neededParameterFields(document()), [&](const auto* field) {
-        return !isLinkedParameter(links, *field);
-    });
-    return std::ssize(values_) == expected &&
-           std::ranges::all_of(values_, [&](const auto& value) { return value->isCurrent(requireValues); });
+    return std::ranges::all_of(neededParameterFields(document(), checkLinks ? subreportLinks() : nullptr),
+                               [&](const auto* field) {
+                                   const DSPromptingVarValue* value = findValue(field->parameterNumber());
+                                   return value && value->isCurrent(requireValues);
+                               });
 }
 
 // The values with which a procedure was added count until others are given. True when the field got a new set
@@ -133,47 +143,14 @@ bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& 
     return true;
 }
 
-DSPromptingVarValue& DSDataSourceParameters::valuesForLater(RDPromptingVarFieldDefinition& field) {
-    const LONG index = findByKey(valuesForLater_, field.parameterNumber());
-    return index < 0 ? *valuesForLater_.emplace_back(std::make_unique<DSPromptingVarValue>(&field))
-                     : *valuesForLater_[index];
-}
-
-void DSDataSourceParameters::forgetValuesForLater(const RDPromptingVarFieldDefinition& field) {
-    std::erase_if(valuesForLater_, [&](const auto& value) { return value->getParameterField() == &field; });
-}
-
-// Keeps the values of parameters that are out of use, perhaps only while a formula is changed or a link is
-// made.
-void DSDataSourceParameters::exchangeWithThoseForLater(
-    const std::vector<RDPromptingVarFieldDefinition*>& needed) {
-    const auto isNeeded = [&](const auto& value) {
-        return value->isCurrent(false) &&
-               std::ranges::find(needed, value->getParameterField()) != needed.end();
-    };
-    ValueSets former = std::exchange(values_, {});
-    for (auto& value : former) {
-        if (isNeeded(value)) {
-            values_.push_back(std::move(value));
-        } else if (value->getParameterField() && value->isGiven()) {
-            valuesForLater(*value->getParameterField()).copyValuesFrom(*value);
-        }
-    }
-    for (auto& value : std::exchange(valuesForLater_, {})) {
-        if (!isNeeded(value)) {
-            if (value->getParameterField()) valuesForLater_.push_back(std::move(value));
-        } else if (!findValue(value->getParameterField()->parameterNumber())) {
-            values_.push_back(std::move(value));
-        }
-    }
-}
-
 ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, bool checkLinks,
                                                             PromptList* toPrompt) {
-    const RDPromptingVarLinkObject* links = checkLinks ? subreportLinks() : nullptr;
-    std::vector<RDPromptingVarFieldDefinition*> fields = neededParameterFields(document());
-    std::erase_if(fields, [&](const auto* field) { return isLinkedParameter(links, *field); });
-    exchangeWithThoseForLater(fields);
+    const std::vector<RDPromptingVarFieldDefinition*> fields =
+        neededParameterFields(document(), checkLinks ? subreportLinks() : nullptr);
+    std::erase_if(values_, [](const auto& value) {
+        const RDPromptingVarFieldDefinition* field = value->getParameterField();
+        return !field || value->holdsRanges() != field->allowsRangeValues();
+    });
 
     std::set<WORD> unansweredGroups;
     for (const RDPromptingVarFieldDefinition* field : fields) {
@@ -199,19 +176,17 @@ ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, 
     return errors::none;
 }
 
-bool DSDataSourceParameters::followParameterFields(const DSReportParameters* run) {
-    std::erase_if(values_, [](const auto& value) { return !value->isCurrent(false); });
-    const DSDataSourceParameters* offers = run ? run->findParameterSet(document()) : nullptr;
-    bool filled = false;
-    for (RDPromptingVarFieldDefinition* field : neededParameterFields(document())) {
-        const DSPromptingVarValue* offered = offers ? offers->findValue(field->parameterNumber()) : nullptr;
-        DSPromptingVarValue* value = findValue(field->parameterNumber());
-        if (!value) value = values_.emplace_back(std::make_unique<DSPromptingVarValue>(field)).get();
-        if (value->isGiven() || !offered || !offered->isGiven()) continue;
-        value->copyValuesFrom(*offered);
-        filled = true;
+bool DSDataSourceParameters::takeMissingValues(const DSDataSourceParameters& run) {
+    bool isGiven = false;
+    for (const auto& value : run.values_) {
+        if (!value->isCurrent(false) || findValue(value->getParameterField()->parameterNumber())) continue;
+        isGiven |= values_.emplace_back(std::make_unique<DSPromptingVarValue>(*value))->isGiven();
     }
-    return filled;
+    return isGiven;
+}
+
+void DSDataSourceParameters::dropUnusedValues() {
+    std::erase_if(values_, [](const auto& value) { return !value->isCurrent(false); });
 }
 
 void DSDataSourceParameters::collectLinkedValues(const DSReportParameters& parameters,
@@ -292,26 +267,25 @@ bool DSDataSourceParameters::hasSameSelection(const DSDataSourceParameters& othe
            });
 }
 
-bool DSDataSourceParameters::isEqual(const DSDataSourceParameters& other, bool ignoreDrillDown,
-                                     bool ignoreAlerts) const {
-    if (this == &other) return true;
-    if (document() != other.document() || values_.size() != other.values_.size()) return false;
-    if (ignoreDrillDown ? other.drillDown_ != nullptr : !hasSameDrillDown(other)) return false;
+bool DSDataSourceParameters::serves(const DSDataSourceParameters& run, bool wholeReport) const {
+    if (this == &run) return true;
+    if (document() != run.document()) return false;
+    if (wholeReport ? drillDown_ != nullptr : !hasSameDrillDown(run)) return false;
     for (const auto& value : values_) {
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        const DSPromptingVarValue* counterpart = field ? other.findValue(field->parameterNumber()) : nullptr;
+        const DSPromptingVarValue* counterpart = field ? run.findValue(field->parameterNumber()) : nullptr;
         if (!counterpart || !value->hasEqualValues(*counterpart)) return false;
     }
-    if (!ignoreVariables_ && !other.ignoreVariables_ && variables_ != other.variables_ &&
-        !(variables_ && other.variables_ && variables_->isEqual(*other.variables_))) {
+    if (!ignoreVariables_ && !run.ignoreVariables_ && variables_ != run.variables_ &&
+        !(variables_ && run.variables_ && variables_->isEqual(*run.variables_))) {
         return false;
     }
-    return ignoreAlerts ? other.selectedAlerts_.empty() : hasSameSelection(other);
+    return hasSameSelection(run);
 }
 
 bool DSDataSourceParameters::isEqual(const CZObject& other) const {
     const auto* set = dynamic_cast<const DSDataSourceParameters*>(&other);
-    return set && isEqual(*set, false, false);
+    return set && serves(*set) && set->serves(*this);
 }
 
 }  // namespace varnock

@@ -32,23 +32,29 @@ public:
     // None once the document has ended.
     DataDocument* document() const noexcept;
 
-    // --- One value set for each parameter field in use.
+    // None for a main report.
+    const RDPromptingVarLinkObject* subreportLinks() const;
+
+    // --- One value set for each parameter field that was in use, also while it isn't.
     const ValueSets& values() const noexcept { return values_; }
     DSPromptingVarValue* findValue(WORD parameterNumber) const;
+    // None for a parameter that no run needs values for, or that a link supplies.
+    DSPromptingVarValue* findNeededValue(const RDPromptingVarFieldDefinition& field) const;
+    // Made when there is none. It counts as soon as a run needs it.
+    DSPromptingVarValue& valueOf(RDPromptingVarFieldDefinition& field);
     // In the place of the set of the same parameter, if there is one.
     DSPromptingVarValue& setValue(std::unique_ptr<DSPromptingVarValue> value);
     // Each set takes the first default value of its field.
     ErrorNumber setDefaultValues();
-    // `checkLinks`: parameters that a subreport gets from its main report have no set.
+    // `checkLinks`: a subreport gets the values of linked parameters from its main report.
     bool isComplete(bool requireValues, bool checkLinks) const;
-    // Drops the sets that don't fit the fields any more and adds missing ones.
+    // Adds missing sets, and lists those that somebody has to fill.
     ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr);
-    // Of a parameter that no run needs values for: they count again as soon as one does.
-    DSPromptingVarValue& valuesForLater(RDPromptingVarFieldDefinition& field);
-    void forgetValuesForLater(const RDPromptingVarFieldDefinition& field);
-    // For the set of a data source, whose records go with the values that it has: only what is missing comes
-    // from `run`. True when a set without values got some.
-    bool followParameterFields(const DSReportParameters* run);
+    // For the set of a data source, whose records go with the values that it has: those of parameters that
+    // have come into use since come from `run`. True when somebody has given one.
+    bool takeMissingValues(const DSDataSourceParameters& run);
+    // Records are read for the others.
+    void dropUnusedValues();
     // Of a subreport: the main report's parameter values that links hand to its stored procedures.
     void collectLinkedValues(const DSReportParameters& parameters, ValueSets& linked) const;
 
@@ -71,9 +77,9 @@ public:
     void addSelectedAlert(RDReportAlert& alert);
     void clearSelections() noexcept;
 
-    // With `ignoreDrillDown`, this set's own drill-down doesn't count, but `other` must have none; likewise
-    // alerts with `ignoreAlerts`.
-    bool isEqual(const DSDataSourceParameters& other, bool ignoreDrillDown, bool ignoreAlerts) const;
+    // Whether records that were read for this set are those of `run`, or of the whole report that its group
+    // is in. A parameter that had no values then has none to differ in.
+    bool serves(const DSDataSourceParameters& run, bool wholeReport = false) const;
     bool isEqual(const CZObject& other) const override;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -86,10 +92,7 @@ public:
 private:
     friend class DSReportParameters;
 
-    // None for a main report.
-    const RDPromptingVarLinkObject* subreportLinks() const;
     bool takeProcedureValues(RDPromptingVarFieldDefinition& field);
-    void exchangeWithThoseForLater(const std::vector<RDPromptingVarFieldDefinition*>& needed);
     bool hasSameDrillDown(const DSDataSourceParameters& other) const;
     bool hasSameSelection(const DSDataSourceParameters& other) const;
     void fields(RecordFields& record);
@@ -98,7 +101,6 @@ private:
 
     std::weak_ptr<DataDocument*> document_;
     ValueSets values_;
-    ValueSets valuesForLater_;
     std::unique_ptr<DSDrillDownParameters> drillDown_;
     GroupPath groupPath_;
     CountedPtr<FLFormulaVariableSet> variables_;

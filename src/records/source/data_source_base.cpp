@@ -33,14 +33,11 @@ bool servesOtherRecord(const RDSubreportObject& subreport, const DSDataSourcePar
         const auto* link = subreport.links() ? subreport.links()->findLink(parameter) : nullptr;
         return link && objectCast<RDDatabaseFieldDefinition>(link->mainField());
     };
-    return one.values().size() == other.values().size() &&
-           std::ranges::all_of(one.values(), [&](const auto& value) {
-               const RDPromptingVarFieldDefinition* field = value->getParameterField();
-               const DSPromptingVarValue* present =
-                   field ? other.findValue(field->parameterNumber()) : nullptr;
-               return present &&
-                      (comesFromColumn(field->parameterNumber()) || value->hasEqualValues(*present));
-           });
+    return std::ranges::all_of(one.values(), [&](const auto& value) {
+        const RDPromptingVarFieldDefinition* field = value->getParameterField();
+        const DSPromptingVarValue* present = field ? other.findValue(field->parameterNumber()) : nullptr;
+        return present && (comesFromColumn(field->parameterNumber()) || value->hasEqualValues(*present));
+    });
 }
 
 }  // namespace
@@ -68,9 +65,14 @@ void DSDataSourceBase::setParameters(const DSDataSourceParameters& parameters) {
     parametersChanged();
 }
 
-void DSDataSourceBase::followParameterFields(const DSReportParameters* run) {
-    getDataSourceManager().parametersOfSourceChanged();
-    if (parameters_.followParameterFields(run)) parametersChanged();
+bool DSDataSourceBase::serves(const DSDataSourceParameters& run) {
+    if (!parameters_.serves(run)) return false;
+    takeMissingValues(run);
+    return true;
+}
+
+void DSDataSourceBase::takeMissingValues(const DSDataSourceParameters& run) {
+    if (parameters_.takeMissingValues(run)) parametersChanged();
 }
 
 void DSDataSourceBase::parametersChanged() {

@@ -56,8 +56,10 @@ public:
     const DSDataSourceParameters& parameters() const noexcept { return parameters_; }
     // The records stay; they are selected and computed again for the new values.
     void setParameters(const DSDataSourceParameters& parameters);
-    // The report has other parameter fields now. Values for new ones come from the run.
-    void followParameterFields(const DSReportParameters* run);
+    // Whether its records are those of the run.
+    bool serves(const DSDataSourceParameters& run);
+    // Those of parameters that have come into use since the records were read.
+    void takeMissingValues(const DSDataSourceParameters& run);
     // Unique in the process, and rising; function libraries know the source by it.
     DWORD handle() const noexcept { return handle_; }
 

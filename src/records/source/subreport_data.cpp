@@ -23,8 +23,8 @@ ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
                                   const RDPromptingVarLinkObject* links) {
     for (const auto& value : parameters.values()) {
         const bool hasValue = value->isGiven() || value->getValueCount() > 0;
+        if (hasValue || !value->isCurrent(false) || isPromptedFor(*value)) continue;
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        if (hasValue || !field || isPromptedFor(*value)) continue;
         if (!links || !links->findLink(field->parameterNumber()))
             return setError(sourceErrors::subreportSource,
                             setError(errors::parameterWithoutValue, errors::none, field->getName()));
@@ -43,7 +43,6 @@ ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& curso
             subreport.links() ? cursor.bindSubreportLinks(*subreport.links(), parameters) : errors::none) {
         return error;
     }
-    parameters.followParameterFields(nullptr);
     if (ErrorNumber error = checkLinkedParameters(parameters, subreport.links())) return error;
     // A subreport on the page sees the variables themselves, so that other values need no other source.
     if (subreport.isOnDemandSubreport() &&

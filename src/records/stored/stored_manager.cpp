@@ -263,7 +263,6 @@ ErrorNumber DataSourceManager::prepareLoadedSavedData() {
         for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
         releaseUnusedDataSources();
         releaseIdleDataSources();
-        if (ErrorNumber error = syncParameters(nullptr)) return error;
         for (const auto& handle : pool.handles()) {
             if (ErrorNumber error = handle->updateParameters({})) return error;
         }

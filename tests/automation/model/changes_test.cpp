@@ -56,6 +56,28 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     }
 }
 
+TEST_F(ChangedReport, KeepsItsRecordsWhileAParameterComesAndGoes) {
+    put("D", "{L.Id}").DecimalPlaces(0);
+    const Rows all = printedRows(report);
+    std::filesystem::rename(database, database + ".away");
+    const auto least = addParameter(report, "Least", qvNumberField);
+    const auto leaveOut = [&](const char* formula) {
+        sectionOf(report, "D").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, formula);
+    };
+    for (int time = 0; time < 2; ++time) {
+        leaveOut("{?Least} > 0");
+        if (!least.IsCurrentValueSet()) least.SetCurrentValue(1);
+        EXPECT_EQ(printedRows(report), Rows{});
+        leaveOut("");
+        EXPECT_FALSE(least.IsCurrentValueSet());
+        EXPECT_EQ(printedRows(report), all);
+    }
+    // Records may have been read for the former value.
+    least.SetCurrentValue(0);
+    leaveOut("{?Least} > 0");
+    EXPECT_THROW(printedRows(report), Error);
+}
+
 TEST_F(ChangedReport, KeepsItsRecordsThroughSavesWithAFormulaThatCannotBeCompiled) {
     const auto group = [&] { report.AddGroup(0, columnOf(report, "City"), qvGCAnyValue, qvAscendingOrder); };
     put("D", "{L.Id}").DecimalPlaces(0);
