@@ -1,6 +1,7 @@
 // The values that a chart draws, as hosts see them.
 #include "automation/charts/chart_changes.h"
 #include "automation/charts/chart_collections.h"
+#include "automation/fields/summary_request.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "fields/definitions/summary_field.h"
@@ -15,18 +16,6 @@ namespace {
 // None for the chart of a grid, which draws one of the grid's summaries.
 RDStandardValueGridDefinition* ownValuesOf(const RDChartObject& chart) {
     return objectCast<RDStandardValueGridDefinition>(&valuesOf(chart));
-}
-
-// A summary tells how its own field is to be summed up. Otherwise numbers are added, and the rest counted.
-SummarySettings summaryForDetails(RDFieldDefinition& field) {
-    if (const auto* summary = objectCast<RDSummaryFieldDefinition>(&field)) {
-        return {.field = summary->getSummarizedField(),
-                .operation = summary->operation(),
-                .secondField = summary->getSecondaryField(),
-                .operationParameter = summary->operationParameter()};
-    }
-    return {.field = &field,
-            .operation = isNumericType(field.valueType()) ? QVSummaryType::sum : QVSummaryType::count};
 }
 
 using OfSummariesChart = OfModel<RDChartObject>;
@@ -60,7 +49,7 @@ struct ChartSummariesMembers : CollectionMembers {
         require(details || (summary && summary->areaPair()), refusal::invalidFieldName,
                 u"A chart of groups shows their summaries, such as Sum({table.column}, {table.group}).");
         const auto add = [&] {
-            details ? check(details->addSummary(summaryForDetails(*field.get())))
+            details ? check(details->addSummary(summaryOfRecords(*field.get())))
                     : values.addSummaryField(field.get());
         };
         if (changeChartValues(chart, add)) announceChart(chart);

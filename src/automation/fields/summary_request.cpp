@@ -58,4 +58,15 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     return static_cast<RDSummaryFieldDefinition&>(*summary);
 }
 
+SummarySettings summaryOfRecords(RDFieldDefinition& field) {
+    if (const auto* summary = objectCast<RDSummaryFieldDefinition>(&field)) {
+        return {.field = summary->getSummarizedField(),
+                .operation = summary->operation(),
+                .secondField = summary->getSecondaryField(),
+                .operationParameter = summary->operationParameter()};
+    }
+    return {.field = &field,
+            .operation = isNumericType(field.valueType()) ? QVSummaryType::sum : QVSummaryType::count};
+}
+
 }  // namespace varnock

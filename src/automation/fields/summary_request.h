@@ -3,6 +3,7 @@
 
 #include "automation/fields/field_enumerations_interfaces.h"
 #include "automation/frame/arguments.h"
+#include "fields/manager/field_manager_base.h"
 
 namespace varnock {
 
@@ -16,5 +17,9 @@ bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefin
 // that take one, and for a percentage the level of the whole. Nobody claims a new one yet.
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,
                                               host::QVSummaryType type, const Argument& secondFieldOrFactor);
+
+// For a cross-tab or chart that sums up records by itself. A summary tells how its own field is to be summed up;
+// otherwise numbers are added, and the rest counted.
+SummarySettings summaryOfRecords(RDFieldDefinition& field);
 
 }  // namespace varnock

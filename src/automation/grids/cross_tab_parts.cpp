@@ -1,6 +1,7 @@
 #include "automation/grids/cross_tab_parts.h"
 
 #include "automation/areas/group_conditions.h"
+#include "automation/fields/summary_request.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/summary_field.h"
@@ -50,9 +51,9 @@ struct CrossTabGroupPlace : CrossTabAxis {
 };
 
 // In use, since a formula knows its type and time only then.
-FieldReference fieldForGrid(RDCrossTabObject& crossTab, const Argument& given, Outcome unsuitable) {
+FieldReference fieldForGrid(RDCrossTabObject& crossTab, const Argument& given) {
     FieldReference field(requireField(reportOf(crossTab), given).get());
-    require(field && field->canBeGroupField(), unsuitable);
+    require(field && field->canBeGroupField());
     return field;
 }
 
@@ -72,7 +73,7 @@ struct CrossTabGroupMembers {
     static RDFieldDefinition* Field(CrossTabGroupPlace& place) { return place.options().conditionField(); }
     static void Field(CrossTabGroupPlace& place, Argument given) {
         place.changeOptions([&](RDGroupOptions& options) {
-            setGroupField(options, *fieldForGrid(*place.subject(), given, E_INVALIDARG).get());
+            setGroupField(options, *fieldForGrid(*place.subject(), given).get());
         });
     }
 
@@ -135,7 +136,7 @@ struct CrossTabGroupsMembers : CollectionMembers {
 
     static auto Add(CrossTabAxis& groups, Argument given) {
         requireDesign(sectionOf(*groups.subject()));
-        const FieldReference field = fieldForGrid(*groups.subject(), given, E_INVALIDARG);
+        const FieldReference field = fieldForGrid(*groups.subject(), given);
         RDCrossTabObject& crossTab = existing(groups.subject());
         const LONG position = Count(groups) + 1;
         reshapeCrossTab(crossTab, [&] { check(crossTab.addGroup(groups.axis, *field.get())); });
@@ -168,10 +169,10 @@ struct CrossTabSummariesMembers : CollectionMembers {
 
     static void Add(OfCrossTab& parent, Argument given) {
         changeableReportOf(*parent.subject());
-        const FieldReference field = fieldForGrid(*parent.subject(), given, refusal::invalidFieldName);
-        const SummarySettings settings{
-            .field = field.get(),
-            .operation = isNumericType(field->valueType()) ? QVSummaryType::sum : QVSummaryType::count};
+        // In use, since a formula knows its type and time only then.
+        const FieldReference field(requireField(reportOf(*parent.subject()), given).get());
+        const SummarySettings settings = summaryOfRecords(existing(field.get(), E_INVALIDARG));
+        require(settings.field && settings.field->canBeGroupField(), refusal::invalidFieldName);
         RDCrossTabObject& crossTab = existing(parent.subject());
         if (reshapeCrossTab(crossTab, [&] { check(crossTab.addSummary(settings)); }))
             announceCrossTab(crossTab);

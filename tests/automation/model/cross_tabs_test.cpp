@@ -186,17 +186,14 @@ TEST_F(HostCrossTabs, TakeTextsOfAnyLength) {
 }
 
 TEST_F(HostCrossTabs, LabelsStandOverTexts) {
-    report = newReport({"Orders"});
-    const auto crossTab = addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "{Orders.Product}");
-    summaryOf(crossTab, 1).SummaryType(qvSTMaximum);
+    addCrossTab("RF", {"{L.Region}"}, {}, "Maximum({L.Kind})");
     exportTo(report, pdf);
-    // The right ends of the words "Total" and, below it, of the last product.
-    std::istringstream words(textOfPdf(pdf, "-bbox"));
-    std::vector<std::string> ends;
-    for (std::string line; std::getline(words, line);)
-        if (const auto at = line.find("xMax="); at != line.npos && line.find("<word") != line.npos)
-            ends.push_back(line.substr(at, line.find('"', at + 6) - at));
-    EXPECT_EQ(std::ranges::count(ends, ends.back()), 2) << words.str();
+    const std::string words = textOfPdf(pdf, "-bbox");
+    const auto endOf = [&](const std::string& word) {
+        const std::size_t place = words.rfind("xMax=", words.find(">" + word + "<"));
+        return words.substr(place, words.find(' ', place) - place);
+    };
+    EXPECT_EQ(endOf("tea"), endOf("Total")) << words;
 }
 
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
