@@ -18,8 +18,8 @@ bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefin
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,
                                               host::QVSummaryType type, const Argument& secondFieldOrFactor);
 
-// For a cross-tab or chart that sums up records by itself. A summary tells how its own field is to be summed up;
-// otherwise numbers are added, and the rest counted.
+// For a cross-tab or chart that sums up records by itself. A summary tells how its own field is to be summed
+// up; otherwise numbers are added, and the rest counted.
 SummarySettings summaryOfRecords(RDFieldDefinition& field);
 
 }  // namespace varnock
