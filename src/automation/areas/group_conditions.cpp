@@ -40,7 +40,8 @@ std::span<const host::QVGroupCondition> groupConditionsOf(ValueType type) noexce
 
 void requireSpecifiedOrder(const RDGroupOptions& options) {
     constexpr Outcome notSpecified = Outcome::message(31441);
-    require(options.sortDirection() == QVSortDirection::specifiedOrder, notSpecified);
+    require(options.sortDirection() == QVSortDirection::specifiedOrder, notSpecified,
+            u"Set SortDirection to qvSpecifiedOrder first.");
 }
 
 CString textInArray(SAFEARRAY& array, std::size_t index) {

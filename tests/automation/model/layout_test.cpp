@@ -108,6 +108,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          resultOfError(errors::notSupported.value()), "another one"},
         {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
          "add one"},
+        {[&] { areaOf(report, "GH1").SpecifiedGroups(); }, resultOfError(31441), "qvSpecifiedOrder first"},
         {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
         {[&] { year.MaximumValue(-1); }, resultOfError(31435), "Set MinimumValue first"},
         {[&] { details.AddFieldObject("Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
