@@ -116,15 +116,28 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const auto own = static_cast<WORD>(resumed.getLevel());
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
-    cursor_.setInRepeatedGroupHeader(true);
+    CountedPtr<FLFormulaVariableSet> before;
     for (WORD level = 1; level < own + isInHeader && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();
         if (!area.group->repeatGroupHeader || count == 0) continue;
+        // A subreport can't ask whether its header is repeated, so what it shares stays as it was. The page
+        // header comes first, as its own changes last.
+        if (!before && std::ranges::any_of(area.sections, &PFSectionWorkEntry::hasSubreports)) {
+            ErrorNumber error = isPageHeaderDone_ ? errors::none : layoutPageHeader();
+            if (!error) error = currentVariables(before);
+            if (error) return error;
+        }
+        cursor_.setInRepeatedGroupHeader(true);
         AreaRun run{area, nullptr, true};
         if (ErrorNumber error = layoutArea(run, count)) return error;
+        cursor_.setInRepeatedGroupHeader(false);
     }
-    cursor_.setInRepeatedGroupHeader(false);
+    if (before) {
+        const auto shared = FLFormulaVariableSet::create(*before, FLFormulaVariableSet::Mode::sharedOnly);
+        if (ErrorNumber error = cursor_.getVariableSet()->copyFrom(shared.get())) return error;
+        variables_.reset();
+    }
 
     // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.
     const auto following =

@@ -254,6 +254,16 @@ TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
     }
 }
 
+TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseGroupHeaderIsRepeated) {
+    groupBy("CustomerId");
+    report.Areas().Item("GH1").RepeatGroupHeader(true);
+    const auto object = addSubreport(report, "GH1", "Orders");
+    object.Links().Add("{Orders.CustomerId}", "{Orders.CustomerId}");
+    addUp(object.OpenSubreport(), "RF", "Sum({Orders.Quantity})");
+    showWhatIsAddedUp();
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders"));
+}
+
 TEST_F(Figures, SubreportsSideBySideAddToOneSharedTotalOverManyPages) {
     report.RecordSelectionFormula("{Orders.Id} = 10001");
     sectionOf(report, "D").KeepTogether(false);
