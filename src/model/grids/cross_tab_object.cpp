@@ -91,6 +91,14 @@ bool RDCrossTabObject::usesSameFieldOnBothAxes() const {
 
 ErrorNumber RDCrossTabObject::pivot() {
     if (ErrorNumber error = RDGridObject::pivot()) return error;
+    // Percentages of a row's total are now those of a column's.
+    for (WORD i = 0; i < getSummaryFieldCount(); ++i) {
+        auto* const summary = objectCast<RDSummaryFieldDefinition>(getSummaryField(i));
+        if (!summary || summary->crossTabPercentageKind() == 0) continue;
+        SummarySettings settings = summary->settings();
+        settings.gridPercentageKind = 3 - settings.gridPercentageKind;
+        summary->change(settings);
+    }
     discardComputedGrid();
     return rebuildSummaryLabels();
 }
