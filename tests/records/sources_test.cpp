@@ -412,6 +412,7 @@ TEST(Subreports, ShareVariablesWithTheSourceThatLinksThem) {
                      findSubreportDataSource(object, sales.parameters().parameters(), cursor, true, source),
                      errors::none);
                  EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none);
+                 const SharedVariablesScope sharing(*source, cursor);
                  RecordCursor inner(*source);
                  EXPECT_EQ(inner.seekAndRestore({}, nullptr), errors::none);
                  EXPECT_EQ(inner.evaluateDependentFormulas(subreport.footer(0)), errors::none);

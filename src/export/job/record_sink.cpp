@@ -102,6 +102,7 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
     orThrow(findSubreportDataSource(subreport, *job_.parameters(), cursor_, true, source));
     if (!source) return exportDone;
     orThrow(source->getDataSourceManager().checkForDataSourceChanges(source));
+    const SharedVariablesScope sharing(*source, cursor_);
     RecordExportSink nested(job_, *source, context);
     nested.isNested_ = true;
     bool done = false;

@@ -83,6 +83,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::formatSubreport(const FormatArgum
     DSDataSourceBase* source = continued ? continued->source() : nullptr;
     if (ErrorNumber error = prepareDataSource(arguments, source)) return setError(subreportNotRead, error);
     const DataSourceUse use(source);
+    const SharedVariablesScope sharing(*source, arguments.cursor);
     PFPageFormatState state = continued ? continued->piece() : PFPageFormatState();
     if (!continued) state.runPageCount = countedPages(arguments);
     if (ErrorNumber error = generate(arguments, *source, state)) return error;

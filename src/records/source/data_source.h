@@ -83,8 +83,9 @@ public:
     ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);
     ErrorNumber snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
                                          CountedPtr<FLFormulaVariableSet>& snapshot);
-    // Shared variables are those of the main report's source that uses this one.
-    void shareVariablesOf(DSDataSource& main) { mainSource_ = &main; }
+    // Whose shared variables a subreport's source has (see SharedVariablesScope); none for its own.
+    DSDataSource* sharedVariablesSource() const noexcept { return mainSource_.get(); }
+    void shareVariablesOf(DSDataSource* main) { mainSource_ = main; }
 
     // --- Reading (first_pass.cpp).
     ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,

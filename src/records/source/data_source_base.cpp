@@ -184,7 +184,6 @@ void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const auto [entry, isNew] = links_.try_emplace(source.handle());
     entry->second.generation = generation_;
     entry->second.readings = recordHolder().readings();
-    source.recordHolder().shareVariablesOf(recordHolder());
     if (!isNew) return;
     entry->second.source.set(&source);
     entry->second.source.whenEnded([this](DSDataSourceBase& ended) { links_.erase(ended.handle()); });

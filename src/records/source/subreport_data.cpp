@@ -9,7 +9,7 @@
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/run_parameters.h"
-#include "records/source/data_source_base.h"
+#include "records/source/data_source.h"
 #include "records/source/source_errors.h"
 #include "rows/parameters/prompting_value.h"
 
@@ -65,6 +65,15 @@ ErrorNumber findSubreportDataSource(const RDSubreportObject& subreport, const DS
     }
     if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
     return errors::none;
+}
+
+SharedVariablesScope::SharedVariablesScope(DSDataSourceBase& subreport, const RecordCursor& around)
+    : subreport_(&subreport.recordHolder()), former_(subreport_->sharedVariablesSource()) {
+    if (around.dataSource()) subreport_->shareVariablesOf(&around.dataSource()->recordHolder());
+}
+
+SharedVariablesScope::~SharedVariablesScope() {
+    if (subreport_) subreport_->shareVariablesOf(former_.get());
 }
 
 ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSReportParameters& run,

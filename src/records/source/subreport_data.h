@@ -2,9 +2,11 @@
 #pragma once
 
 #include "foundation/errors/error_number.h"
+#include "foundation/objects/observed_ptr.h"
 
 namespace varnock {
 
+class DSDataSource;
 class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSReportParameters;
@@ -20,6 +22,20 @@ ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& curso
 // to be read must go through its manager's `checkForDataSourceChanges` first.
 ErrorNumber findSubreportDataSource(const RDSubreportObject& subreport, const DSReportParameters& run,
                                     RecordCursor& cursor, bool create, DSDataSourceBase*& source);
+
+// While it lives, the subreport's source has the shared variables of the report around it. Alone, a subreport
+// has its own.
+class SharedVariablesScope {
+public:
+    SharedVariablesScope(DSDataSourceBase& subreport, const RecordCursor& around);
+    ~SharedVariablesScope();
+    SharedVariablesScope(const SharedVariablesScope&) = delete;
+    SharedVariablesScope& operator=(const SharedVariablesScope&) = delete;
+
+private:
+    ObservedPtr<DSDataSource> subreport_;
+    ObservedPtr<DSDataSource> former_;
+};
 
 // Reads the subreport's records to their end; without `continueAll` it only clears `done` if that is needed.
 ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSReportParameters& run,

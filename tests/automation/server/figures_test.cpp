@@ -276,6 +276,14 @@ TEST_F(Figures, SubreportsSideBySideAddToOneSharedTotalOverManyPages) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT 2 * sum(Quantity) FROM Orders"));
 }
 
+TEST_F(Figures, ASubreportThatIsPrintedAloneHasItsOwnSharedVariables) {
+    const auto orders = addSubreport(report, "RF", "Orders").OpenSubreport();
+    addFormula(orders, "So far", "Shared NumberVar all := all + {Orders.Quantity}");
+    showPlainly(orders, "D", {"{@So far}"});
+    const auto sums = sqlRows("SELECT sum(Quantity) OVER (ORDER BY Id) FROM Orders");
+    for (const Report& printed : {report, orders, orders}) EXPECT_EQ(printedRows(printed), sums);
+}
+
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
