@@ -33,8 +33,7 @@ struct ChartSummariesMembers : CollectionMembers {
         if (const auto* values = ownValuesOf(*parent.subject())) return values->getSummaryField(place);
         const auto& grid =
             existing(objectCast<RDCrossTabValueGridDefinition>(&valuesOf(*parent.subject())), E_NOTIMPL);
-        return &existing(existing(grid.gridObject(), DISP_E_BADINDEX).getSummaryField(place),
-                         DISP_E_BADINDEX);
+        return &existing(grid.getSummaryField(), DISP_E_BADINDEX);
     }
 
     static void Add(OfSummariesChart& parent, Argument given) {

@@ -12,20 +12,19 @@ RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition&
                                                              ValueGridLayout layout, bool subdivide)
     : RDValueGridDefinitionBase(&report),
       storedLayout(layout),
-      subdivide(subdivide),
-      summaryIndex_(summaryIndex) {
-    setGridObject(crossTab);
+      subdivide(subdivide) {
+    setGridObject(crossTab, summaryIndex);
 }
 
-void RDCrossTabValueGridDefinition::setGridObject(RDCrossTabObject* crossTab) {
+void RDCrossTabValueGridDefinition::setGridObject(RDCrossTabObject* crossTab, WORD summaryIndex) {
     if (crossTab_) crossTab_->removeDependant(this);
     crossTab_ = crossTab;
     if (crossTab_) crossTab_->addDependant(this);
-    takeSummaryField();
+    summary_.set(crossTab_ ? crossTab_->getSummaryField(summaryIndex) : nullptr);
 }
 
-void RDCrossTabValueGridDefinition::takeSummaryField() {
-    summary_.set(crossTab_ ? crossTab_->getSummaryField(summaryIndex_) : nullptr);
+RDFieldDefinition* RDCrossTabValueGridDefinition::getSummaryField() const {
+    return crossTab_ ? crossTab_->getSummaryField(getSummaryFieldIndex()) : nullptr;
 }
 
 WORD RDCrossTabValueGridDefinition::getSummaryFieldIndex() const {
@@ -64,42 +63,32 @@ void RDCrossTabValueGridDefinition::collectFields(FieldCollector& collector) con
     if (crossTab_) crossTab_->collectFields(collector);
 }
 
-void RDCrossTabValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
-    if (sender != crossTab_) return;
-    if (hint1 == hint::deleted) setGridObject(nullptr);
-    if (hint1 != hint::gridSummaryChanged) return;
-    if (*reinterpret_cast<const WORD*>(hint2) == summaryIndex_) {
-        takeSummaryField();
-    } else if (summary_) {
-        summaryIndex_ = getSummaryFieldIndex();
-    }
+void RDCrossTabValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (sender == crossTab_ && hint1 == hint::deleted) setGridObject(nullptr, 0);
 }
 
 void RDCrossTabValueGridDefinition::fields(RecordFields& record) {
     record.record({.tag = firstTag, .width = LengthWidth::four}, [this](RecordFields& inner) {
         BYTE gridId = crossTab_ ? crossTab_->gridId() : 0;
         bool hasCrossTab = inner.loading() || crossTab_;
-        summaryIndex_ = getSummaryFieldIndex();
+        WORD summaryIndex = getSummaryFieldIndex();
         inner.int8(gridId);
         inner.packed15(storedLayout);
-        inner.int16(summaryIndex_);
+        inner.int16(summaryIndex);
         inner.int16(subdivide);
         inner.whileBytesRemain();
         inner.int16(hasCrossTab);
-        if (inner.loading() && hasCrossTab) storedGridId_ = gridId;
+        if (inner.loading() && hasCrossTab) stored_ = {gridId, summaryIndex};
     });
     record.mark(firstTag + 1);
 }
 
 ErrorNumber RDCrossTabValueGridDefinition::finishReading() {
-    const std::optional<BYTE> gridId = std::exchange(storedGridId_, std::nullopt);
-    if (crossTab_ || !gridId) {
-        takeSummaryField();
-        return errors::none;
-    }
+    const std::optional<StoredPlace> stored = std::exchange(stored_, std::nullopt);
+    if (crossTab_ || !stored) return errors::none;
     if (report().grids().crossTabs().empty()) return setError(errors::notSupported);
-    RDGridObject* named = report().grids().findCrossTab(*gridId);
-    setGridObject(asCrossTab(named ? named : report().grids().crossTabs().back()));
+    RDGridObject* named = report().grids().findCrossTab(stored->gridId);
+    setGridObject(asCrossTab(named ? named : report().grids().crossTabs().back()), stored->summaryIndex);
     return errors::none;
 }
 

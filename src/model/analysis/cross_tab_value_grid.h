@@ -21,9 +21,8 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     ValueGridKind getKind() const override { return ValueGridKind::crossTab; }
     // None once it has been deleted.
     RDCrossTabObject* gridObject() const noexcept { return crossTab_; }
-    void setGridObject(RDCrossTabObject* crossTab);
-    RDFieldDefinition* getSummaryField() const noexcept { return summary_.get(); }
-    // 0 when the cross-tab doesn't have it.
+    // The first one takes the place of a summary that has been deleted.
+    RDFieldDefinition* getSummaryField() const;
     WORD getSummaryFieldIndex() const;
 
     // The layout that was asked for; `getLayout` answers what the cross-tab has groups for.
@@ -43,13 +42,16 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 
 private:
     void fields(RecordFields& record) override;
-    void takeSummaryField();
+    void setGridObject(RDCrossTabObject* crossTab, WORD summaryIndex);
 
     RDCrossTabObject* crossTab_ = nullptr;
     FieldReference summary_{FieldClaim::observe};
-    WORD summaryIndex_;
     // Of a record that was read, until the report has its cross-tabs.
-    std::optional<BYTE> storedGridId_;
+    struct StoredPlace {
+        BYTE gridId;
+        WORD summaryIndex;
+    };
+    std::optional<StoredPlace> stored_;
 };
 
 }  // namespace varnock

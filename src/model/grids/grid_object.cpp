@@ -133,7 +133,6 @@ void RDGridObject::removeSummaryAt(WORD index) {
     if (index >= getSummaryFieldCount()) return;
     definition_.removeSummaryAt(index);
     computeLayout();
-    notifyDependants(hint::gridSummaryChanged, reinterpret_cast<WordParam>(&index));
 }
 
 void RDGridObject::resetSummaryCellFormats(WORD index, bool asPercentage) {

@@ -15,7 +15,6 @@ class LogicalFont;
 
 // What grids tell their dependants.
 namespace hint {
-inline constexpr DWORD gridSummaryChanged = 8;  // detail: address of a WORD with the summary's index
 // Values that were computed for the grid, chart or map don't fit it any more.
 inline constexpr DWORD gridValuesDiscarded = 2007;
 }  // namespace hint

@@ -171,6 +171,8 @@ TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
          "Sum of Quantity / CustomerId"},
         {[&] { crossTab.SummaryFields().Item(1).SummaryType(qvSTCount); }, cells,
          "Count of Quantity / CustomerId"},
+        {[&] { crossTab.SummaryFields().Delete(1).Add("{Orders.Price}"); }, cells,
+         "Sum of Price / CustomerId"},
         {[&] { details.Title("Mine"), summariesOf(details).Item(1).SummaryType(qvSTSum); }, details, "Mine"},
     };
     for (const auto& one : cases) {
@@ -180,7 +182,7 @@ TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
     const std::string printed = printedText(report);
     EXPECT_EQ(printedText(reopened(report)), printed);
     EXPECT_THAT(printed, AllOf(HasSubstr("Max of Quantity / Product"), HasSubstr("Mine"),
-                               HasSubstr("Count of Quantity / CustomerId")));
+                               HasSubstr("Sum of Price / CustomerId")));
 }
 
 TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
