@@ -95,9 +95,10 @@ TEST_F(CrossTabDesign, KeepsItsElementsApartAndInsideInEveryStyle) {
 }
 
 TEST_F(CrossTabDesign, KeepsThePercentagesOfAGroupThatChangesPlacesWithColumns) {
-    ASSERT_EQ(crossTab->addSummary(
-                  {.field = &document->field(u"Orders.Amount"), .percentageOfLevel = 1, .gridPercentageKind = 1}),
-              errors::none);
+    ASSERT_EQ(
+        crossTab->addSummary(
+            {.field = &document->field(u"Orders.Amount"), .percentageOfLevel = 1, .gridPercentageKind = 1}),
+        errors::none);
     const auto& share = static_cast<const RDSummaryFieldDefinition&>(*crossTab->getSummaryField(2));
     const CString whole = share.getPercentageDenominatorText();
     EXPECT_EQ(whole, u"Sum ({Orders.Amount}, {Orders.Region})");

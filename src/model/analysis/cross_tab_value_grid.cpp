@@ -10,9 +10,7 @@ VARNOCK_CLASS_RECORD(RDCrossTabValueGridDefinition, RDValueGridDefinitionBase)
 RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition& report,
                                                              RDCrossTabObject* crossTab, WORD summaryIndex,
                                                              ValueGridLayout layout, bool subdivide)
-    : RDValueGridDefinitionBase(&report),
-      storedLayout(layout),
-      subdivide(subdivide) {
+    : RDValueGridDefinitionBase(&report), storedLayout(layout), subdivide(subdivide) {
     setGridObject(crossTab, summaryIndex);
 }
 
