@@ -18,10 +18,25 @@ using Figures = std::map<int, std::vector<std::string>>;
 // In the place of a figure, how many records have fired the alert.
 inline constexpr int alertNumber = -1;
 
-// All texts that rows may have, in the order of reports.
-inline constexpr const char* texts[] = {"",     "\"so\" & <co>", "10 cm", "9 cm", "apple", "Bread, dark",
-                                        "café", "däné",          "KIR",   "KİR",  "Żółw",  "Ωmega",
-                                        "茶"};
+// All texts that rows may have, in the order of reports, and the locale without which some come elsewhere.
+struct Text {
+    const char* text;
+    const char* locale = nullptr;
+};
+inline constexpr Text texts[] = {{""},
+                                 {"\"so\" & <co>"},
+                                 {"10 cm"},
+                                 {"9 cm"},
+                                 {"مرحبا", "ar-EG"},
+                                 {"apple"},
+                                 {"Bread, dark"},
+                                 {"café"},
+                                 {"däné"},
+                                 {"KIR"},
+                                 {"KİR", "tr-TR"},
+                                 {"Żółw"},
+                                 {"Ωmega", "en-US"},
+                                 {"茶"}};
 
 // As 0.1 + 0.2 is 0.3.
 inline std::string rounded(double value) {
@@ -52,7 +67,8 @@ public:
             const std::string partition = " OVER (PARTITION BY " + keys;
             records = "SELECT *, " + fill(pattern, sqlOf(group.by)) + " COLLATE report AS " + value +
                       " FROM (" + records + ")";
-            const std::string ownOrder = value + descending(group.descends && !group.isDivided);
+            const std::string ownOrder =
+                value + " COLLATE report" + descending(group.descends && !group.isDivided);
             std::string wanted = ownOrder;
             if (!group.ordered.empty()) {
                 records = "SELECT *, sum(" + sqlOf(group.ordered) + ")" + partition + value + ") AS " +
@@ -90,9 +106,11 @@ public:
             R"("Price" DECIMAL(8,2));)";
         for (int id = 1; const Customer& row : design.customers)
             sql += insert("Customers", id++, literal(row.name), literal(row.region));
-        for (int id = 1; const Order& row : design.orders)
-            sql += insert("Orders", id++, literal(row.customer), literal(row.product), literal(row.day),
-                          literal(row.units), literal(row.price));
+        for (int id = 1; const Order& row : design.orders) {
+            const std::string order = insert("Orders", id++, literal(row.customer), literal(row.product),
+                                             literal(row.day), literal(row.units), literal(row.price));
+            sql += row.isTwice ? order + order : order;
+        }
         return sql;
     }
 
@@ -197,7 +215,7 @@ private:
     static std::string sqlOf(const std::string& column) { return named(columns, column).sql; }
 
     std::string source() const {
-        std::string sql = "Orders";
+        std::string sql = design_.isDistinct ? "(SELECT DISTINCT * FROM Orders)" : "Orders";
         if (!design_.join.empty())
             sql += (design_.join == "left" ? " LEFT" : "") +
                    std::string(" JOIN Customers ON Customer = CustomerId");
@@ -322,8 +340,9 @@ private:
         const std::string_view second(static_cast<const char*>(right), static_cast<std::size_t>(rightSize));
         // Or of the text that begins so.
         const auto place = [](std::string_view text) {
-            return std::ranges::find_if(texts,
-                                        [&](std::string_view whole) { return whole.starts_with(text); }) -
+            return std::ranges::find_if(
+                       texts,
+                       [&](const Text& whole) { return std::string_view(whole.text).starts_with(text); }) -
                    texts;
         };
         const auto difference = place(first) - place(second);

@@ -112,6 +112,13 @@ private:
                                           design_.join == "left" ? qvJTLeftOuter : qvJTEqual,
                                           qvLTLookupParallel, false, 0);
         }
+        if (design_.isDistinct) {
+            // Kept records would stay.
+            const auto select = [this](bool distinct) {
+                report.EnableSelectDistinctRecords(distinct).DiscardSavedData();
+            };
+            steps.push_back({"distinct", [select] { select(true); }, [select] { select(false); }, {}, true});
+        }
         if (!design_.selection.empty()) {
             steps.push_back(
                 {"selection",
@@ -226,7 +233,12 @@ private:
                              if (group.top > 0) limit(group.top);
                          },
                          [this, number, limit] {
-                             if (design_.groups[static_cast<std::size_t>(number - 1)].top > 0) limit(0);
+                             if (design_.groups[static_cast<std::size_t>(number - 1)].top > 0) {
+                                 limit(0);
+                                 // Which has listed it anew.
+                                 std::erase(ordered_, number);
+                                 ordered_.push_back(number);
+                             }
                              const auto place = std::ranges::find(ordered_, number);
                              report.GroupSortFields().Delete(static_cast<int>(place - ordered_.begin()) + 1);
                              ordered_.erase(place);
@@ -241,12 +253,12 @@ private:
             const std::string of = field(figure.of);
             const Section place = section(band, group);
             const auto show = [&](const Value& what) {
-                return place.AddFieldObject(what, left, 0).as<ReportObject>();
+                return place.AddFieldObject(what, left, 0).CanGrow(figure.of == "Story").as<ReportObject>();
             };
             if (figure.isInText) {
                 const TextObject text = place.AddTextObject("<>", left, 0);
                 text.FieldElements().Add(2, of);
-                return text.as<ReportObject>();
+                return text.CanGrow(true).as<ReportObject>();
             }
             if (figure.total.empty()) return show(of);
             const auto type = QVSummaryType(named(totals, figure.total).type);
@@ -302,7 +314,9 @@ private:
                  object.Links().Add(link, field(inner, subreport.link));
                  int place = 0;
                  const auto show = [&](FieldObject figure) {
-                     figure.Width(figureWidth - 100).Name("F" + std::to_string(number + place++));
+                     figure.Width(figureWidth - 100)
+                         .CanGrow(true)
+                         .Name("F" + std::to_string(number + place++));
                  };
                  for (const Figure& figure : subreport.details)
                      show(inner.Sections().Item("D").AddFieldObject(field(inner, figure.of),

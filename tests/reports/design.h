@@ -17,9 +17,11 @@ struct Order {
     std::optional<std::string> product, day;
     std::optional<int> units;
     std::optional<double> price;
+    bool isTwice = false;
 
     bool operator==(const Order&) const = default;
-    using Members = List<&Order::customer, &Order::product, &Order::day, &Order::units, &Order::price>;
+    using Members =
+        List<&Order::customer, &Order::product, &Order::day, &Order::units, &Order::price, &Order::isTwice>;
 };
 
 // What a field object shows: the record's own value, or a total of the section's group.
@@ -120,8 +122,9 @@ struct Sorting {
 struct Design {
     std::vector<Customer> customers;
     std::vector<Order> orders;
-    std::string join;       // how the customers are joined: "", "equal" or "left"
-    std::string selection;  // one of `selections`
+    std::string join;         // how the customers are joined: "", "equal" or "left"
+    bool isDistinct = false;  // equal records are one
+    std::string selection;    // one of `selections`
     std::vector<Group> groups;
     std::string largest = "";      // only those outermost groups in which the sum of this column is above 5
     std::vector<Sorting> sorting;  // before the number of the record
@@ -133,10 +136,10 @@ struct Design {
     int chance = 0;          // from which laws choose what they do on the way
 
     bool operator==(const Design&) const = default;
-    using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::selection,
-                         &Design::groups, &Design::largest, &Design::sorting, &Design::reportHeader,
-                         &Design::details, &Design::reportFooter, &Design::countsPages, &Design::alert,
-                         &Design::locale, &Design::paperHeight, &Design::chance>;
+    using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct,
+                         &Design::selection, &Design::groups, &Design::largest, &Design::sorting,
+                         &Design::reportHeader, &Design::details, &Design::reportFooter, &Design::countsPages,
+                         &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
 
     // With its name, its group from 1, or 0, and the number of its first figure.
     void forEachBand(auto&& visit) const {
@@ -153,6 +156,17 @@ struct Design {
         }
         next("D", details, 0);
         next("RF", reportFooter, 0);
+    }
+    // With its number.
+    void forEachFigure(auto&& visit) const {
+        forEachBand([&](auto&&, const Band& band, int, int number) {
+            for (const Figure& figure : band.figures) visit(figure, number++);
+            for (const Subreport& subreport : band.subreports) {
+                for (const auto* figures : {&subreport.details, &subreport.footer})
+                    for (const Figure& figure : *figures) visit(figure, number++);
+                ++number;
+            }
+        });
     }
 };
 
@@ -178,6 +192,8 @@ inline constexpr Word columns[] = {
     {"Known", "If IsNull({Orders.Units}) Then -1 Else {Orders.Units}", "coalesce(Units, -1)"},
     {"Year", "Year({Orders.Day})", "CAST(strftime('%Y', Day) AS INTEGER)"},
     {"Initial", "Left({Orders.Product}, 1)", "substr(Product, 1, 1)", Word::text},
+    {"Story", "ReplicateString('some words ', {Orders.Id} * 7 mod 23)",
+     "replace(printf('%*s', Id * 7 % 23, ''), ' ', 'some words ')", Word::text},
     {"Thrice", "%3 * \"Orders\".\"Units\"", "3 * Units"},
     {"Counted", "WhileReadingRecords; NumberVar n := n + 1; n", nullptr, Word::number, false, true},
     {"Number", "RecordNumber", "at", Word::number, false, true},
@@ -195,6 +211,7 @@ inline constexpr Word selections[] = {
      "Price > 10 OR (Price IS NOT NULL AND Day >= '2024-03-01')"},
     {"even", "{Orders.Id} mod 2 = 0", "Id % 2 = 0"},
     {"few", "{?Most} >= {Orders.Units}", "Units <= 5"},
+    {"again", "InRepeatedGroupHeader", "0", Word::number, false, true},
 };
 
 struct Total {

@@ -73,11 +73,11 @@ void expectSame(const char* what, const Trial::Print& shown, const Trial::Print&
 namespace {
 
 // Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
-// names.
+// names. Texts that go on there are put together.
 Figures shownOnce(const Trial& trial, Figures figures) {
     trial.design.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
-        const bool isRepeated =
-            name.starts_with("GH") && trial.design.groups[static_cast<std::size_t>(group - 1)].repeatsHeader;
+        const bool isRepeated = name.starts_with("GH") && band.hiddenWhen != "again" &&
+                                trial.design.groups[static_cast<std::size_t>(group - 1)].repeatsHeader;
         const int end = number + band.size(), crossTabs = static_cast<int>(band.crossTabs.size());
         for (int at = isRepeated ? number : end - crossTabs - static_cast<int>(band.charts.size()); at < end;
              ++at)
@@ -85,16 +85,24 @@ Figures shownOnce(const Trial& trial, Figures figures) {
     });
     figures.erase(figures.lower_bound(placesOfFigures), figures.end());
     if (trial.design.countsPages) figures.erase(0);
+    trial.design.forEachFigure([&](const Figure& figure, int number) {
+        const auto found = figures.find(number);
+        if (figure.of != "Story" || found == figures.end()) return;
+        std::string whole;
+        for (const std::string& part : found->second) whole += part;
+        std::erase(whole, ' ');
+        if (whole.empty())
+            figures.erase(found);
+        else
+            found->second = {whole};
+    });
     return figures;
 }
 
 // The order of reading decides these.
 Figures withoutCounts(const Trial& trial, Figures figures) {
-    trial.design.forEachBand([&](auto&&, const Band& band, int, int number) {
-        for (const Figure& figure : band.figures) {
-            if (!named(columns, figure.of).sql) figures.erase(number);
-            ++number;
-        }
+    trial.design.forEachFigure([&](const Figure& figure, int number) {
+        if (!named(columns, figure.of).sql) figures.erase(number);
     });
     return figures;
 }
@@ -255,16 +263,29 @@ void formatsHaveTheSameValues(Trial& trial) {
     const auto expect = [&](const char* what, const Values& values, const Values& expected) {
         expectSame(what, {{0, values}}, {{0, expected}});
     };
-    expect("separated values", valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ','),
-           valuesOfXml(xml, false));
+    const auto expectAll = [&](const char* what, const Values& values, const Values& shown) {
+        Values missing;
+        std::ranges::set_difference(values, shown, std::back_inserter(missing));
+        expect(what, missing, {});
+    };
+    const Values values = valuesOfXml(xml, false);
+    expect("separated values", valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ','), values);
+    trial.exported(report, qvEFTExcel97);
+    expectAll("workbook", values, valuesOfWorkbook(trial.folder.path + "/exported"));
+    std::string words;
+    for (const auto& [place, texts] : trial.expected().pages)
+        for (const std::string& text : texts) words += text.starts_with("picture") ? "" : text + " ";
+    trial.exported(report, qvEFTPortableDocFormat);
+    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path + "/exported")));
     if (trial.design.countsPages) return;
     // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
-    Values values = valuesOfXml(xml, true), missing;
+    Values inXml = valuesOfXml(xml, true);
     if (xml.find("<FormattedGrid") != std::string::npos)
-        values.erase(std::ranges::unique(values).begin(), values.end());
-    std::ranges::set_difference(values, shown, std::back_inserter(missing));
-    expect("separated text", missing, {});
+        inXml.erase(std::ranges::unique(inXml).begin(), inXml.end());
+    std::erase_if(inXml,
+                  [](const std::string& value) { return value.find("some words") != std::string::npos; });
+    expectAll("separated text", inXml, shown);
 }
 
 // Each detail figure is a column there.

@@ -13,17 +13,18 @@ public:
 
     Design design() {
         Design made;
-        if (oneIn(4)) locale_ = made.locale = oneIn(2) ? "de-DE" : "tr-TR";
+        if (oneIn(3)) locale_ = made.locale = any(locales);
         for (int count = below(4); count > 0; --count) made.customers.push_back({text(), text()});
         for (int count = below(oneIn(4) ? 30 : 8); count > 0; --count) {
             made.orders.push_back({maybe(1 + below(4)), text(), maybe(day()), maybe(below(12) - 2),
-                                   maybe(below(4000) / 100.0)});
+                                   maybe(below(4000) / 100.0), oneIn(8)});
         }
         // An SQL expression has the type of its first value.
-        made.orders.insert(made.orders.begin(), {1, texts[4], day(), 1 + below(9), 12.5});
+        made.orders.insert(made.orders.begin(), {1, "apple", day(), 1 + below(9), 12.5});
         if (oneIn(2)) made.join = oneIn(2) ? "left" : "equal";
         isJoined_ = !made.join.empty();
-        if (oneIn(2)) made.selection = any(selections).name;
+        made.isDistinct = oneIn(6);
+        if (oneIn(2)) made.selection = selection();
         made.groups.resize(groups_ = static_cast<std::size_t>(below(3)));
         for (Group& group : made.groups) group.by = "";
         for (int number = 1; Group & group : made.groups) {
@@ -52,7 +53,7 @@ public:
         settle(made.reportHeader, made.reportFooter);
         if (!made.groups.empty() && oneIn(6)) made.largest = columnOf(Word::number);
         made.countsPages = oneIn(6);
-        if (oneIn(12)) made.alert = any(selections).name;
+        if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
         return made;
     }
@@ -69,9 +70,15 @@ private:
         return oneIn(6) ? std::nullopt : std::optional(value);
     }
     std::optional<std::string> text() {
-        const std::string made = any(texts);
-        // Only there it is another word than that with the usual letter.
-        return maybe(made == "KİR" && locale_ != "tr-TR" ? "KIR" : made);
+        for (;;) {
+            if (const Text& made = any(texts); !made.locale || made.locale == locale_)
+                return maybe<std::string>(made.text);
+        }
+    }
+    std::string selection() {
+        for (;;) {
+            if (const Word& word = any(selections); !word.isLate) return word.name;
+        }
     }
     std::string day() {
         const auto two = [&](int first, int count) {
@@ -112,7 +119,7 @@ private:
         made.underlays = group >= 0 && oneIn(10);
         made.keepTogether = oneIn(3);
         made.suppressIfBlank = oneIn(6);
-        if (oneIn(6)) made.hiddenWhen = any(selections).name;
+        if (oneIn(6)) made.hiddenWhen = group > 0 && isHeader ? "again" : selection();
         return made;
     }
     Grid grid(bool isCrossTab) {
@@ -145,7 +152,7 @@ private:
         if (oneIn(4) && of.kind == Word::number) {
             made.total = "sum";
             made.runs = group < 0 && oneIn(2) ? "variable" : "field";
-            if (made.runs == "field" && oneIn(2)) made.only = any(selections).name;
+            if (made.runs == "field" && oneIn(2)) made.only = selection();
             if (made.runs == "field" && groups > 0 && oneIn(2)) made.anewIn = 1 + below(groups);
         } else if (group < 0 || oneIn(4)) {
             made.ofGroup = below(std::max(group, groups) + 1);
@@ -165,7 +172,8 @@ private:
     }
 
     std::mt19937 random_;
-    std::string locale_;
+    static constexpr const char* locales[] = {"de-DE", "tr-TR", "ar-EG", "ja-JP"};
+    std::string locale_ = "en-US";
     bool isJoined_ = false;
     std::size_t groups_ = 0;
 };

@@ -8,6 +8,7 @@
 
 #include "reports/answers.h"
 #include "reports/building.h"
+#include "support/outside_readers.h"
 
 namespace varnock::reports {
 
@@ -28,6 +29,7 @@ public:
         const std::size_t start = at_;
         return skipTo(mark) ? text_.substr(start, at_ - mark.size() - start) : "";
     }
+    bool isAtEnd() const { return at_ == text_.size(); }
     double number() const { return std::atof(text_.c_str() + at_); }
 
 private:
@@ -98,6 +100,32 @@ inline Values valuesOfXml(const std::string& xml, bool asShown) {
     }
     return sorted(values);
 }
+inline Values wordsOf(std::string text) {
+    // Around what is read from the right.
+    for (const char* mark : {"\u202b", "\u202c"}) {
+        for (std::size_t at = 0; (at = text.find(mark, at)) != std::string::npos;)
+            text.replace(at, std::strlen(mark), " ");
+    }
+    for (char& c : text) {
+        if (std::strchr("\n\f<>", c)) c = ' ';
+    }
+    Values words;
+    for (Reader reader(text + " "); !reader.isAtEnd();) words.push_back(reader.until(" "));
+    return sorted(words);
+}
+inline Values valuesOfWorkbook(const std::string& file) {
+    Values values;
+    for (Reader reader(runShell(R"py(/usr/bin/python3 -X utf8 -c "
+import sys, xlrd
+for row in xlrd.open_workbook(sys.argv[1]).sheet_by_index(0).get_rows():
+    for cell in row:
+        print(xlrd.xldate.xldate_as_datetime(cell.value, 0).date() if cell.ctype == 3 else
+              '%.15g' % cell.value if cell.ctype == 2 else cell.value)
+" )py" + file));
+         !reader.isAtEnd();)
+        values.push_back(reader.until("\n"));
+    return sorted(values);
+}
 inline Values valuesOfTable(const std::string& text, char separator) {
     Values values(1);
     bool isQuoted = false;
@@ -132,10 +160,17 @@ inline Figures figuresOfPages(const std::string& html) {
         reader.skipTo("src=\"");
         figures[place].push_back(nameOfPicture(reader.until("\"")));
     }
-    for (Reader reader(html); reader.skipTo("<div class=\"c");) {
+    for (Reader reader(html); reader.skipTo(" class=\"c");) {
         const std::string classes = "c" + reader.until("\"");
         reader.skipTo(">");
-        const std::string text = withoutMarkup(reader.until("</div>"));
+        std::string text;
+        // Each line may be in one of its own.
+        for (int open = 1; open > 0; --open) {
+            const std::string part = reader.until("</div>");
+            for (Reader inner(part); inner.skipTo("<div");) ++open;
+            const std::string line = withoutMarkup(part);
+            text += (text.empty() || line.empty() ? "" : " ") + line;
+        }
         const auto place = places.find(classes.substr(classes.find(' ') + 1));
         if (place != places.end() && !text.empty()) figures[place->second].push_back(text);
     }
