@@ -327,6 +327,9 @@ private:
                                      ? "100"
                                      : "coalesce(100.0 * " + value + " / " + valueIn(whole, value) + ", 0)") +
                                 " END";
+                    // Those of whole numbers are whole.
+                    if (amount.shareOf && (amount.total == "count" || amount.total == "distinct"))
+                        value = "CAST(" + value + " AS INTEGER)";
                     cells.push_back(run("SELECT " + valueIn(depth, value)).front());
                 }
             }
