@@ -121,6 +121,12 @@ TEST(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
     expectLaws({.details = {.subreports = {{.link = "Thrice"}}}});
 }
 
+TEST(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
+    expectLaws({.orders = {{.units = 1}, {.units = 2}, {.units = 3}},
+                .groups = {{.repeatsHeader = true, .header = {.subreports = {{.link = "Known"}}}}},
+                .paperHeight = 700});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

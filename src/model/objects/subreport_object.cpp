@@ -189,6 +189,11 @@ bool RDSubreportObject::isDataDependent() const {
 
 bool RDSubreportObject::isPageDependent() const {
     if (RDReportObject::isPageDependent() || dependsOnVisibilityOrFormulas()) return true;
+    // Repeated headers have the values of the record that their page begins with.
+    const RDSection* section = getSection();
+    const auto* group =
+        section && section->area() ? objectCast<RDGroupAreaPair>(section->area()->areaPair()) : nullptr;
+    if (group && section->code().isHeader && group->repeatGroupHeader) return true;
     return links_ && std::ranges::any_of(links_->links(), [](const auto& link) {
                const RDFieldDefinition* field = link->mainField();
                if (!field || !field->isEvaluatedWhilePrinting()) return false;

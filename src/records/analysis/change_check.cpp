@@ -4,6 +4,7 @@
 #include "database/definition/database_definition.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/running_total_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
@@ -386,6 +387,15 @@ bool hasOwnSql(const RDReportDefinition& report) {
                                [](const RDFieldDefinition* field) { return field->useCount() > 0; });
 }
 
+// Those of its columns.
+void addTablesOf(const RDFieldDefinition* field, std::vector<CString>& names) {
+    if (const auto* column = objectCast<RDDatabaseFieldDefinition>(field))
+        names.push_back(column->tableName());
+    if (const auto* expression = objectCast<RDSQLExpressionFieldDefinition>(field)) {
+        for (const RDFieldDefinition* column : expression->usedFields()) addTablesOf(column, names);
+    }
+}
+
 // Linked tables stay in the query when nothing uses their columns.
 bool isTableLinked(const RDReportDefinition& report, const CString& name) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
@@ -402,35 +412,35 @@ bool takeTableNames(AnalysisState& state) {
         names.erase(std::unique(names.begin(), names.end()), names.end());
     };
     std::vector<CString> names;
-    for (const RDFieldDefinition* field : state.fieldsOf(FieldKind::database)) {
-        const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
-        if (column && column->useCount() > 0) names.push_back(column->tableName());
+    for (const FieldKind kind : {FieldKind::database, FieldKind::sqlExpression}) {
+        for (const RDFieldDefinition* field : state.fieldsOf(kind))
+            if (field->useCount() > 0) addTablesOf(field, names);
     }
     tidy(names);
     tidy(state.seen.tableNames);
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
-    if (hasOwnSql(state.report())) return former != names;
 
-    // A table's new name changes nothing about the rows. But they came with each row of a table that isn't
-    // linked, until nothing of it is shown or totalled.
+    // The rows came with each row of a table that isn't linked, until nothing of it is shown or totalled.
     const bool hasOtherCount = former.size() != names.size();
     std::vector<CString> shown = names;
-    for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems) {
-        const auto* column = objectCast<RDDatabaseFieldDefinition>(item.computes.summarizedField.get());
-        if (column) shown.push_back(column->tableName());
-    }
+    for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)
+        addTablesOf(item.computes.summarizedField.get(), shown);
     tidy(shown);
     std::vector<CString> read;
-    for (const auto* items : {&state.seen.databaseItems, &state.seen.totalledItems}) {
+    for (const auto* items :
+         {&state.seen.databaseItems, &state.seen.sqlExpressionItems, &state.seen.totalledItems}) {
         for (const AnalysisDatabaseFieldItem& item : *items) {
-            const auto* column = objectCast<RDDatabaseFieldDefinition>(item.field.get());
-            if (column) read.push_back(column->tableName());
+            addTablesOf(item.field.get(), read);
             if (!item.field && hasOtherCount) return true;
         }
     }
     tidy(read);
+    // A table's new name changes nothing else.
+    if (hasOwnSql(state.report()) && !std::ranges::includes(read, former)) return true;
     return !std::ranges::includes(read, names) || std::ranges::any_of(read, [&](const CString& name) {
-        return !std::ranges::binary_search(shown, name) && !isTableLinked(state.report(), name);
+        // A report that uses no column has no rows.
+        return shown.empty() ||
+               (!std::ranges::binary_search(shown, name) && !isTableLinked(state.report(), name));
     });
 }
 

@@ -319,6 +319,16 @@ TEST_F(Figures, RecordsComeBackWithTheOnlyColumnWithoutTheDatabase) {
     EXPECT_EQ(printedRows(report), all);
 }
 
+TEST_F(Figures, SqlExpressionsNeedNoDatabaseWhenTheirTableIsUsedByNothingElse) {
+    report.SQLExpressionFields().Add("Twice", "2 * \"Orders\".\"Id\"");
+    showPlainly(report, "D", {"{%Twice}"});
+    report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+    const std::vector<std::string> all = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    report.RecordSortFields().Delete(1);
+    EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(all));
+}
+
 TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     const std::vector<std::string> all = printedRows(report);
