@@ -55,6 +55,10 @@ class RDChartStyle final : public CZObject,
     const CString* findLabelText(const CString& label) const;
     // The system makes the text from now on, or leaves it to others.
     void setTitleByDefault(ChartTitle which, bool on);
+    // Also once the system has left it to others, as long as they leave it.
+    bool hasMadeTitle(ChartTitle which) const {
+        return title(which).text == madeTitles_[static_cast<std::size_t>(which)];
+    }
     // Titles by default and the layout of the graph become those of the values (default_titles.cpp). What a
     // file says of them stays until the values become others.
     void follow(const RDValueGridDefinitionBase& values);

@@ -49,7 +49,8 @@ CString DSChartInstance::getSubtitle() {
     if (!values) return {};
     const ChartTitleText& subtitle = getStyle()->title(ChartTitle::subtitle);
     const std::size_t level = values->groupLevel();
-    if (!subtitle.isByDefault || level == 0) return subtitle.text;
+    if (level == 0 || !(subtitle.isByDefault || getStyle()->hasMadeTitle(ChartTitle::subtitle)))
+        return subtitle.text;
     const std::vector<CString>& names = key().strings;
     // In a special order, a group such as that of all others isn't named after its first record.
     const bool namesGroup =

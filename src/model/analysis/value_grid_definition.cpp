@@ -114,6 +114,7 @@ void RDStandardValueGridDefinition::removeAllGroupOptions() {
 }
 
 bool RDStandardValueGridDefinition::isComplete() const {
+    if (summaries_.empty()) return false;
     return std::ranges::all_of(conditions_,
                                [](const auto& options) { return options->conditionField() != nullptr; }) &&
            std::ranges::all_of(summaries_, [](const auto& summary) { return summary->get() != nullptr; });

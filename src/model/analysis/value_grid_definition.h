@@ -38,7 +38,7 @@ class RDValueGridDefinitionBase : public ReportValueGrid {
     virtual bool isSingleSeries() const = 0;
     virtual WORD getConditionCount() const = 0;
     virtual ValueGridLayout getLayout() const { return ValueGridLayout::columns; }
-    // Nothing that it names is missing.
+    // There is something to show, and nothing that it names is missing.
     virtual bool isComplete() const { return true; }
     // All that it needs is known while the records are read.
     virtual bool isComputableWhileReading() const { return false; }

@@ -120,6 +120,18 @@ TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     EXPECT_THAT(printedText(report), AllOf(HasSubstr("Near"), HasSubstr("Others"), Not(HasSubstr("Europe"))));
 }
 
+TEST_F(HostCharts, ASubtitleThatIsLeftToTheHostKeepsWhatItShows) {
+    report.AddGroup(0, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
+    const auto chart =
+        sectionOf(report, "GF1").AddGraphObject(qvDetailGraph, 0, 0).IsSubTitleByDefault(false);
+    chart.ConditionFields().Add("{Customers.Name}");
+    summariesOf(chart).Add("{Customers.Id}");
+    EXPECT_THAT(printedText(report), Not(HasSubstr("For ")));
+    chart.IsSubTitleByDefault(true).IsSubTitleByDefault(false);
+    for (const auto& same : {report, reopened(report)})
+        EXPECT_THAT(printedText(same), HasSubstr("For Europe"));
+}
+
 TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
     report = newReport({"Orders"});
     report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
