@@ -72,6 +72,16 @@ LONG widthOfColumnLabels(const RDFieldObject& header, const RDFieldDefinition& f
                : widthOfTexts(field, *header.getFontColour()->font);
 }
 
+// A date can't go on in a second line. 0 for columns without one.
+LONG widthOfDateAbove(const RDGridGroup& column) {
+    const RDFieldObject* header = column.headerObject();
+    const RDFieldDefinition* field = header ? header->getFieldDefinition() : nullptr;
+    const ValueType type = field ? field->valueType() : ValueType::none;
+    return type == ValueType::date || type == ValueType::dateTime
+               ? widthOfUsualValues(*header, ValueType::date, 0)
+               : 0;
+}
+
 }  // namespace
 
 void RDCrossTabObject::dressLine(RDGridGroup& line) {
@@ -83,15 +93,15 @@ void RDCrossTabObject::dressLine(RDGridGroup& line) {
         header->formatToChange().horAlignment = holdsTotals(line) ? QVAlignment::centred : QVAlignment::right;
 }
 
-// A single value has room for five digits and a sign. Sums get two digits more, and grand totals four.
-void RDCrossTabObject::makeRoomForSums(RDGridGroup& column, WORD index) {
+// A single number has room for five digits and a sign. Sums get two digits more, and grand totals four.
+void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
+    LONG width = std::max(summary.getWidth(), widthOfDateAbove(column));
     SIZE natural;
-    if ((type != ValueType::number && type != ValueType::currency) || !summary.getNaturalSize(natural))
-        return;
-    const LONG width = std::max(summary.getWidth(), natural.cx * (column.index() == 0 ? 17 : 14) / 10);
+    if ((type == ValueType::number || type == ValueType::currency) && summary.getNaturalSize(natural))
+        width = std::max(width, natural.cx * (column.index() == 0 ? 17 : 14) / 10);
     for (RDGridCell* cell : column.cells()) cell->setThickness(GridAxis::columns, index, width);
 }
 
@@ -101,7 +111,7 @@ void RDCrossTabObject::dressNewSummary(WORD index) {
         dressSummary(*cell->getObjectAt(index));
     }
     for (const auto& column : definition_.groups(GridAxis::columns)) {
-        if (!column->cells().empty()) makeRoomForSums(*column, index);
+        if (!column->cells().empty()) makeRoomForValues(*column, index);
     }
 }
 
@@ -110,7 +120,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     if (entry.index() > 0) dressLine(*getEntry(entry.axis(), entry.index() - 1u));
     for (WORD i = 0; i < getSummaryFieldCount() && !entry.cells().empty(); ++i) {
         for (const RDGridCell* cell : entry.cells()) dressSummary(*cell->getObjectAt(i));
-        if (!entry.isRow()) makeRoomForSums(entry, i);
+        if (!entry.isRow()) makeRoomForValues(entry, i);
     }
 
     RDTextObject& caption = *entry.totalHeaderObject();

@@ -86,7 +86,7 @@ private:
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);
     static void dressLine(RDGridGroup& line);
-    static void makeRoomForSums(RDGridGroup& column, WORD index);
+    static void makeRoomForValues(RDGridGroup& column, WORD index);
     // After any change of groups or summaries.
     ErrorNumber rebuildSummaryLabels();
     GridLength getIndentedRowHeaderWidth() const;

@@ -214,6 +214,11 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     exportTo(report.DiscardSavedData(), pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
 
+    runSqlite(database, "UPDATE Orders SET Ordered = '2025-12-28'");
+    addCrossTab("RH", {}, {"{Orders.Ordered}"}, "Maximum({Orders.Product})");
+    exportTo(report.DiscardSavedData(), pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("12/28/2025"));
+
     addFormula(report, "Large", "{Orders.Id} * -4200000");
     addCrossTab("RH", {"{@Large}"}, {}, "{Orders.Id}");
     addCrossTab("RH", {}, {"{@Large}"}, "{Orders.Id}");
