@@ -96,7 +96,10 @@ private:
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
-                if (item.isChanged()) note(*item.field.get());
+                if (!item.isChanged()) continue;
+                note(*item.field.get());
+                // Totals and keys read its values by their type.
+                changed_.push_back(item.field.get());
             }
         }
         for (const AnalysisDatabaseFieldItem& item : seen_.totalledItems) {

@@ -75,13 +75,15 @@ TEST_F(Figures, AReportThatReadsNothingIsShownOnceOrRefusedWhole) {
 
 TEST_F(Figures, NewRowsOfAHostTakeThePlaceOfItsOldOnes) {
     showPlainly(report, "D", {"{Orders.Id}"});
+    showPlainly(report, "RF", {"Sum({Orders.Id})"});
     showPlainly(addSubreport(report, "RF", "Again").OpenSubreport(), "D", {"{Orders.Id}"});
+    printedRows(report);
     for (const LONG id : {7, 8, 9}) {
         if (id == 9) report = reopened(report);
         HostRows::Data rows{{{u"Id", VT_I4}}, {{Variant(id)}}};
         const CountedPtr<IDispatch> object(new HostRows(rows));
         tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
-        EXPECT_THAT(printedRows(report), ElementsAre(std::to_string(id), std::to_string(id)));
+        EXPECT_THAT(printedRows(report), testing::ElementsAreArray(std::vector(3, std::to_string(id))));
     }
 }
 
