@@ -36,11 +36,13 @@ RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManagerBase* owner, co
     setPlace(crossTab_, settings.grid);
     setPlace(valueGrid_, settings.valueGrid);
     setPlace(whole_, settings.whole);
+    isOfGroupAround_ = settings.isOfGroupAround;
 }
 
 void RDSummaryFieldDefinition::take(const SummarySettings& settings) {
     RDSummaryFieldDefinitionBase::take(settings);
     setPlace(whole_, settings.whole);
+    isOfGroupAround_ = settings.isOfGroupAround;
 }
 
 bool RDSummaryFieldDefinition::takeStoredPlace(ReportValueGrid& grid,
@@ -58,7 +60,8 @@ WORD RDSummaryFieldDefinition::percentageOfLevel() const {
     if (!areaPair_) return percentageOfLevel_;
     if (!whole_) return 0;
     // A group that has moved into the summary's own is no whole of it: the nearest around takes its place.
-    const LONG innermost = whole_ == areaPair_ ? getGroupLevel() : getGroupLevel() - 1;
+    const bool isOfItself = whole_ == areaPair_ && !isOfGroupAround_;
+    const LONG innermost = isOfItself ? getGroupLevel() : getGroupLevel() - 1;
     return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
 }
 
@@ -103,6 +106,7 @@ SummarySettings RDSummaryFieldDefinition::settings() const {
     all.grid = crossTab_;
     all.valueGrid = valueGrid_;
     all.whole = whole_;
+    all.isOfGroupAround = isOfGroupAround_;
     return all;
 }
 

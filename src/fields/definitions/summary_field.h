@@ -154,6 +154,7 @@ private:
     ReportGrid* crossTab_ = nullptr;
     ReportValueGrid* valueGrid_ = nullptr;
     ReportAreaPair* whole_ = nullptr;
+    bool isOfGroupAround_ = false;
     Location storedLocation_ = Location::areaPair;
     WORD storedIndex_ = noLocation;
     bool isKept_ = false;

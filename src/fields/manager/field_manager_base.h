@@ -26,6 +26,8 @@ struct SummarySettings {
     DWORD hierarchicalType = 0;
     // Of a percentage of another group's total; none for the report's.
     ReportAreaPair* whole = nullptr;
+    // While the summary is that of `whole` itself, it is a share of the group around.
+    bool isOfGroupAround = false;
     // In cross-tabs, charts and maps, which know the whole by its number; 0 is the grand total.
     WORD percentageOfLevel = 0;
     DWORD gridPercentageKind = 0;

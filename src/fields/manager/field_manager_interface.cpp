@@ -233,6 +233,7 @@ RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const Summa
                summary.isPercentage() == settings.isPercentage &&
                (!hasWhole ||
                 (summary.whole() == settings.whole &&
+                 summary.settings().isOfGroupAround == settings.isOfGroupAround &&
                  (settings.areaPair || summary.percentageOfLevel() == settings.percentageOfLevel)));
     });
 }

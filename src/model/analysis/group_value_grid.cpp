@@ -94,10 +94,8 @@ void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject*
     if (settings.whole == endingGroup) settings.whole = nullptr;
     // A summary that still fits stays, since hosts may hold it.
     if (settings.areaPair == old->areaPair()) return;
-    // Nobody wants a group's share of itself.
-    const LONG outer = settings.areaPair->groupLevel() - 1;
-    if (settings.whole == settings.areaPair)
-        settings.whole = outer > 0 ? report().getAreaPairForLevel(outer) : nullptr;
+    // Nobody wants a group's share of itself, but `whole` counts again once the chart shows another group.
+    settings.isOfGroupAround = settings.whole && settings.whole == settings.areaPair;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {
         setSummaryField(index, *summary);

@@ -153,6 +153,11 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
     const std::string name = summariesOf(share).Item(1).Name();
     for (const char* group : {"{Orders.Product}", "{Orders.CustomerId}"}) conditionsOf(share).Add(group);
     EXPECT_EQ(summariesOf(share).Item(1).Name(), name);
+    report.SwapGroups(1, 2);
+    report.AddGroup(0, columnOf(report, "Ordered"), qvGCDaily, qvAscendingOrder);
+    report.DeleteGroup(1);
+    report.SwapGroups(1, 2);
+    EXPECT_EQ(summariesOf(share).Item(1).Name(), name);
 }
 
 // Each row stands on those before it.
