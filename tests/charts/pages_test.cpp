@@ -238,13 +238,13 @@ TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
         return all;
     };
     const std::string before = valuesOfReport();
-    EXPECT_THAT(before, HasSubstr("South: Max of @Next : 5"));
+    EXPECT_THAT(before, HasSubstr("South: Max of Next : 5"));
     {
         const DrillDown south(sales.data().parameters(), 2);
         // It counts from its own beginning.
         EXPECT_EQ(valuesOn(*south.page(1)),
                   expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Region = 'South'") +
-                      "South: Max of @Next : 1\n");
+                      "South: Max of Next : 1\n");
         EXPECT_EQ(valuesOfReport(), before);
     }
     EXPECT_EQ(valuesOfReport(), before);
@@ -273,7 +273,7 @@ TEST_F(ChartPages, OneInAFooterSeesVariablesAsTheyStoodWhenItsGroupBegan) {
              detailValues(sales, u"Orders.Region", u"@Next", {QVSummaryType::maximum}));
     EXPECT_EQ(
         shownValues(),
-        "East: Max of @Next : 1\nNorth: Max of @Next : 3\nSouth: Max of @Next : 5\nWest: Max of @Next : 7\n");
+        "East: Max of Next : 1\nNorth: Max of Next : 3\nSouth: Max of Next : 5\nWest: Max of Next : 7\n");
 }
 
 TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {

@@ -45,18 +45,15 @@ CString titleOfField(const RDFieldDefinition* field, bool isBare) {
     return field ? field->getHeadingName(isBare) : CString();
 }
 
-CString titleOfGroupField(const RDFieldDefinition* field) {
-    return field ? field->getBraceName() : CString();
-}
-
 // One value by one or two groups. In three dimensions the second group has an axis of its own.
 DefaultTitles titlesOfGroups(ChartType type, const CString& value, const RDFieldDefinition* first,
                              const RDFieldDefinition* second) {
-    const CString outer = titleOfGroupField(first);
-    const CString both = second ? titleOfBoth(titleText::twoGroups, outer, titleOfGroupField(second)) : outer;
+    const CString outer = titleOfField(first, true);
+    const CString both =
+        second ? titleOfBoth(titleText::twoGroups, outer, titleOfField(second, true)) : outer;
     return {.title = titleOfBoth(titleText::valuesByGroups, value, both),
             .groups = type.is3D() ? outer : both,
-            .series = type.is3D() ? titleOfGroupField(second) : CString(),
+            .series = type.is3D() ? titleOfField(second, true) : CString(),
             .data = value,
             .footnote = {}};
 }
@@ -160,7 +157,7 @@ void RDChartStyle::follow(const RDValueGridDefinitionBase& values) {
     const bool hasAnyAxes = type.hasAxes() || type.is3D();
     refresh(ChartTitle::title, titles.title);
     refresh(ChartTitle::subtitle,
-            groupField ? subtitleForGroup(CString(u" ") + titleOfGroupField(groupField)) : CString());
+            groupField ? subtitleForGroup(CString(u" ") + titleOfField(groupField, true)) : CString());
     refresh(ChartTitle::footnote, titles.footnote);
     refresh(ChartTitle::groups, titles.groups);
     refresh(ChartTitle::data, hasAnyAxes ? titles.data : CString());

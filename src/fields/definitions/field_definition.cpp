@@ -114,8 +114,9 @@ CString RDFieldDefinition::getFormulaForm() const {
     return name.empty() ? name : u"{" + name + u"}";
 }
 
+// Readers of pages know nothing of the marks that formulas need, such as "@".
 CString RDFieldDefinition::getHeadingName(bool) const {
-    return getBraceName();
+    return namePrefixOf(getKind()) ? name_ : getBraceName();
 }
 
 CString RDFieldDefinition::getShortName() const {
