@@ -17,9 +17,8 @@ enum class HtmlElement { unknown, block, inlined, skipped };
 HtmlElement kindOf(const HtmlNode& node) {
     static constexpr TextView blocks[] = {u"div", u"tr", u"li", u"p",  u"br", u"h1",
                                           u"h2",  u"h3", u"h4", u"h5", u"h6", u"center"};
-    static constexpr TextView styles[] = {u"html",  u"body", u"span",   u"font", u"big",
-                                          u"small", u"b",    u"strong", u"i",    u"em",
-                                          u"s",     u"u",    u"strike", u"sup",  u"sub"};
+    static constexpr TextView styles[] = {u"html", u"body", u"span", u"font", u"big",   u"small",
+                                          u"b",    u"i",    u"s",    u"u",    u"strike"};
     static constexpr TextView hidden[] = {u"script", u"object"};
     const auto isIn = [&](const auto& names) {
         return std::ranges::find(names, node.name.view()) != std::end(names);
@@ -68,8 +67,7 @@ private:
             made->format.rightToLeft = style_.rightToLeft;
             paragraph_ = &target_.appendParagraph(std::move(made));
         }
-        paragraph_->addElement(
-            std::make_unique<RDTextElement>(inScript(text, style_.script), font_.get(), style_.colour));
+        paragraph_->addElement(std::make_unique<RDTextElement>(text, font_.get(), style_.colour));
     }
 
     RDTextContent& target_;

@@ -61,18 +61,14 @@ void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
         setSize(font, std::int64_t{font.size} + step);
     } else if (name == u"small") {
         if (font.size > smallestToShrink) setSize(font, std::int64_t{font.size} - step);
-    } else if (name == u"b" || name == u"strong") {
+    } else if (name == u"b") {
         font.weight = bold;
-    } else if (name == u"i" || name == u"em") {
+    } else if (name == u"i") {
         setEffect(font, fontGroup::italic, true);
     } else if (name == u"u") {
         setEffect(font, fontGroup::underline, true);
     } else if (name == u"s" || name == u"strike") {
         setEffect(font, fontGroup::strikeout, true);
-    } else if (name == u"sup") {
-        style.script = HtmlScript::raised;
-    } else if (name == u"sub") {
-        style.script = HtmlScript::lowered;
     }
 }
 
@@ -167,21 +163,6 @@ void applyDeclarations(HtmlStyle& style, TextView text) {
 }
 
 }  // namespace
-
-CString inScript(const CString& text, HtmlScript script) {
-    if (script == HtmlScript::none) return text;
-    constexpr TextView plain = u"0123456789+-=()\u2212";
-    const TextView placed = script == HtmlScript::raised
-                                ? u"\u2070\u00B9\u00B2\u00B3\u2074\u2075\u2076\u2077\u2078\u2079\u207A\u207B"
-                                  u"\u207C\u207D\u207E\u207B"
-                                : u"\u2080\u2081\u2082\u2083\u2084\u2085\u2086\u2087\u2088\u2089\u208A\u208B"
-                                  u"\u208C\u208D\u208E\u208B";
-    std::u16string shown(text.view());
-    for (char16_t& character : shown) {
-        if (const std::size_t place = plain.find(character); place != plain.npos) character = placed[place];
-    }
-    return CString(shown.c_str());
-}
 
 void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize) {
     applyElement(style, element.name, baseSize);

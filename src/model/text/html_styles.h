@@ -6,16 +6,12 @@
 #include "fields/formats/format_types.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/errors/error_number.h"
-#include "platform/text/string.h"
 
 namespace varnock {
 
 struct HtmlNode;
 
-enum class HtmlScript { none, raised, lowered };
-
 struct HtmlStyle {
-    HtmlScript script = HtmlScript::none;
     QVAlignment alignment = QVAlignment::left;
     bool rightToLeft = false;
     COLORREF colour = 0;
@@ -25,8 +21,6 @@ struct HtmlStyle {
 // What the element itself says, then its attributes in their order. The base size is that of the text around
 // everything, in twips.
 void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize);
-// The text with raised or lowered digits and signs: 10 and 3 mustn't become 103. Letters stay as they are.
-CString inScript(const CString& text, HtmlScript script);
 // By name, without regard to case; none for others.
 std::optional<COLORREF> findHtmlColour(TextView name);
 
