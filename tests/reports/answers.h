@@ -143,12 +143,12 @@ public:
                     all[number++] = run("SELECT (SELECT CASE WHEN count(*) > 0 THEN " +
                                         totalOf(figure, "shown") + " END FROM " + inside(figure) +
                                         " WHERE link = outside.v) FROM " + outside + "ORDER BY place");
-                if (!subreport.handsOver.empty())
-                    all[end - 1] = run(
-                        "SELECT " + std::string(subreport.addsUp ? "sum(sum) OVER (ORDER BY place)" : "sum") +
-                        " FROM (SELECT place, (SELECT coalesce(sum(shown), 0) FROM " +
-                        inside({.of = subreport.handsOver}) + " WHERE link = outside.v) AS sum FROM " +
-                        outside + ") ORDER BY place");
+                if (subreport.addsUp)
+                    all[end - 1] =
+                        run("SELECT sum(sum) OVER (ORDER BY place) FROM (SELECT place, "
+                            "(SELECT coalesce(sum(shown), 0) FROM " +
+                            inside({.of = "Units"}) + " WHERE link = outside.v) AS sum FROM " + outside +
+                            ") ORDER BY place");
                 number = end;
             }
             for ([[maybe_unused]] const Grid& chart : band.charts)

@@ -20,67 +20,92 @@ using AddTable = std::function<void(host::DatabaseTables, const char* table)>;
 
 class Building {
 public:
-    // What a host does at once, in any order but for the groups that a step needs.
+    // What a host does at once, in any order but for the groups that a step needs, and takes back.
     struct Step {
         std::string name;
-        std::function<void()> take, takeBack;
+        std::function<void(bool isThere)> set;
         std::vector<int> groups{};
-        bool readsAnew = false;
+        bool isLasting = false, readsAnew = false;
     };
 
-    Building(const Design& design, AddTable addTable) : design_(design), hasGroup_(design.groups.size()) {
+    Building(const Design& design, const AddTable& addTable)
+        : design_(design), hasGroup_(design.groups.size()) {
+        using namespace host;
         addTables(addTable);
-        report.ParameterFields().Add("Most", host::qvNumberField);
+        report.ParameterFields().Add("Most", qvNumberField);
+        // Kept records would be selected among.
+        if (design.isDistinct)
+            add({"distinct",
+                 [this](bool isThere) { report.EnableSelectDistinctRecords(isThere).DiscardSavedData(); },
+                 {},
+                 false,
+                 true});
+        if (!design.selection.empty())
+            add({"selection",
+                 [this](bool isThere) {
+                     report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
+                     if (!isThere) report.DiscardSavedData();
+                 },
+                 {},
+                 false,
+                 true});
+        add({"sorting", [this](bool isThere) {
+                 while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
+                 if (!isThere) return;
+                 for (const Sorting& sorting : design_.sorting)
+                     report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
+                 report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+             }});
         if (!design.alert.empty())
-            steps.push_back({"alert",
-                             [this] {
-                                 report.ReportAlerts().Add("Alert", "", true,
-                                                           named(selections, design_.alert).formula);
-                             },
-                             [this] { report.ReportAlerts().Delete(1); }});
+            add({"alert", [this](bool isThere) {
+                     if (isThere) {
+                         report.ReportAlerts().Add("Alert", "", true, textOf(design_.alert));
+                     } else {
+                         report.ReportAlerts().Delete(1);
+                     }
+                 }});
         for (int number = 1; const Group& group : design_.groups) addGroup(group, number++);
         design_.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
-            // At first, objects are larger, and their section would stay so.
-            const auto fitSection = [&] {
-                steps.back().take = [this, name, group, height = heightOf(band), take = steps.back().take] {
-                    take();
-                    section(name, group).Height(height);
-                };
-            };
-            for (const Figure& figure : band.figures) addFigure(figure, name, group, number++);
+            Place place{name, group, number, band.charts.empty() && band.crossTabs.empty() ? 400 : 2500};
+            for (const Figure& figure : band.figures) {
+                addFigure(figure, place);
+                ++place.number;
+            }
             for (const Subreport& subreport : band.subreports) {
-                addSubreport(subreport, addTable, name, group, number);
-                fitSection();
-                number += static_cast<int>(subreport.size());
+                addSubreport(subreport, addTable, place);
+                place.number += static_cast<int>(subreport.size());
             }
             for (const auto* grids : {&band.charts, &band.crossTabs}) {
                 for (const Grid& grid : *grids) {
-                    addGrid(grid, grids == &band.charts, name, group, number++);
-                    fitSection();
+                    addGrid(grid, grids == &band.charts, place);
+                    ++place.number;
                 }
             }
-            setOptions(band, name, group);
+            add({"options of " + name,
+                 [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); },
+                 {group}});
         });
         if (!design.largest.empty() && !design.groups.empty())
-            steps.push_back(
-                {"group selection",
-                 [this] { report.GroupSelectionFormula(totalIn(1, "sum", design_.largest) + " > 5"); },
-                 [this] { report.GroupSelectionFormula(""); },
+            add({"group selection",
+                 [this](bool isThere) {
+                     report.GroupSelectionFormula(isThere ? totalIn(1, "sum", design_.largest) + " > 5" : "");
+                 },
                  {1}});
         if (design.countsPages)
-            steps.push_back({"page count",
-                             [this] {
-                                 section("PF", 0)
-                                     .AddSpecialVarFieldObject(host::qvSVTPageNofM, 0, 0)
-                                     .Width(figureWidth)
-                                     .Name("Pages");
-                             },
-                             [this] { section("PF", 0).DeleteObject("Pages"); }});
-        setPage();
+            addObject({"PF", 0, 0, 300}, "Pages", [](Section section) {
+                section.AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(figureWidth).Name("Pages");
+            });
+        add({"page",
+             [this](bool) {
+                 report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
+                 report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(margin);
+             },
+             {},
+             true});
     }
 
     host::Report whole() const {
-        for (const Step& step : steps) step.take();
+        for (const Step& step : steps) step.set(true);
         return report;
     }
 
@@ -94,56 +119,60 @@ public:
     std::vector<Step> steps;
 
 private:
+    // Where an object stands: in which section, high enough for all, and in the place of which figure.
+    struct Place {
+        std::string band;
+        int group, number, height;
+
+        std::string name() const { return "F" + std::to_string(number); }
+        int left() const { return number * figureWidth; }
+    };
+
+    void add(Step step) { steps.push_back(std::move(step)); }
+    void addObject(const Place& place, const std::string& name, std::function<void(host::Section)> make,
+                   std::function<void()> afterwards = {}, std::vector<int> groups = {}) {
+        groups.push_back(place.group);
+        const auto set = [=, this](bool isThere) {
+            const host::Section section = sectionOf(place);
+            if (isThere) {
+                make(section);
+                section.Height(place.height);  // which grows with objects that are larger at first
+            } else {
+                section.DeleteObject(name);
+                if (afterwards) afterwards();
+            }
+        };
+        add({name + " in " + place.band, set, groups});
+    }
+
     // The number that the group has now.
     int placeOf(int group) const {
         return static_cast<int>(std::count(hasGroup_.begin(), hasGroup_.begin() + group, true));
     }
-    host::Section section(const std::string& name, int group) const {
-        return report.Sections().Item(group ? name.substr(0, 2) + std::to_string(placeOf(group)) : name);
+    host::Section sectionOf(const Place& place) const {
+        return report.Sections().Item(
+            place.group ? place.band.substr(0, 2) + std::to_string(placeOf(place.group)) : place.band);
     }
+    host::Area areaOf(int group) const { return report.Areas().Item("GH" + std::to_string(placeOf(group))); }
 
     void addTables(const AddTable& addTable) {
         using namespace host;
         const auto tables = report.Database().Tables();
         addTable(tables, "Orders");
-        if (!design_.join.empty()) {
-            addTable(tables, "Customers");
-            report.Database().Links().Add(tables[1], tables[2], "{Orders.Customer}", "{Customers.CustomerId}",
-                                          design_.join == "left" ? qvJTLeftOuter : qvJTEqual,
-                                          qvLTLookupParallel, false, 0);
-        }
-        if (design_.isDistinct) {
-            // Kept records would stay.
-            const auto select = [this](bool distinct) {
-                report.EnableSelectDistinctRecords(distinct).DiscardSavedData();
-            };
-            steps.push_back({"distinct", [select] { select(true); }, [select] { select(false); }, {}, true});
-        }
-        if (!design_.selection.empty()) {
-            steps.push_back(
-                {"selection",
-                 [this] { report.RecordSelectionFormula(named(selections, design_.selection).formula); },
-                 // Kept records would be selected among.
-                 [this] { report.RecordSelectionFormula("").DiscardSavedData(); },
-                 {},
-                 true});
-        }
-        steps.push_back({"sorting",
-                         [this] {
-                             for (const Sorting& sorting : design_.sorting) sortBy(sorting);
-                             sortBy({});
-                         },
-                         [this] {
-                             while (report.RecordSortFields().Count() > 0)
-                                 report.RecordSortFields().Delete(1);
-                         }});
+        if (design_.join.empty()) return;
+        addTable(tables, "Customers");
+        report.Database().Links().Add(tables[1], tables[2], "{Orders.Customer}", "{Customers.CustomerId}",
+                                      design_.join == "left" ? qvJTLeftOuter : qvJTEqual, qvLTLookupParallel,
+                                      false, 0);
     }
     static host::QVSortDirection direction(bool descends) {
         return descends ? host::qvDescendingOrder : host::qvAscendingOrder;
     }
-    void sortBy(const Sorting& sorting) const {
-        report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
+    static host::QVSummaryType typeOf(const std::string& total) {
+        return host::QVSummaryType(named(totals, total).type);
     }
+    static std::string textOf(const std::string& selection) { return named(selections, selection).formula; }
+
     // The column, or a formula that is made when first wanted.
     static std::string field(host::Report in, const std::string& column) {
         const std::string text = named(columns, column).formula;
@@ -178,190 +207,155 @@ private:
     }
 
     void addGroup(const Group& group, int number) {
-        const auto change = [this, number](bool isThere) {
-            hasGroup_[static_cast<std::size_t>(number - 1)] = isThere;
+        using namespace host;
+        const auto make = [this, &group, number](bool) {
+            const int condition =
+                group.period.empty() ? qvGCAnyValue : named(periods, group.period).condition;
+            report.AddGroup(static_cast<short>(placeOf(number)), field(group.by), QVGroupCondition(condition),
+                            direction(group.descends));
+            hasGroup_[static_cast<std::size_t>(number - 1)] = true;
+            if (!group.isDivided) return;
+            const SAFEARRAYBOUND bounds[] = {{2, 0}, {1, 0}};
+            Variant names;
+            names.vt = VT_ARRAY | VT_BSTR;
+            names.array = safeArrayCreate(VT_BSTR, bounds);
+            auto* const texts = static_cast<BSTR*>(names.array->data);
+            texts[0] = Bstr(u"Many").detach();
+            texts[1] = Bstr(fromUtf8(field(group.by) + " > 3")).detach();
+            areaOf(number).SortDirection(qvSpecifiedOrder).SpecifiedGroups(names);
         };
-        steps.push_back({"group " + std::to_string(number),
-                         [this, &group, number, change] {
-                             const auto condition =
-                                 group.period.empty()
-                                     ? host::qvGCAnyValue
-                                     : host::QVGroupCondition(named(periods, group.period).condition);
-                             report.AddGroup(static_cast<short>(placeOf(number)), field(group.by), condition,
-                                             direction(group.descends));
-                             change(true);
-                             if (!group.isDivided) return;
-                             const SAFEARRAYBOUND bounds[] = {{2, 0}, {1, 0}};
-                             Variant names;
-                             names.vt = VT_ARRAY | VT_BSTR;
-                             names.array = safeArrayCreate(VT_BSTR, bounds);
-                             auto* const texts = static_cast<BSTR*>(names.array->data);
-                             texts[0] = Bstr(u"Many").detach();
-                             texts[1] = Bstr(fromUtf8(field(group.by) + " > 3")).detach();
-                             report.Areas()
-                                 .Item("GH" + std::to_string(placeOf(number)))
-                                 .SortDirection(host::qvSpecifiedOrder)
-                                 .SpecifiedGroups(names);
-                         },
-                         {}});
-        const auto set = [this, number](const Group& to) {
-            const host::Area area = report.Areas().Item("GH" + std::to_string(placeOf(number)));
-            area.RepeatGroupHeader(to.repeatsHeader).KeepGroupTogether(to.keepsTogether);
+        const std::string name = "group " + std::to_string(number);
+        add({name, make, {}, true});
+        const auto setOptions = [this, &group, number](bool isThere) {
+            areaOf(number)
+                .RepeatGroupHeader(isThere && group.repeatsHeader)
+                .KeepGroupTogether(isThere && group.keepsTogether);
         };
-        steps.push_back({"options of group " + std::to_string(number),
-                         [set, &group] { set(group); },
-                         [set] { set({}); },
-                         {number}});
+        add({"options of " + name, setOptions, {number}});
         if (group.ordered.empty()) return;
-        const auto limit = [this, &group, number](int top) {
-            using namespace host;
-            const int level = placeOf(number);
-            const Area area = report.Areas().Item("GH" + std::to_string(level));
-            area.TopOrBottomNGroupSortOrder(top == 0         ? qvAllGroupsSorted
-                                            : group.descends ? qvTopNGroups
-                                                             : qvBottomNGroups)
-                .NumberOfTopOrBottomNGroups(static_cast<short>(top))
-                .DiscardOtherGroups(group.discardsOthers);
-            // It has taken the first total of the group.
-            area.TopOrBottomNSortField(report.SummaryFields().Add(level, field(group.ordered), qvSTSum));
+        const auto order = [this, &group, number](bool isThere) {
+            const auto listed = report.GroupSortFields();
+            if (isThere) {
+                listed.Add(totalIn(number, "sum", group.ordered), direction(group.descends));
+                ordered_.push_back(number);
+            }
+            if (group.top > 0) {
+                areaOf(number)
+                    .TopOrBottomNGroupSortOrder(!isThere         ? qvAllGroupsSorted
+                                                : group.descends ? qvTopNGroups
+                                                                 : qvBottomNGroups)
+                    .NumberOfTopOrBottomNGroups(static_cast<short>(isThere ? group.top : 0))
+                    .DiscardOtherGroups(group.discardsOthers)
+                    // It has taken the first total of the group.
+                    .TopOrBottomNSortField(
+                        report.SummaryFields().Add(placeOf(number), field(group.ordered), qvSTSum));
+                // Which has listed it anew.
+                std::erase(ordered_, number);
+                ordered_.push_back(number);
+            }
+            if (isThere) return;
+            const auto place = std::ranges::find(ordered_, number);
+            listed.Delete(static_cast<int>(place - ordered_.begin()) + 1);
+            ordered_.erase(place);
         };
-        steps.push_back({"order of group " + std::to_string(number),
-                         [this, &group, number, limit] {
-                             ordered_.push_back(number);
-                             report.GroupSortFields().Add(totalIn(number, "sum", group.ordered),
-                                                          direction(group.descends));
-                             if (group.top > 0) limit(group.top);
-                         },
-                         [this, number, limit] {
-                             if (design_.groups[static_cast<std::size_t>(number - 1)].top > 0) {
-                                 limit(0);
-                                 // Which has listed it anew.
-                                 std::erase(ordered_, number);
-                                 ordered_.push_back(number);
-                             }
-                             const auto place = std::ranges::find(ordered_, number);
-                             report.GroupSortFields().Delete(static_cast<int>(place - ordered_.begin()) + 1);
-                             ordered_.erase(place);
-                         },
-                         {number}});
+        add({"order of " + name, order, {number}});
     }
 
-    void addFigure(const Figure& figure, const std::string& band, int group, int number) {
+    void addFigure(const Figure& figure, const Place& place) {
         using namespace host;
-        const std::string name = "F" + std::to_string(number);
-        const auto shown = [this, &figure, band, group, name, left = number * figureWidth] {
-            const std::string of = field(figure.of);
-            const Section place = section(band, group);
-            const auto show = [&](const Value& what) {
-                return place.AddFieldObject(what, left, 0).CanGrow(figure.of == "Story").as<ReportObject>();
-            };
+        const std::string name = place.name();
+        const auto make = [=, this, &figure](Section section) {
+            const auto shown = whatShows(figure, place);
             if (figure.isInText) {
-                const TextObject text = place.AddTextObject("<>", left, 0);
-                text.FieldElements().Add(2, of);
-                return text.CanGrow(true).as<ReportObject>();
+                const TextObject text = section.AddTextObject("<>", place.left(), 0);
+                text.FieldElements().Add(2, shown);
+                text.CanGrow(true).Width(figureWidth - 100).Name(name);
+            } else {
+                show(section, shown, place.left(), name).CanGrow(figure.of == "Story");
             }
-            if (figure.total.empty()) return show(of);
-            const auto type = QVSummaryType(named(totals, figure.total).type);
-            if (figure.runs == "variable") {
-                const std::string text = "WhilePrintingRecords; NumberVar " + name + "; If not IsNull(" + of +
-                                         ") Then " + name + " := " + name + " + " + of + "; " + name;
-                return show(formula(report, name, text));
-            }
-            if (!figure.runs.empty()) {
-                const auto total = report.RunningTotalFields()
-                                       .Add("So far " + name)
-                                       .SetSummarizedField(of)
-                                       .SummaryType(type);
-                if (!figure.only.empty())
-                    total.EvaluateConditionFormula(named(selections, figure.only).formula);
-                if (figure.anewIn) total.ResetGroupNumber(static_cast<short>(placeOf(*figure.anewIn)));
-                return show(total);
-            }
-            if (figure.ofGroup)
-                return show(
-                    formula(report, name, totalIn(*figure.ofGroup, figure.total, figure.of, figure.shareOf)));
-            const auto fields = report.SummaryFields();
-            const int level = placeOf(group);
-            const auto total = fields.Add(level, of, type);
-            return show(figure.shareOf ? fields.Add(level, total, qvSTDPercentage, placeOf(*figure.shareOf))
-                                       : total);
         };
-        steps.push_back(
-            {name + " in " + band,
-             [shown, name] { shown().Width(figureWidth - 100).Name(name); },
-             [this, &figure, band, group, name] {
-                 section(band, group).DeleteObject(name);
-                 if (figure.runs == "field") report.RunningTotalFields().Delete("So far " + name);
-             },
-             {group, figure.shareOf.value_or(0), figure.ofGroup.value_or(0), figure.anewIn.value_or(0)}});
+        const auto afterwards = [=, this, &figure] {
+            if (figure.runs == "field") report.RunningTotalFields().Delete("So far " + name);
+        };
+        addObject(place, name, make, afterwards,
+                  {figure.shareOf.value_or(0), figure.ofGroup.value_or(0), figure.anewIn.value_or(0)});
+    }
+    static host::FieldObject show(host::Section in, const host::Value& what, int left,
+                                  const std::string& name) {
+        const host::FieldObject object = in.AddFieldObject(what, left, 0);
+        object.Width(figureWidth - 100).Name(name);
+        return object;
+    }
+    host::Value whatShows(const Figure& figure, const Place& place) const {
+        using namespace host;
+        const std::string of = field(figure.of), name = place.name();
+        if (figure.total.empty()) return of;
+        if (figure.runs == "variable")
+            return formula(report, name,
+                           "WhilePrintingRecords; NumberVar " + name + "; If not IsNull(" + of + ") Then " +
+                               name + " := " + name + " + " + of + "; " + name);
+        if (!figure.runs.empty()) {
+            const auto total = report.RunningTotalFields()
+                                   .Add("So far " + name)
+                                   .SetSummarizedField(of)
+                                   .SummaryType(typeOf(figure.total));
+            if (!figure.only.empty()) total.EvaluateConditionFormula(textOf(figure.only));
+            if (figure.anewIn) total.ResetGroupNumber(static_cast<short>(placeOf(*figure.anewIn)));
+            return total;
+        }
+        if (figure.ofGroup)
+            return formula(report, name, totalIn(*figure.ofGroup, figure.total, figure.of, figure.shareOf));
+        const auto fields = report.SummaryFields();
+        const int level = placeOf(place.group);
+        const auto total = fields.Add(level, of, typeOf(figure.total));
+        return figure.shareOf ? fields.Add(level, total, qvSTDPercentage, placeOf(*figure.shareOf)) : total;
     }
 
-    void addSubreport(const Subreport& subreport, const AddTable& addTable, const std::string& band,
-                      int group, int number) {
+    void addSubreport(const Subreport& subreport, const AddTable& addTable, const Place& place) {
         using namespace host;
-        const std::string name = "Sub" + std::to_string(number);
-        steps.push_back(
-            {name + " in " + band,
-             [this, &subreport, addTable, band, group, number, name] {
-                 const auto object = section(band, group).AddSubreportObject(name, number * figureWidth, 0);
-                 object.Width(static_cast<int>(subreport.size()) * figureWidth).Height(300).Name(name);
-                 const Report inner = object.OpenSubreport();
-                 addTable(inner.Database().Tables(), "Orders");
-                 inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
-                 if (!subreport.by.empty())
-                     inner.AddGroup(0, field(inner, subreport.by), qvGCAnyValue, qvAscendingOrder);
-                 const std::string link = field(subreport.link);
-                 object.Links().Add(link, field(inner, subreport.link));
-                 int place = 0;
-                 const auto show = [&](FieldObject figure) {
-                     figure.Width(figureWidth - 100)
-                         .CanGrow(true)
-                         .Name("F" + std::to_string(number + place++));
-                 };
-                 for (const Figure& figure : subreport.details)
-                     show(inner.Sections().Item("D").AddFieldObject(field(inner, figure.of),
-                                                                    place * figureWidth, 0));
-                 for (const Figure& figure : subreport.footer)
-                     show(inner.Sections().Item("RF").AddFieldObject(
-                         inner.SummaryFields().Add(0, field(inner, figure.of),
-                                                   QVSummaryType(named(totals, figure.total).type)),
-                         place * figureWidth, 0));
-                 if (subreport.handsOver.empty()) return;
-                 const std::string shared = "WhilePrintingRecords; Shared NumberVar " + name;
-                 const std::string sum = " := " + std::string(subreport.addsUp ? name + " + " : "") + "Sum(" +
-                                         field(inner, subreport.handsOver) + "); ''";
-                 inner.Sections().Item("RF").AddFieldObject(formula(inner, "Hand", shared + sum), 0, 0);
-                 if (!subreport.addsUp)
-                     section(band, group)
-                         .AddFieldObject(formula(report, "Reset" + name, shared + " := 0; ''"), 0, 0)
-                         .Name("Reset" + name);
-                 const int last = number + static_cast<int>(subreport.size()) - 1;
-                 section(footerOf(band), group)
-                     .AddFieldObject(formula(report, name, shared), last * figureWidth, 0)
-                     .Width(figureWidth - 100)
-                     .Name("F" + std::to_string(last));
-             },
-             [this, &subreport, band, group, number, name] {
-                 section(band, group).DeleteObject(name);
-                 if (subreport.handsOver.empty()) return;
-                 if (!subreport.addsUp) section(band, group).DeleteObject("Reset" + name);
-                 section(footerOf(band), group)
-                     .DeleteObject("F" + std::to_string(number + static_cast<int>(subreport.size()) - 1));
-             },
-             {group},
-             true});
+        const std::string name = "Sub" + std::to_string(place.number);
+        const int last = place.number + static_cast<int>(subreport.size()) - 1;
+        // The same group's.
+        const Place footer{place.band == "RH" ? "RF" : "GF", place.group, last, 0};
+        const auto make = [=, this, &subreport](Section section) {
+            const auto object = section.AddSubreportObject(name, place.left(), 0);
+            object.Width(static_cast<int>(subreport.size()) * figureWidth).Height(300).Name(name);
+            const Report inner = object.OpenSubreport();
+            addTable(inner.Database().Tables(), "Orders");
+            inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+            if (!subreport.by.empty())
+                inner.AddGroup(0, field(inner, subreport.by), qvGCAnyValue, qvAscendingOrder);
+            const std::string link = field(subreport.link);
+            object.Links().Add(link, field(inner, subreport.link));
+            int count = 0;
+            const auto showIn = [&](const char* band, const Value& what) {
+                const std::string figure = "F" + std::to_string(place.number + count);
+                show(inner.Sections().Item(band), what, count++ * figureWidth, figure).CanGrow(true);
+            };
+            for (const Figure& figure : subreport.details) showIn("D", field(inner, figure.of));
+            for (const Figure& figure : subreport.footer)
+                showIn("RF", inner.SummaryFields().Add(0, field(inner, figure.of), typeOf(figure.total)));
+            if (!subreport.addsUp) return;
+            const std::string total = "WhilePrintingRecords; Shared NumberVar " + name;
+            const std::string sum = total + " := " + name + " + Sum({Orders.Units}); ''";
+            inner.Sections().Item("RF").AddFieldObject(formula(inner, "Hand", sum), 0, 0);
+            show(sectionOf(footer), formula(report, name, total), footer.left(), footer.name());
+        };
+        const auto afterwards = [=, this, &subreport] {
+            if (subreport.addsUp) sectionOf(footer).DeleteObject(footer.name());
+        };
+        addObject(place, name, make, afterwards);
+        steps.back().readsAnew = true;
     }
-    static std::string footerOf(const std::string& header) { return header == "RH" ? "RF" : "GF"; }
 
-    void addGrid(const Grid& grid, bool isChart, const std::string& band, int group, int number) {
+    void addGrid(const Grid& grid, bool isChart, const Place& place) {
         using namespace host;
-        const std::string name = "F" + std::to_string(number);
         const auto fill = [this, &grid](auto rows, ObjectSummaryFieldDefinitions amounts) {
             for (const std::string& row : grid.rows) rows.Add(field(row));
             for (int count = 0; const Amount& amount : grid.amounts) {
                 amounts.Add(field(amount.of));
                 const auto added = amounts[++count].as<SummaryFieldDefinition>();
-                added.SummaryType(QVSummaryType(named(totals, amount.total).type));
+                added.SummaryType(typeOf(amount.total));
                 if (!amount.shareOf) continue;
                 added.SummaryType(qvSTDPercentage);
                 if (*amount.shareOf > 0)
@@ -369,56 +363,33 @@ private:
                         field(grid.rows[static_cast<std::size_t>(*amount.shareOf - 1)]));
             }
         };
-        steps.push_back({name + " in " + band,
-                         [this, &grid, fill, isChart, band, group, number, name] {
-                             const Section place = section(band, group);
-                             if (isChart) {
-                                 const auto object =
-                                     place.AddGraphObject(qvDetailGraph, number * figureWidth, 300);
-                                 fill(object.ConditionFields(), object.SummaryFields());
-                                 object.Width(2000).Height(1500).Name(name);
-                                 return;
-                             }
-                             const int left = (placesOfFigures + number % 4 * placesOfCrossTab) * figureWidth;
-                             const auto object =
-                                 place.AddCrossTabObject(left, 300).Name(name).as<CrossTabObject>();
-                             for (const std::string& column : grid.across)
-                                 object.ColumnGroups().Add(field(column));
-                             fill(object.RowGroups(), object.SummaryFields());
-                         },
-                         [this, band, group, name] { section(band, group).DeleteObject(name); },
-                         {group}});
+        addObject(place, place.name(), [=, this, &grid](Section section) {
+            if (isChart) {
+                const auto chart = section.AddGraphObject(qvDetailGraph, place.left(), 300);
+                fill(chart.ConditionFields(), chart.SummaryFields());
+                chart.Width(2000).Height(1500).Name(place.name());
+            } else {
+                const int left = (placesOfFigures + place.number % 4 * placesOfCrossTab) * figureWidth;
+                const auto crossTab = section.AddCrossTabObject(left, 300);
+                crossTab.Name(place.name());
+                for (const std::string& column : grid.across) crossTab.ColumnGroups().Add(field(column));
+                fill(crossTab.RowGroups(), crossTab.SummaryFields());
+            }
+        });
     }
 
-    // High enough for all objects, so that it stays when they come and go.
-    static int heightOf(const Band& band) {
-        return band.charts.empty() && band.crossTabs.empty() ? 320 : 2500;
-    }
-    void setOptions(const Band& band, const std::string& name, int group) {
-        const auto set = [this, name, group, height = heightOf(band)](const Band& to) {
-            section(name, group)
-                .Height(height)
-                .NewPageBefore(to.newPageBefore)
-                .NewPageAfter(to.newPageAfter)
-                .KeepTogether(to.keepTogether)
-                .PrintAtBottomOfPage(to.atBottom)
-                .ResetPageNumberAfter(to.resetsPageNumber)
-                .SuppressIfBlank(to.suppressIfBlank)
-                .UnderlaySection(to.underlays)
-                .ConditionFormula(host::qvSectionAreaEnableSuppressConditionFormulaType,
-                                  to.hiddenWhen.empty() ? "" : named(selections, to.hiddenWhen).formula);
-        };
-        steps.push_back({"options of " + name, [set, &band] { set(band); }, [set] { set({}); }, {group}});
-    }
-
-    void setPage() {
-        steps.push_back({"page",
-                         [this] {
-                             report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
-                             report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(
-                                 margin);
-                         },
-                         {}});
+    void setOptions(const Band& band, const Place& place) const {
+        sectionOf(place)
+            .Height(place.height)
+            .NewPageBefore(band.newPageBefore)
+            .NewPageAfter(band.newPageAfter)
+            .KeepTogether(band.keepTogether)
+            .PrintAtBottomOfPage(band.atBottom)
+            .ResetPageNumberAfter(band.resetsPageNumber)
+            .SuppressIfBlank(band.suppressIfBlank)
+            .UnderlaySection(band.underlays)
+            .ConditionFormula(host::qvSectionAreaEnableSuppressConditionFormulaType,
+                              band.hiddenWhen.empty() ? "" : textOf(band.hiddenWhen));
     }
 
     const Design& design_;

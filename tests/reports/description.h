@@ -31,90 +31,73 @@ concept Described = requires {
     typename Type::Members;
 };
 
-// As a test would give it, without the members that are as by default.
-inline std::string written(bool value) {
-    return value ? "true" : "false";
-}
-inline std::string written(int value) {
-    return std::to_string(value);
-}
-inline std::string written(double value) {
-    char text[32];
-    std::snprintf(text, sizeof text, "%.15g", value);
-    return text;
-}
-inline std::string written(const std::string& value) {
-    std::string text = "\"";
-    for (const char c : value) {
-        if (c == '"' || c == '\\') text += '\\';
-        c == '\n' ? text += "\\n" : text += c;
-    }
-    return text + '"';
-}
-template <class Type>
-std::string written(const std::optional<Type>& value) {
-    return written(*value);
-}
-template <class Type>
-std::string written(const std::vector<Type>& values);
 template <Described Type>
-std::string written(const Type& value) {
-    const Type plain;
-    std::string text;
-    Type::Members::forEach([&](auto member, const std::string& name) {
-        if (value.*member == plain.*member) return;
-        text += (text.empty() ? "." : ", .") + name + " = " + written(value.*member);
-    });
-    return "{" + text + "}";
+bool operator==(const Type& left, const Type& right) {
+    bool isSame = true;
+    Type::Members::forEach([&](auto member, auto&&) { isSame = isSame && left.*member == right.*member; });
+    return isSame;
 }
+
+// As a test would give it, without the members that are as by default.
 template <class Type>
-std::string written(const std::vector<Type>& values) {
+std::string written(const Type& value) {
     std::string text;
-    for (const Type& value : values) text += (text.empty() ? "" : ", ") + written(value);
+    if constexpr (std::is_same_v<Type, bool>) {
+        return value ? "true" : "false";
+    } else if constexpr (std::is_arithmetic_v<Type>) {
+        char digits[32];
+        std::snprintf(digits, sizeof digits, "%.15g", static_cast<double>(value));
+        return digits;
+    } else if constexpr (std::is_same_v<Type, std::string>) {
+        for (const char c : value) {
+            if (c == '"' || c == '\\') text += '\\';
+            c == '\n' ? text += "\\n" : text += c;
+        }
+        return '"' + text + '"';
+    } else if constexpr (Described<Type>) {
+        const Type plain;
+        Type::Members::forEach([&](auto member, const std::string& name) {
+            if (!(value.*member == plain.*member))
+                text += (text.empty() ? "." : ", .") + name + " = " + written(value.*member);
+        });
+    } else if constexpr (requires { value.has_value(); }) {
+        return written(*value);
+    } else {
+        for (const auto& part : value) text += (text.empty() ? "" : ", ") + written(part);
+    }
     return "{" + text + "}";
 }
 
 // Leaves out of `part`, which is part of something larger, whatever that something keeps its fault without.
 // Answers whether there was anything.
 template <class Type>
-bool makeSmaller(Type&, const auto&) {
-    return false;
-}
-template <Described Type>
 bool makeSmaller(Type& part, const auto& stillFails) {
-    const Type plain;
     bool isSmaller = false;
-    Type::Members::forEach([&](auto member, auto&&) {
-        auto& value = part.*member;
-        if (value == plain.*member) return;
-        auto former = std::exchange(value, plain.*member);
-        if (stillFails()) {
-            isSmaller = true;
-            return;
-        }
+    const auto tryAs = [&](auto& value, auto&& smaller) {
+        auto former = std::exchange(value, smaller);
+        if (stillFails()) return isSmaller = true;
         value = std::move(former);
-        if (makeSmaller(value, stillFails)) isSmaller = true;
-    });
-    return isSmaller;
-}
-template <class Type>
-bool makeSmaller(std::vector<Type>& parts, const auto& stillFails) {
-    bool isSmaller = false;
-    for (std::size_t size = parts.size(); size > 0; size /= 2) {
-        for (std::size_t at = 0; at + size <= parts.size();) {
-            const auto former = parts;
-            parts.erase(parts.begin() + static_cast<std::ptrdiff_t>(at),
-                        parts.begin() + static_cast<std::ptrdiff_t>(at + size));
-            if (stillFails()) {
+        return false;
+    };
+    if constexpr (Described<Type>) {
+        const Type plain;
+        Type::Members::forEach([&](auto member, auto&&) {
+            auto& value = part.*member;
+            if (!(value == plain.*member) && !tryAs(value, plain.*member) && makeSmaller(value, stillFails))
                 isSmaller = true;
-                continue;
+        });
+    } else if constexpr (!std::is_same_v<Type, std::string> && requires { part.pop_back(); }) {
+        for (std::size_t size = part.size(); size > 0; size /= 2) {
+            for (std::size_t at = 0; at + size <= part.size();) {
+                Type fewer = part;
+                const auto first = fewer.begin() + static_cast<std::ptrdiff_t>(at);
+                fewer.erase(first, first + static_cast<std::ptrdiff_t>(size));
+                if (!tryAs(part, fewer)) at += size;
             }
-            parts = former;
-            at += size;
         }
-    }
-    for (Type& part : parts) {
-        if (makeSmaller(part, stillFails)) isSmaller = true;
+        for (auto& each : part) {
+            if (makeSmaller(each, stillFails)) isSmaller = true;
+        }
     }
     return isSmaller;
 }

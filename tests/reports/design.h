@@ -8,7 +8,6 @@ namespace varnock::reports {
 struct Customer {
     std::optional<std::string> name, region;
 
-    bool operator==(const Customer&) const = default;
     using Members = List<&Customer::name, &Customer::region>;
 };
 
@@ -19,7 +18,6 @@ struct Order {
     std::optional<double> price;
     bool isTwice = false;
 
-    bool operator==(const Order&) const = default;
     using Members =
         List<&Order::customer, &Order::product, &Order::day, &Order::units, &Order::price, &Order::isTwice>;
 };
@@ -35,7 +33,6 @@ struct Figure {
     std::optional<int> shareOf{};  // the total in percent of this group's
     bool isInText = false;         // between < and >
 
-    bool operator==(const Figure&) const = default;
     using Members = List<&Figure::of, &Figure::total, &Figure::runs, &Figure::only, &Figure::anewIn,
                          &Figure::ofGroup, &Figure::shareOf, &Figure::isInText>;
 };
@@ -45,12 +42,10 @@ struct Subreport {
     std::string link = "Product";
     std::string by = "";  // the column of its group
     std::vector<Figure> details, footer;
-    std::string handsOver = "";  // the sum of this column, which the same group's footer shows
-    bool addsUp = false;         // to those before
+    bool addsUp = false;  // its units to those of the subreports before, for the same group's footer
 
-    bool operator==(const Subreport&) const = default;
-    using Members = List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer,
-                         &Subreport::handsOver, &Subreport::addsUp>;
+    using Members =
+        List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer, &Subreport::addsUp>;
 
     // In figures, with that which it hands over.
     std::size_t size() const { return details.size() + footer.size() + 1; }
@@ -60,7 +55,6 @@ struct Amount {
     std::string of = "Units", total = "sum";
     std::optional<int> shareOf{};  // in percent of that of this row; 0 is all
 
-    bool operator==(const Amount&) const = default;
     using Members = List<&Amount::of, &Amount::total, &Amount::shareOf>;
 };
 
@@ -69,7 +63,6 @@ struct Grid {
     std::vector<std::string> rows{"Product"}, across{};
     std::vector<Amount> amounts{{}};
 
-    bool operator==(const Grid&) const = default;
     using Members = List<&Grid::rows, &Grid::across, &Grid::amounts>;
 };
 
@@ -81,7 +74,6 @@ struct Band {
     bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
     std::string hiddenWhen = "";  // one of `selections`
 
-    bool operator==(const Band&) const = default;
     using Members =
         List<&Band::figures, &Band::subreports, &Band::charts, &Band::crossTabs, &Band::newPageBefore,
              &Band::newPageAfter, &Band::keepTogether, &Band::atBottom, &Band::resetsPageNumber,
@@ -105,7 +97,6 @@ struct Group {
     bool descends = false, repeatsHeader = false, keepsTogether = false;
     Band header, footer;
 
-    bool operator==(const Group&) const = default;
     using Members = List<&Group::by, &Group::period, &Group::isDivided, &Group::ordered, &Group::top,
                          &Group::discardsOthers, &Group::descends, &Group::repeatsHeader,
                          &Group::keepsTogether, &Group::header, &Group::footer>;
@@ -115,7 +106,6 @@ struct Sorting {
     std::string by = "Id";
     bool descends = false;
 
-    bool operator==(const Sorting&) const = default;
     using Members = List<&Sorting::by, &Sorting::descends>;
 };
 
@@ -135,7 +125,6 @@ struct Design {
     int paperHeight = 2794;  // in tenths of a millimetre
     int chance = 0;          // from which laws choose what they do on the way
 
-    bool operator==(const Design&) const = default;
     using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct,
                          &Design::selection, &Design::groups, &Design::largest, &Design::sorting,
                          &Design::reportHeader, &Design::details, &Design::reportFooter, &Design::countsPages,

@@ -146,7 +146,7 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         const auto next = steps.begin() + trial.below(steps.size());
         if (!building.canTake(*next)) continue;
         trial.history += next->name + "; ";
-        next->take();
+        next->set(true);
         steps.erase(next);
         if (trial.below(4) == 0) trial.print(building.report);
     }
@@ -160,20 +160,19 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     std::set<int> undone;
     const auto change = [&](int number) {
         const auto& step = changed.steps[static_cast<std::size_t>(number)];
-        if (!step.takeBack) return;
+        if (step.isLasting) return;
         trial.history += (undone.contains(number) ? "" : "no ") + step.name + "; ";
-        undone.erase(number) ? step.take() : (undone.insert(number), step.takeBack());
+        const bool isThere = undone.erase(number) > 0 || !undone.insert(number).second;
+        step.set(isThere);
     };
     for (int count = 0; count < 6; ++count) {
         change(trial.below(changed.steps.size()));
         if (trial.below(2) == 0) continue;
         const Building made(trial.design, trial.tables());
         for (int number = 0; const auto& step : made.steps) {
-            if (!undone.contains(number++)) {
-                step.take();
-            } else if (step.name.starts_with("options")) {
-                step.takeBack();  // they may begin otherwise
-            }
+            const bool isThere = !undone.contains(number++);
+            // They may begin otherwise.
+            if (isThere || step.name.starts_with("options")) step.set(isThere);
         }
         const auto now = trial.print(changed.report);
         expectSame("as changed", now, trial.print(made.report));

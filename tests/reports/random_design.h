@@ -137,7 +137,7 @@ private:
     // What a subreport hands over is always seen.
     static void settle(Band& header, Band& footer) {
         for (const Subreport& subreport : header.subreports) {
-            if (!subreport.handsOver.empty()) header.hiddenWhen = footer.hiddenWhen = "";
+            if (subreport.addsUp) header.hiddenWhen = footer.hiddenWhen = "";
         }
     }
     Figure figure(int group) {
@@ -167,7 +167,7 @@ private:
         for (int count = below(3); count > 0; --count) made.details.push_back({.of = column(false).name});
         for (int count = below(3); count > 0; --count)
             made.footer.push_back({.of = column(false).name, .total = "count"});
-        if (isHeader && oneIn(2)) made.handsOver = "Units", made.addsUp = oneIn(2);
+        made.addsUp = isHeader && oneIn(2);
         return made;
     }
 
