@@ -54,48 +54,43 @@ public:
         database_.reset(opened);
         sqlite3_create_collation(opened, "report", SQLITE_UTF8, nullptr, &compare);
         run("PRAGMA synchronous = OFF; BEGIN; " + rows(design) + "COMMIT");
-        // Groups that aren't shown count in the totals around them: those are made of `every`.
-        // Each record with its place in the report, and in k1, k2 and so on the places of its groups in the
-        // outer ones.
-        std::string records = "SELECT * FROM " + source(), keys, inGroups, kept = "1";
+        // Each record with its groups, of which g1, g2 and so on are the places. Those that aren't shown
+        // count in the totals around them, and so are only missing in `r`.
+        std::string records = "SELECT *, '' AS g0 FROM " + source(), order, kept = "1";
         for (int number = 1; const Group& group : design.groups) {
-            const std::string suffix = std::to_string(number++), value = "value" + suffix,
-                              total = "total" + suffix;
             const std::string pattern = group.isDivided        ? "CASE WHEN $ > 3 THEN 1 ELSE 2 END"
                                         : group.period.empty() ? "$"
                                                                : named(periods, group.period).sql;
-            const std::string partition = " OVER (PARTITION BY " + keys;
-            records = "SELECT *, " + fill(pattern, sqlOf(group.by)) + " COLLATE report AS " + value +
-                      " FROM (" + records + ")";
-            const std::string ownOrder =
-                value + " COLLATE report" + descending(group.descends && !group.isDivided);
-            std::string wanted = ownOrder;
-            if (!group.ordered.empty()) {
-                records = "SELECT *, sum(" + sqlOf(group.ordered) + ")" + partition + value + ") AS " +
-                          total + " FROM (" + records + ")";
-                wanted = total + descending(group.descends) + ", " + ownOrder;
-            }
-            std::string place = "dense_rank()" + partition + "1 ORDER BY " + wanted + ")";
             const bool isLimited = group.top > 0 && !group.ordered.empty();
-            if (isLimited) place = "min(" + place + ", " + std::to_string(group.top + 1) + ")";
-            records = "SELECT *, " + place + " AS k" + suffix + " FROM (" + records + ")";
-            if (isLimited && group.discardsOthers)
-                kept += " AND k" + suffix + " <= " + std::to_string(group.top);
-            keys += "k" + suffix + ", ";
-            inGroups += ownOrder + ", ";
+            records = fill("SELECT *, $ AS value$ FROM ($)", fill(pattern, sqlOf(group.by)), number, records);
+            records =
+                fill("SELECT *, sum($) OVER (PARTITION BY g$, value$ COLLATE report) AS total$ FROM ($)",
+                     group.ordered.empty() ? "0" : sqlOf(group.ordered), number - 1, number, number, records);
+            const std::string own =
+                fill("value$ COLLATE report $", number, descending(group.descends && !group.isDivided));
+            records = fill(
+                "SELECT *, min(dense_rank() OVER (PARTITION BY g$ ORDER BY total$ $, $), $) AS place$ FROM "
+                "($)",
+                number - 1, number, descending(group.descends), own, isLimited ? group.top + 1 : 999, number,
+                records);
+            records = fill("SELECT *, g$ || printf('%03d', place$) AS g$ FROM ($)", number - 1, number,
+                           number, records);
+            if (isLimited && group.discardsOthers) kept += fill(" AND place$ <= $", number, group.top);
+            order += own + ", ";
+            ++number;
         }
         if (!design.largest.empty() && !design.groups.empty()) {
-            records = "SELECT *, sum(" + sqlOf(design.largest) + ") OVER (PARTITION BY k1) AS size FROM (" +
-                      records + ")";
+            records = fill("SELECT *, sum($) OVER (PARTITION BY g1) AS size FROM ($)", sqlOf(design.largest),
+                           records);
             kept += " AND size > 5";
         }
         run("CREATE TEMP TABLE every AS " + records);
-        // Groups that are shown as one stay in their order, but their inner groups are one as well.
-        std::string order = keys + inGroups;
         for (const Sorting& sorting : design.sorting)
-            order += "(" + sqlOf(sorting.by) + ") COLLATE report" + descending(sorting.descends) + ", ";
-        run("CREATE TEMP TABLE r AS SELECT *, row_number() OVER (ORDER BY " + order +
-            "Id) AS at FROM every WHERE " + kept);
+            order += fill("($) COLLATE report $, ", sqlOf(sorting.by), descending(sorting.descends));
+        // Groups that are shown as one stay in their order, but their inner groups are one as well.
+        run(fill(
+            "CREATE TEMP TABLE r AS SELECT *, row_number() OVER (ORDER BY g$, $ Id) AS at FROM every WHERE $",
+            design.groups.size(), order, kept));
     }
 
     // For any database.
@@ -118,53 +113,54 @@ public:
         Figures all;
         design_.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
             const std::string bands = recordOf(name, band, group);
+            const auto add = [&](const auto&... query) { all[number++] = run(fill(query...)); };
             for (const Figure& figure : band.figures) {
-                const int place = number++;
-                if (!named(columns, figure.of).sql) continue;
-                all[place] = run((figure.total.empty() ? "SELECT v FROM ("
-                                                       : "SELECT CASE WHEN place > 0 THEN v END FROM (") +
-                                 fill(bands, valueOf(figure, group)) + ") ORDER BY place");
+                if (named(columns, figure.of).sql) {
+                    add("SELECT v FROM ($) ORDER BY place", fill(bands, valueOf(figure, group)));
+                } else {
+                    ++number;
+                }
             }
             for (const Subreport& subreport : band.subreports) {
-                const int end = number + static_cast<int>(subreport.size());
-                const std::string outside = "(" + fill(bands, sqlOf(subreport.link)) + ") AS outside ";
-                const auto inside = [&](const Figure& figure) {
-                    const std::string order =
-                        subreport.by.empty()
-                            ? "Id"
-                            : "row_number() OVER (ORDER BY (" + sqlOf(subreport.by) + ") COLLATE report, Id)";
-                    return "(SELECT " + order + " AS number, " + sqlOf(figure.of) + " AS shown, " +
-                           sqlOf(subreport.link) + " AS link FROM Orders)";
+                const std::string outside = fill("(" + bands + ") AS outside", sqlOf(subreport.link));
+                const auto inside = [&](const std::string& column) {
+                    return fill(
+                        "(SELECT row_number() OVER (ORDER BY ($) COLLATE report, Id) AS number, "
+                        "$ AS shown, $ AS link FROM Orders)",
+                        subreport.by.empty() ? "0" : sqlOf(subreport.by), sqlOf(column),
+                        sqlOf(subreport.link));
                 };
                 for (const Figure& figure : subreport.details)
-                    all[number++] = run("SELECT shown FROM " + outside + "JOIN " + inside(figure) +
-                                        " ON link = outside.v ORDER BY place, number");
+                    add("SELECT shown FROM $ JOIN $ ON link = outside.v ORDER BY place, number", outside,
+                        inside(figure.of));
                 for (const Figure& figure : subreport.footer)
-                    all[number++] = run("SELECT (SELECT CASE WHEN count(*) > 0 THEN " +
-                                        totalOf(figure, "shown") + " END FROM " + inside(figure) +
-                                        " WHERE link = outside.v) FROM " + outside + "ORDER BY place");
-                if (subreport.addsUp)
-                    all[end - 1] =
-                        run("SELECT sum(sum) OVER (ORDER BY place) FROM (SELECT place, "
-                            "(SELECT coalesce(sum(shown), 0) FROM " +
-                            inside({.of = "Units"}) + " WHERE link = outside.v) AS sum FROM " + outside +
-                            ") ORDER BY place");
-                number = end;
+                    add("SELECT (SELECT CASE WHEN count(*) > 0 THEN $ END FROM $ WHERE link = outside.v) "
+                        "FROM $ ORDER BY place",
+                        fill(named(totals, figure.total).sql, "shown"), inside(figure.of), outside);
+                if (subreport.addsUp) {
+                    add("SELECT sum(sum) OVER (ORDER BY place) FROM (SELECT place, (SELECT "
+                        "coalesce(sum(shown), 0) "
+                        "FROM $ WHERE link = outside.v) AS sum FROM $) ORDER BY place",
+                        inside("Units"), outside);
+                } else {
+                    ++number;
+                }
             }
-            for ([[maybe_unused]] const Grid& chart : band.charts)
-                all[number++] = run("SELECT 'picture' FROM (" + fill(bands, "0") + ") ORDER BY place");
+            for (std::size_t count = band.charts.size(); count > 0; --count)
+                add("SELECT 'picture' FROM ($) ORDER BY place", fill(bands, "0"));
             for (const Grid& crossTab : band.crossTabs) {
                 std::vector<std::string>& cells = all[number++];
                 for (const std::string& place :
-                     run("SELECT coalesce(place, 0) FROM (" + fill(bands, "0") + ") ORDER BY place"))
-                    addCells(cells, crossTab,
-                             sameGroup(group, "(SELECT ", " FROM r WHERE at = " + place + ")"));
+                     run(fill("SELECT place FROM ($) ORDER BY place", fill(bands, "0"))))
+                    addCells(
+                        cells, crossTab,
+                        fill(" FROM every WHERE g$ = (SELECT g$ FROM r WHERE at = $)", group, group, place));
             }
         });
         // Records fire it as they are read.
         if (!design_.alert.empty())
             all[alertNumber] =
-                run("SELECT count(*) FROM every WHERE " + std::string(named(selections, design_.alert).sql));
+                run(fill("SELECT count(*) FROM every WHERE $", named(selections, design_.alert).sql));
         return all;
     }
 
@@ -206,72 +202,61 @@ private:
         return std::string("INSERT INTO \"") + table + "\" VALUES (" + std::to_string(id) +
                ((", " + values) + ...) + ");";
     }
-    // The expression in the place of each $.
-    static std::string fill(const std::string& pattern, const std::string& expression) {
+    // With a part in the place of each $, and the last one in that of all others.
+    static std::string fill(std::string_view pattern, const auto&... parts) {
+        const auto textOf = [](const auto& part) {
+            if constexpr (std::is_arithmetic_v<std::decay_t<decltype(part)>>)
+                return std::to_string(part);
+            else
+                return std::string(part);
+        };
+        const std::string texts[] = {textOf(parts)...};
         std::string sql;
-        for (const char c : pattern) sql += c == '$' ? "(" + expression + ")" : std::string(1, c);
+        for (std::size_t count = 0; const char c : pattern)
+            sql += c == '$' ? texts[std::min(count++, std::size(texts) - 1)] : std::string(1, c);
         return sql;
     }
     static std::string sqlOf(const std::string& column) { return named(columns, column).sql; }
+    static std::string descending(bool descends) { return descends ? "DESC" : ""; }
 
     std::string source() const {
         std::string sql = design_.isDistinct ? "(SELECT DISTINCT * FROM Orders)" : "Orders";
         if (!design_.join.empty())
-            sql += (design_.join == "left" ? " LEFT" : "") +
-                   std::string(" JOIN Customers ON Customer = CustomerId");
-        if (!design_.selection.empty())
-            sql += std::string(" WHERE ") + named(selections, design_.selection).sql;
-        return sql;
-    }
-    static std::string descending(bool descends) { return descends ? " DESC" : ""; }
-    static std::string keysOf(int groups) {
-        std::string sql = "1";
-        for (int number = 1; number <= groups; ++number) sql += ", k" + std::to_string(number);
+            sql += fill(" $ JOIN Customers ON Customer = CustomerId", design_.join == "left" ? "LEFT" : "");
+        if (!design_.selection.empty()) sql += fill(" WHERE $", named(selections, design_.selection).sql);
         return sql;
     }
 
     // The record that each band shows, with the value v, which is still open. A header has its first one, a
     // footer the last.
     static std::string recordOf(const std::string& name, const Band& band, int group) {
-        std::string sql = "SELECT *, " + std::string(name[1] == 'F' ? "max" : "min") +
-                          "(at) AS place FROM (SELECT *, $ AS v FROM r)";
-        if (name == "D") sql += " GROUP BY at";
-        if (group > 0) sql += " GROUP BY " + keysOf(group).substr(3);
-        if (band.hiddenWhen.empty()) return sql;
-        return "SELECT * FROM (" + sql + ") WHERE NOT coalesce(" + named(selections, band.hiddenWhen).sql +
-               ", 0)";
+        return fill(
+            "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM r) GROUP BY $) WHERE NOT "
+            "coalesce($, 0)",
+            name[1] == 'F' ? "max" : "min", "$", name == "D" ? "at" : "g" + std::to_string(group),
+            band.hiddenWhen.empty() ? "0" : named(selections, band.hiddenWhen).sql);
     }
     // For any record r.
     std::string valueOf(const Figure& figure, int group) const {
         std::string value = sqlOf(figure.of);
-        if (figure.isInText) return "'<' || coalesce(" + value + ", '') || '>'";
+        if (figure.isInText) return fill("'<' || coalesce($, '') || '>'", value);
         if (figure.total.empty()) return value;
+        const std::string total = named(totals, figure.total).sql;
         if (!figure.runs.empty()) {
             if (!figure.only.empty())
-                value = "CASE WHEN " + std::string(named(selections, figure.only).sql) + " THEN " + value +
-                        " END";
-            if (figure.runs == "variable") value = "coalesce(" + value + ", 0)";
-            return totalOf(figure, value) + " OVER (PARTITION BY " + keysOf(figure.anewIn.value_or(0)) +
-                   " ORDER BY at)";
+                value = fill("CASE WHEN $ THEN $ END", named(selections, figure.only).sql, value);
+            if (figure.runs == "variable") value = fill("coalesce($, 0)", value);
+            return fill("$ OVER (PARTITION BY g$ ORDER BY at)", fill(total, value),
+                        figure.anewIn.value_or(0));
         }
         const auto totalIn = [&](int of) {
-            return "(SELECT " + totalOf(figure, value) + " FROM every AS other WHERE " +
-                   sameGroup(of, "r.", "") + ")";
+            return fill("(SELECT $ FROM every AS other WHERE other.g$ = r.g$)", fill(total, value), of);
         };
-        const std::string total = totalIn(figure.ofGroup.value_or(group));
-        if (!figure.shareOf) return total;
+        const std::string part = totalIn(figure.ofGroup.value_or(group));
         // Nothing is no part of nothing.
-        return "CASE " + total + " WHEN 0 THEN 0 ELSE 100.0 * " + total + " / " + totalIn(*figure.shareOf) +
-               " END";
-    }
-    // For a record `other`, and one whose keys are found between the two texts.
-    static std::string sameGroup(int groups, const std::string& before, const std::string& after) {
-        std::string sql = "1";
-        for (int number = 1; number <= groups; ++number) {
-            const std::string key = "k" + std::to_string(number);
-            sql += " AND other." + key + " IS " + before + key + after;
-        }
-        return sql;
+        return figure.shareOf
+                   ? fill("CASE $ WHEN 0 THEN 0 ELSE 100.0 * $ / $ END", part, part, totalIn(*figure.shareOf))
+                   : part;
     }
     // A row or column of a cross-tab: the names of its groups, and the conditions of all records, of those in
     // its outermost group and so on.
@@ -285,11 +270,11 @@ private:
         const std::size_t depth = outer.names.size();
         if (depth < by.size()) {
             const std::string sql = sqlOf(by[depth]), &condition = outer.conditions.back();
-            for (const std::string& key : run("SELECT DISTINCT quote(" + sql + ")" + records + condition +
-                                              " ORDER BY " + sql + " COLLATE report")) {
+            for (const std::string& key : run(fill("SELECT DISTINCT quote($) $ $ ORDER BY $ COLLATE report",
+                                                   sql, records, condition, sql))) {
                 Line line = outer;
                 line.names.push_back(run("SELECT " + key).front());
-                line.conditions.push_back(condition + " AND " + sql + " IS " + key);
+                line.conditions.push_back(fill("$ AND $ IS $", condition, sql, key));
                 std::ranges::copy(linesOf(by, records, line), std::back_inserter(lines));
             }
         }
@@ -301,9 +286,8 @@ private:
         return lines;
     }
     // Line after line, below the names of the columns.
-    void addCells(std::vector<std::string>& cells, const Grid& crossTab, const std::string& where) const {
-        const std::string records = " FROM every AS other WHERE " + where;
-        if (crossTab.amounts.empty() || run("SELECT 1" + records).empty()) return;
+    void addCells(std::vector<std::string>& cells, const Grid& crossTab, const std::string& records) const {
+        if (crossTab.amounts.empty()) return;
         const std::vector<Line> rows = linesOf(crossTab.rows, records, Line()),
                                 across = linesOf(crossTab.across, records, Line());
         for (std::size_t level = 0; level < across.front().names.size(); ++level) {
@@ -313,30 +297,29 @@ private:
         for (const Line& row : rows) {
             for (const Amount& amount : crossTab.amounts) {
                 cells.insert(cells.end(), row.names.begin(), row.names.end());
-                for (const Line& column : across) {
-                    const auto valueIn = [&](std::size_t groups, const std::string& value) {
-                        return "(SELECT CASE WHEN count(*) > 0 THEN " + value + " ELSE 0 END" + records +
-                               row.conditions[groups] + column.conditions.back() + ")";
-                    };
-                    const std::size_t depth = row.conditions.size() - 1,
-                                      whole = static_cast<std::size_t>(amount.shareOf.value_or(0));
-                    std::string value = fill(named(totals, amount.total).sql, sqlOf(amount.of));
-                    if (amount.shareOf)
-                        value = "CASE WHEN " + value + " IS NOT NULL THEN " +
-                                (whole > depth
-                                     ? "100"
-                                     : "coalesce(100.0 * " + value + " / " + valueIn(whole, value) + ", 0)") +
-                                " END";
-                    // Those of whole numbers are whole.
-                    if (amount.shareOf && (amount.total == "count" || amount.total == "distinct"))
-                        value = "CAST(" + value + " AS INTEGER)";
-                    cells.push_back(run("SELECT " + valueIn(depth, value)).front());
-                }
+                for (const Line& column : across)
+                    cells.push_back(run("SELECT " + cell(amount, records, row, column)).front());
             }
         }
     }
-    static std::string totalOf(const Figure& figure, const std::string& value) {
-        return fill(named(totals, figure.total).sql, value);
+    static std::string cell(const Amount& amount, const std::string& records, const Line& row,
+                            const Line& column) {
+        const Total& kind = named(totals, amount.total);
+        const auto valueIn = [&](std::size_t groups, const std::string& value) {
+            return fill("(SELECT CASE WHEN count(*) > 0 THEN $ ELSE $ END $ $ $)", value,
+                        amount.shareOf ? "0" : kind.ofNothing, records, row.conditions[groups],
+                        column.conditions.back());
+        };
+        const std::size_t depth = row.conditions.size() - 1;
+        const std::string total = fill(kind.sql, sqlOf(amount.of));
+        if (!amount.shareOf) return valueIn(depth, total);
+        const auto whole = static_cast<std::size_t>(*amount.shareOf);
+        const std::string share =
+            whole > depth ? "100" : fill("coalesce(100.0 * $ / $, 0)", total, valueIn(whole, total));
+        // Those of whole numbers are whole.
+        const bool isWhole = amount.total == "count" || amount.total == "distinct";
+        return valueIn(depth, fill("CASE WHEN $ IS NOT NULL THEN CAST($ AS $) END", total, share,
+                                   isWhole ? "INTEGER" : "REAL"));
     }
     static int compare(void*, int leftSize, const void* left, int rightSize, const void* right) {
         const std::string_view first(static_cast<const char*>(left), static_cast<std::size_t>(leftSize));

@@ -209,14 +209,15 @@ struct Total {
     int type;  // of QVSummaryType
     const char* sql;
     bool isForNumbers = false;
+    const char* ofNothing = "NULL";
 };
 inline constexpr Total totals[] = {
-    {"sum", "Sum", 0, "sum($)", true},
+    {"sum", "Sum", 0, "sum($)", true, "0"},
     {"average", "Average", 1, "avg($)", true},
-    {"greatest", "Maximum", 4, "max($ COLLATE report)"},
-    {"least", "Minimum", 5, "min($ COLLATE report)"},
-    {"count", "Count", 6, "count($)"},
-    {"distinct", "DistinctCount", 9, "count(DISTINCT $)"},
+    {"greatest", "Maximum", 4, "max(($) COLLATE report)"},
+    {"least", "Minimum", 5, "min(($) COLLATE report)"},
+    {"count", "Count", 6, "count($)", false, "0"},
+    {"distinct", "DistinctCount", 9, "count(DISTINCT $)", false, "0"},
 };
 
 struct Period {

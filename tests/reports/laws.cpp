@@ -342,7 +342,6 @@ void theServerGroupsAsReportsDo(Trial& trial) {
     expectSame("no more grouped on the server", trial.print(report), expected);
 }
 
-// The least of all integers has no absolute value.
 void serversGiveTheSamePages(Trial& trial) {
     // Its SQL expression is for the others.
     if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
@@ -371,39 +370,35 @@ void serversGiveTheSamePages(Trial& trial) {
     print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
 }
 
-void failuresLeaveNoTrace(Trial& trial) {
+// At any record, page or line.
+void failuresAndCancelsLeaveNoTrace(Trial& trial) {
     const Report report = trial.report();
     const auto& expected = trial.expected();
-    for (int count = 0; count < 2; ++count) {
-        trial.answers.run(
-            "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
-            "abs(-9223372036854775807 - (Id = " +
-            std::to_string(1 + trial.below(trial.design.orders.size() + 1)) + "))");
-        try {
-            trial.print(report);
-        } catch (const Error&) {
-        }
-        trial.answers.run("DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
-        expectSame("after a failure", trial.print(report), expected);
-        report.DiscardSavedData();
-    }
-}
-
-void cancelsLeaveNoTrace(Trial& trial) {
-    const Report report = trial.report();
-    const auto& expected = trial.expected();
-    for (int count = 0; count < 2; ++count) {
-        int left = trial.below(20);
-        const auto cancel = [&] {
-            if (left-- == 0) report.CancelPrinting();
-        };
-        {
-            const auto pages = report.BeforeFormatPage([&](int) { cancel(); });
-            const auto details = report.Sections().Item("D").format([&](Object) { cancel(); });
+    for (int count = 0; count < 3; ++count) {
+        if (trial.below(2) == 0) {
+            trial.history += "failure; ";
+            // The least of all integers has no absolute value.
+            trial.answers.run(
+                "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
+                "abs(-9223372036854775807 - (Id = " +
+                std::to_string(1 + trial.below(trial.design.orders.size() + 1)) + "))");
+            try {
+                trial.print(report);
+            } catch (const Error&) {
+            }
+            trial.answers.run("DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+        } else {
+            trial.history += "cancel; ";
+            int left = trial.below(20);
+            const auto cancel = [&](auto&&) {
+                if (left-- == 0) report.CancelPrinting();
+            };
+            const auto pages = report.BeforeFormatPage(cancel);
+            const auto details = report.Sections().Item("D").format(cancel);
             trial.exported(report, qvEFTHTML40);
         }
-        expectSame("after a cancel", trial.print(report), expected);
-        if (count == 0) report.DiscardSavedData();
+        expectSame("after a failure or cancel", trial.print(report), expected);
+        if (trial.below(2) == 0) report.DiscardSavedData();
     }
 }
 
@@ -420,7 +415,6 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"hosts get the same rows", hostsGetTheSameRows, true},
                             {"the server groups as reports do", theServerGroupsAsReportsDo},
                             {"servers give the same pages", serversGiveTheSamePages, true},
-                            {"failures leave no trace", failuresLeaveNoTrace, true},
-                            {"cancels leave no trace", cancelsLeaveNoTrace, true}};
+                            {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
 
 }  // namespace varnock::reports

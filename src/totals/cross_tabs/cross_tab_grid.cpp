@@ -34,6 +34,15 @@ void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& w
     }
 }
 
+// The sum of no records is 0, and so is their number; they have no average and no maximum.
+const void* valueOfNothing(const RDFieldDefinition& summaryField) {
+    static constexpr double zero = 0;
+    const auto* summary = objectCast<const RDSummaryFieldDefinitionBase>(&summaryField);
+    const bool isZero = summary && (summary->operation() == QVSummaryType::sum ||
+                                    isCount(summary->operation()) || summary->isAnyPercentage());
+    return isZero && isNumericType(summary->valueType()) ? &zero : nullptr;
+}
+
 }  // namespace
 
 DSCrossTabGrid::DSCrossTabGrid(RDGridObject& crossTab, const DSSummaryInfoList& summaries,
@@ -49,9 +58,8 @@ const DSSummaryValues* DSCrossTabGrid::findCell(WORD row, WORD column) const noe
 }
 
 const void* DSCrossTabGrid::getValueSlot(WORD row, WORD column, const RDFieldDefinition& summaryField) const {
-    static constexpr double zero = 0;
     const DSSummaryValues* values = findCell(row, column);
-    if (!values) return isNumericType(summaryField.valueType()) ? &zero : nullptr;
+    if (!values) return valueOfNothing(summaryField);
     const std::optional<WORD> index = summaries_->findSummaryIndex(summaryField);
     return index && (*summaries_)[*index].resultType() == summaryField.valueType()
                ? values->getValueSlotAt(*index)

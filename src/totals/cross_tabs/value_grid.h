@@ -57,7 +57,7 @@ struct DSGridCell {
 
     // No record fell here.
     bool isEmpty() const;
-    // In the layout of the summary field; none for no value. An empty cell has 0 for numbers.
+    // In the layout of the summary field; none for no value. An empty cell has 0 for sums and counts.
     const void* getValueSlot(const RDFieldDefinition& summaryField) const;
 };
 

@@ -42,6 +42,7 @@ protected:
 };
 
 TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
+    runSqlite(database, "DELETE FROM L WHERE Region = 'East' AND Kind = 'tea'");
     // Their values are in the saved data then.
     for (const char* field : {"{L.Weight}", "{L.City}", "{L.Amount}", "{L.Region}"}) put("D", field);
     areaOf(report, "D").Suppress(true);
@@ -51,7 +52,8 @@ TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     CrossTabObject crossTab = nullptr;
     const auto summaries = [&] { return crossTab.SummaryFields(); };
     const auto rows = [&] { return crossTab.RowGroups(); };
-    const std::string largest = "max(Weight) FILTER (WHERE #)";
+    // No records have a sum, but no largest one.
+    const std::string largest = "coalesce(max(Weight) FILTER (WHERE #), '')";
     const struct {
         std::function<void()> change;
         std::string figures;
