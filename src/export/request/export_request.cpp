@@ -14,6 +14,7 @@
 #include "model/report/report_definition.h"
 #include "platform/ui/host_windows.h"
 #include "records/parameters/run_parameters.h"
+#include "records/source/source_errors.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
@@ -70,6 +71,7 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);
     setCurrentError(chain).ignore();
     if (isCancel) return S_OK;
+    if (chain && chain->hasCode(sourceErrors::firstPass)) report_->undoUnfinishedRefresh();
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
     // `memoryFull` and `notImplemented` have results of their own, without a text.
     if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)

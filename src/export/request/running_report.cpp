@@ -210,11 +210,21 @@ void RunningReport::undoRefresh(Refresh refresh) {
     SharedObjectPool& pool = document_.getSharedObjectPool();
     pool.purge();
     pool.putBack(std::move(refresh.runs));
+    takeRecordsBack();
+    if (refresh.formerRun) setRun(*refresh.formerRun.get());
+    isPromptPending_ = refresh.wasPromptPending;
+}
+
+void RunningReport::undoUnfinishedRefresh() {
+    if (!document_.dataSourceManager().hasRecordsFromBeforeRefresh()) return;
+    document_.discardViewFormatInfos();
+    takeRecordsBack();
+}
+
+void RunningReport::takeRecordsBack() {
     document_.dataSourceManager().undoRefresh();
     for (const DataDocument* subreport : document_.subreportDocuments())
         subreport->dataSourceManager().undoRefresh();
-    if (refresh.formerRun) setRun(*refresh.formerRun.get());
-    isPromptPending_ = refresh.wasPromptPending;
 }
 
 void RunningReport::poll() {

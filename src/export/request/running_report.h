@@ -64,6 +64,8 @@ public:
     };
     Refresh beginRefresh();
     void undoRefresh(Refresh refresh);
+    // Reading has failed, perhaps in a subreport. The report and its subreports go back together.
+    void undoUnfinishedRefresh();
 
     // These two are for use after a `setUpView` that has succeeded.
     DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }
@@ -79,6 +81,7 @@ private:
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
     ErrorNumber readRecords();
+    void takeRecordsBack();
     // On the job's thread, whenever it has got further.
     void poll();
     void setRun(DSReportParametersRef& run) { run_ = ParametersUse(&run); }

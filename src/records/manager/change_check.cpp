@@ -172,13 +172,19 @@ void DataSourceManager::takeFormerRunsBack() const {
 }
 
 void DataSourceManager::beginRefresh() {
-    origins_.renew(report());
+    origins_.refresh(report());
     forgetDatabase();
 }
 
 void DataSourceManager::undoRefresh() {
-    origins_.undoRenewal();
+    origins_.undoRefresh();
     resetDataSetStates();
+}
+
+bool DataSourceManager::hasRecordsFromBeforeRefresh() const {
+    return std::ranges::any_of(readingSources(), [this](const DSDataSource* source) {
+        return source->formerRun() && source->formerRun()->analysis->rowsOrigin() == origins_.beforeRefresh();
+    });
 }
 
 void DataSourceManager::beginTableChange() {

@@ -98,6 +98,8 @@ public:
     // were there.
     void beginRefresh();
     void undoRefresh();
+    // Not all subreports have been read since.
+    bool hasRecordsFromBeforeRefresh() const;
     // Around a change of where the tables are or how they are linked. The records are then read anew, unless
     // the change brings back the place that they came from.
     void beginTableChange();

@@ -65,6 +65,7 @@ void RowOrigins::begin(const RDReportDefinition& report) {
 bool RowOrigins::follow(const RDReportDefinition& report) {
     const Places now(report);
     if (now == places_[present_]) return false;
+    beforeRefresh_.reset();
     // The last of those that read from there.
     present_ = static_cast<DWORD>(places_.size());
     while (present_ > 0 && !(places_[present_ - 1] == now)) --present_;
@@ -77,14 +78,22 @@ bool RowOrigins::follow(const RDReportDefinition& report) {
 
 void RowOrigins::renew(const RDReportDefinition& report) {
     begin(report);
-    beforeRenewal_ = std::exchange(present_, static_cast<DWORD>(places_.size()));
-    places_.push_back(places_[beforeRenewal_]);
+    const DWORD former = std::exchange(present_, static_cast<DWORD>(places_.size()));
+    places_.push_back(places_[former]);
+    beforeRefresh_.reset();
 }
 
-void RowOrigins::undoRenewal() {
+void RowOrigins::refresh(const RDReportDefinition& report) {
+    const DWORD former = present_;
+    renew(report);
+    beforeRefresh_ = former;
+}
+
+void RowOrigins::undoRefresh() {
+    if (!beforeRefresh_) return;
     // Nothing comes back to what was read meanwhile.
     places_[present_] = {};
-    present_ = beforeRenewal_;
+    present_ = *std::exchange(beforeRefresh_, std::nullopt);
 }
 
 }  // namespace varnock

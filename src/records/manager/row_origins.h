@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "platform/text/string.h"
@@ -24,8 +25,10 @@ public:
     bool follow(const RDReportDefinition& report);
     // The database may give other rows now.
     void renew(const RDReportDefinition& report);
-    // The last `renew` counts for nothing.
-    void undoRenewal();
+    // The same, until `undoRefresh`. That does nothing once the tables have changed.
+    void refresh(const RDReportDefinition& report);
+    void undoRefresh();
+    std::optional<DWORD> beforeRefresh() const noexcept { return beforeRefresh_; }
 
 private:
     struct Places {
@@ -43,7 +46,7 @@ private:
     // By the numbers.
     std::vector<Places> places_{1};
     DWORD present_ = 0;
-    DWORD beforeRenewal_ = 0;
+    std::optional<DWORD> beforeRefresh_;
 };
 
 }  // namespace varnock

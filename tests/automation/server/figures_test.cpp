@@ -432,12 +432,13 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
     }
 }
 
-TEST_F(Figures, AFileHasAllFormerRecordsWhenOnlySomeCouldBeRefreshed) {
+TEST_F(Figures, AllFormerRecordsStayWhenOnlySomeCouldBeRefreshed) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     const std::vector<std::string> before = printedRows(report);
     throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
     failAt("CustomerId = 3");
     std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(report), before);
     EXPECT_EQ(printedRows(reopened(report)), before);
 }
 
