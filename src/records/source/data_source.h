@@ -92,8 +92,6 @@ public:
                             DSStatusSink* sink) override;
     // Reads on until the group of the level that holds the record has all its records.
     ErrorNumber completeGroup(WORD level, DWORD record, DSStatusSink* sink);
-    // How often the database was read to the end.
-    DWORD readings() const noexcept { return readings_; }
     // The report is changing: a pass stops at its next record, and nothing is read until the next check.
     void halt() noexcept { control_.halted = true; }
 
@@ -322,7 +320,7 @@ private:
     std::unique_ptr<DSTotaller> totaller_;
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
-    DWORD readings_ = 0;
+    ValueAge age_;
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;
     bool isLoadingTotaller_ = false;

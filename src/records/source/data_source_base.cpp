@@ -5,7 +5,9 @@
 
 #include "database/definition/database_definition.h"
 #include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/parameter_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/subreport_links.h"
 #include "model/objects/subreport_object.h"
@@ -26,17 +28,28 @@ DBDatabaseDefinition* databaseOfDocument(const RDReportDocument& document) {
     return document.reportDefinition() ? DBDatabaseDefinition::of(*document.reportDefinition()) : nullptr;
 }
 
-// Whether the two sets differ only in what columns of the main report's records hand to the subreport.
+// Other records have other values of it. A formula may also have come to others itself.
+bool isValueOfRecord(const RDFieldDefinition* field, bool areFormulasSame) {
+    const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
+    if (!formula) {
+        return objectCast<RDDatabaseFieldDefinition>(field) ||
+               objectCast<RDSQLExpressionFieldDefinition>(field);
+    }
+    return areFormulasSame && formula->isConstantFormula() && !formula->facts().usesPageTimeSpecials &&
+           !formula->facts().usesCurrentDateTime;
+}
+
+// Whether the two sets differ only in what the main report's records hand to the subreport.
 bool servesOtherRecord(const RDSubreportObject& subreport, const DSDataSourceParameters& one,
-                       const DSDataSourceParameters& other) {
-    const auto comesFromColumn = [&](WORD parameter) {
+                       const DSDataSourceParameters& other, bool areFormulasSame) {
+    const auto comesFromRecord = [&](WORD parameter) {
         const auto* link = subreport.links() ? subreport.links()->findLink(parameter) : nullptr;
-        return link && objectCast<RDDatabaseFieldDefinition>(link->mainField());
+        return link && isValueOfRecord(link->mainField(), areFormulasSame);
     };
     return std::ranges::all_of(one.values(), [&](const auto& value) {
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
         const DSPromptingVarValue* present = field ? other.findValue(field->parameterNumber()) : nullptr;
-        return present && (comesFromColumn(field->parameterNumber()) || value->hasEqualValues(*present));
+        return present && (comesFromRecord(field->parameterNumber()) || value->hasEqualValues(*present));
     });
 }
 
@@ -183,7 +196,7 @@ bool DSDataSourceBase::isHalted() const {
 void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const auto [entry, isNew] = links_.try_emplace(source.handle());
     entry->second.generation = generation_;
-    entry->second.readings = recordHolder().readings();
+    entry->second.age = recordHolder().age_;
     if (!isNew) return;
     entry->second.source.set(&source);
     entry->second.source.whenEnded([this](DSDataSourceBase& ended) { links_.erase(ended.handle()); });
@@ -215,8 +228,9 @@ void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDoc
         if (!object || object->isOnDemandSubreport()) return true;
         const auto present = shown.find(&subreport);
         return present != shown.end() &&
-               (link.readings != recordHolder().readings() ||
-                !servesOtherRecord(*object, link.source->parameters(), present->second->parameters()));
+               (link.age.readings != recordHolder().age_.readings ||
+                !servesOtherRecord(*object, link.source->parameters(), present->second->parameters(),
+                                   link.age.formulas == recordHolder().age_.formulas));
     };
     // The end of one source may be that of others, whose links then go by themselves.
     std::vector<DWORD> handles;

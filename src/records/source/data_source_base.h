@@ -172,13 +172,19 @@ public:
     void clearAlertInstances() noexcept { alertInstances_.clear(); }
 
 protected:
+    // How often the database was read to the end, and how often formulas have changed.
+    struct ValueAge {
+        DWORD readings = 0;
+        DWORD formulas = 0;
+    };
+
     DSDataSourceBase(DataDocument& document, const DSDataSourceParameters& parameters);
 
 private:
     struct Link {
         DataSourceUse source;
         DWORD generation = 0;
-        DWORD readings = 0;
+        ValueAge age;
     };
 
     void parametersChanged();

@@ -19,11 +19,12 @@ protected:
         report.RecordSortFields().Add(columnOf(report, column), qvAscendingOrder);
     }
     // The customers, each with a subreport of its orders in the given section.
-    Report customersWithOrders(const char* section) {
+    Report customersWithOrders(const char* section, const char* link = "{Customers.Id}") {
         report = newReport({"Customers"});
+        addFormula(report, "Key", "{Customers.Id} * 1");
         groupBy("Id");
         const auto object = addSubreport(report, section, "Orders");
-        object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+        object.Links().Add(link, "{Orders.CustomerId}");
         return object.OpenSubreport();
     }
 
@@ -332,9 +333,7 @@ TEST_F(Figures, SqlExpressionsNeedNoDatabaseWhenTheirTableIsUsedByNothingElse) {
 }
 
 TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
-    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
-    const std::vector<std::string> all = printedRows(report);
-    std::filesystem::rename(database, folder.path("away.db"));
+    const std::string away = folder.path("away.db");
     const std::string file = folder.path("kept.rpt");
     const std::function<void(bool)> ways[] = {
         [&](bool leaves) { report.RecordSelectionFormula(leaves ? "{Customers.Id} > 3" : ""); },
@@ -344,17 +343,24 @@ TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
                 .ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType,
                                   leaves ? "{Customers.Id} > 3" : "");
         }};
-    for (const auto& leaveOut : ways) {
-        for (const bool isSaved : {false, true}) {
-            leaveOut(true);
-            EXPECT_NE(printedRows(report), all);
-            if (isSaved) {
-                report.Save(file);
-                report = application.OpenReport(file, qvOpenReportByTempCopy);
+    for (const char* link : {"{Customers.Id}", "{@Key}"}) {
+        showPlainly(customersWithOrders("D", link), "D", {"{Orders.Id}"});
+        const std::vector<std::string> all = printedRows(report);
+        std::filesystem::rename(database, away);
+        for (const auto& leaveOut : ways) {
+            for (const bool isSaved : {false, true}) {
+                SCOPED_TRACE(link + std::to_string(&leaveOut - ways) + std::to_string(isSaved));
+                leaveOut(true);
+                EXPECT_NE(printedRows(report), all);
+                if (isSaved) {
+                    report.Save(file);
+                    report = application.OpenReport(file, qvOpenReportByTempCopy);
+                }
+                leaveOut(false);
+                EXPECT_EQ(printedRows(report), all);
             }
-            leaveOut(false);
-            EXPECT_EQ(printedRows(report), all);
         }
+        std::filesystem::rename(away, database);
     }
 }
 
