@@ -6,6 +6,7 @@
 #include "automation/areas/section_references.h"
 #include "automation/formats/condition_formulas.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
@@ -129,8 +130,12 @@ std::vector<RDArea*> areasOf(const RDReportDefinition& report) {
 struct AreasMembers : ReportCollectionMembers {
     static std::size_t Count(RDReportDefinition& report) { return areasOf(report).size(); }
     static RDArea& Item(RDReportDefinition& report, Argument index) {
-        if (const auto code = index.find<TextView>())
-            return existing(findAreaByCode(report, *code), DISP_E_BADINDEX);
+        if (const auto code = index.find<TextView>()) {
+            RDArea* const area = findAreaByCode(report, *code);
+            require(area, DISP_E_BADINDEX,
+                    u"There is no such area. They are called as their first sections are, such as \"GH1\".");
+            return *area;
+        }
         const std::vector<RDArea*> areas = areasOf(report);
         return *areas[placeOf(index.as<LONG>(), areas.size())];
     }

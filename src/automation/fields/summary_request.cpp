@@ -33,9 +33,13 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
         require(whole < place.getLevel(), E_INVALIDARG, wantsOuterGroup);
         if (whole > 0) settings.whole = report.getAreaPairForLevel(whole);
     } else if (takesParameter(settings.operation)) {
+        require(secondFieldOrFactor.isGiven(), E_INVALIDARG,
+                u"This summary wants its N or its percentile as the last argument.");
         settings.operationParameter =
             narrowed<WORD>(narrowed<std::int16_t>(secondFieldOrFactor.as<LONG>(E_INVALIDARG)));
     }
+    require(secondFieldOrFactor.isGiven() || !takesSecondField(settings.operation), E_INVALIDARG,
+            u"This summary wants a second field as its last argument, such as the weights of an average.");
     const FieldReference second =
         takesSecondField(settings.operation) ? requireField(report, secondFieldOrFactor) : FieldReference();
     require(!second || second->getKind() != FieldKind::summary);

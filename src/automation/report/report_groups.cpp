@@ -69,6 +69,13 @@ void alignWithDetails(RDReportDefinition& report) {
     }
 }
 
+// The place, from 0, of a group that a host counts from 1.
+std::size_t placeOfGroup(std::int16_t number, std::size_t count, Outcome failure) {
+    require(number >= 1 && static_cast<std::size_t>(number) <= count, failure,
+            u"Groups count from 1; only AddGroup counts from 0.");
+    return static_cast<std::size_t>(number - 1);
+}
+
 }  // namespace
 
 CString SelectionText::operator()(HostedReport& report) const {
@@ -116,7 +123,7 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
 void ReportGroupMembers::DeleteGroup(HostedReport& report, std::int16_t number) {
     RDReportDefinition& definition = changeable(*report.subject());
     const std::vector<RDGroupAreaPair*> groups = definition.groups();
-    RDGroupAreaPair& group = *groups[placeOf(number, groups.size(), E_INVALIDARG)];
+    RDGroupAreaPair& group = *groups[placeOfGroup(number, groups.size(), E_INVALIDARG)];
     definition.deleteGroup(group);
     report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(number));
 }
@@ -124,8 +131,8 @@ void ReportGroupMembers::DeleteGroup(HostedReport& report, std::int16_t number) 
 void ReportGroupMembers::SwapGroups(HostedReport& report, std::int16_t first, std::int16_t second) {
     RDReportDefinition& definition = changeable(*report.subject());
     std::vector<RDGroupAreaPair*> order = definition.groups();
-    std::swap(order[placeOf(first, order.size(), refusal::invalidGroupNumber)],
-              order[placeOf(second, order.size(), refusal::invalidGroupNumber)]);
+    std::swap(order[placeOfGroup(first, order.size(), refusal::invalidGroupNumber)],
+              order[placeOfGroup(second, order.size(), refusal::invalidGroupNumber)]);
     definition.reorderGroups(order);
     report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(std::min(first, second)));
 }

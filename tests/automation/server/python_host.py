@@ -192,6 +192,10 @@ class PythonHost(unittest.TestCase):
                 (lambda: setattr(report.Sections['D'], 'Name', report.Sections['PH'].Name), varnock.Error,
                  'no other part'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
+                (lambda: report.Areas['X'], varnock.Error, 'There is no such area.'),
+                (lambda: report.DeleteGroup(0), varnock.Error, 'Groups count from 1'),
+                (lambda: report.Sections['RF'].AddSummaryFieldObject('{Orders.Price}', varnock.qvSTDWeightedAvg, 0, 0),
+                 varnock.Error, 'such as the weights'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
                 mistake()
