@@ -56,7 +56,8 @@ CString DSChartInstance::getSubtitle() {
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
-    return namesGroup ? subtitleForGroup(names[level - 1]) : CString();
+    if (!namesGroup) return {};
+    return subtitleForGroup(groupName().empty() ? names[level - 1] : groupName());
 }
 
 SIZE DSChartInstance::getObjectSize() {

@@ -64,7 +64,9 @@ ErrorNumber loadInstance(TslvStream& stream, std::unique_ptr<DSObjectInstance>& 
 
 DSObjectInstance* DSObjectInstanceManager::getInstance(RecordCursor& cursor, RDReportObject& object) {
     DSObjectInstanceKey key;
-    return key.build(cursor, object) ? nullptr : findOrCreateInstance(key);
+    DSObjectInstance* const instance = key.build(cursor, object) ? nullptr : findOrCreateInstance(key);
+    if (instance) instance->nameGroup(cursor);
+    return instance;
 }
 
 DSObjectInstance* DSObjectInstanceManager::findOrCreateInstance(const DSObjectInstanceKey& key) {

@@ -91,6 +91,16 @@ ErrorNumber DSObjectInstanceKey::build(RecordCursor& cursor, RDReportObject& for
     return errors::none;
 }
 
+void DSObjectInstance::nameGroup(RecordCursor& cursor) {
+    groupName_ = CString();
+    const WORD level = key_.object->isAnalysisObject() ? groupLevelOf(*key_.object) : 0;
+    const RDGroupAreaPair* group =
+        level > 0 ? key_.dataSource->reportContext().getGroupState(level - 1) : nullptr;
+    if (!group || !cursor.currentRecord() ||
+        getGroupNameText(*cursor.currentRecord(), group->groupOptions(), groupName_, &cursor))
+        groupName_ = CString();
+}
+
 bool DSObjectInstanceKey::isEqual(const DSObjectInstanceKey& other) const {
     return object == other.object && dataSource && other.dataSource &&
            &dataSource->recordHolder() == &other.dataSource->recordHolder() &&

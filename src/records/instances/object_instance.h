@@ -40,6 +40,9 @@ class DSObjectInstance : public CZObjectWithDependencies {
     ~DSObjectInstance() override;
 
     const DSObjectInstanceKey& key() const noexcept { return key_; }
+    // The name under which the report shows the group around a chart or map; empty until a cursor has asked
+    // for the instance.
+    const CString& groupName() const noexcept { return groupName_; }
     // It came from saved data; only such instances are saved again.
     bool isFilled() const noexcept { return filled_; }
     // The generation of its data source when it was last handed out.
@@ -71,7 +74,11 @@ protected:
 private:
     friend class DSObjectInstanceManager;
 
+    // For the cursor's current record.
+    void nameGroup(RecordCursor& cursor);
+
     DSObjectInstanceKey key_;
+    CString groupName_;
     CZObjectWithDependencies* valueGrid_ = nullptr;
     DWORD stamp_ = 0;
     bool filled_ = false;

@@ -130,6 +130,8 @@ TEST_F(HostCharts, ASubtitleThatIsLeftToTheHostKeepsWhatItShows) {
     chart.IsSubTitleByDefault(true).IsSubTitleByDefault(false);
     for (const auto& same : {report, reopened(report)})
         EXPECT_THAT(printedText(same), HasSubstr("For Europe"));
+    report.GroupNameFields()[1].GroupNameConditionFormula("UpperCase({Customers.Region})");
+    EXPECT_THAT(printedText(report), HasSubstr("For EUROPE"));
 }
 
 TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
