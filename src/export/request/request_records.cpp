@@ -130,7 +130,7 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         std::unique_ptr<RowWalk> walk = std::move(rowWalk_);
         if (!walk || !walk->leadsTo(report_->source(), first))
             walk = std::make_unique<RowWalk>(report_->source());
-        if (ErrorNumber error = walk->resume()) return error;
+        if (ErrorNumber error = walk->resume(*report_->parameters())) return error;
         for (; rowCount < wanted; ++rowCount) {
             bool isThere = false;
             if (ErrorNumber error = walk->moveTo(first + rowCount, isThere)) return error;

@@ -1,8 +1,14 @@
 #include "export/request/row_walk.h"
 
+#include <limits>
+
 #include "format/jobs/paged_document.h"
 #include "format/sections/work_lists.h"
+#include "model/objects/subreport_object.h"
+#include "model/report/report_definition.h"
+#include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
+#include "records/source/subreport_data.h"
 
 namespace varnock {
 
@@ -16,7 +22,8 @@ ErrorNumber RowWalk::pause() {
     return cursor_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables_);
 }
 
-ErrorNumber RowWalk::resume() {
+ErrorNumber RowWalk::resume(const DSReportParameters& run) {
+    run_ = &run;
     return variables_ ? cursor_.restoreFormulaVariables(variables_.get()) : errors::none;
 }
 
@@ -41,7 +48,8 @@ ErrorNumber RowWalk::moveOn() {
         if (cursor_.isAtEnd()) cursor_.markGroupBoundaries();
         if (ErrorNumber error = cursor_.showsDetails(isThere_)) return error;
     }
-    return isThere_ ? runFormulas() : errors::none;
+    // Without records, a report still has its header and footer.
+    return isThere_ || row_ == 0 ? runFormulas() : errors::none;
 }
 
 // Those that wait for the pages, in the order in which a page has their sections.
@@ -50,17 +58,42 @@ ErrorNumber RowWalk::runFormulas() {
         ErrorNumber error;
         for (const PFSectionWorkEntry& entry : area.sections) {
             if (!error) error = cursor_.evaluateDependentFormulas(*entry.section);
+            if (!error && entry.hasSubreports) error = runSubreports(*entry.section);
         }
         return error;
     };
     ErrorNumber error;
-    const LONG innermost = lists_->groupCount();
+    const LONG innermost = isThere_ ? lists_->groupCount() : 0;
     for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermost; ++level)
         error = run(lists_->header(static_cast<WORD>(level)));
-    if (!error) error = run(lists_->details());
+    if (!error && isThere_) error = run(lists_->details());
     for (LONG level = innermost; cursor_.endsGroups() && !error && level >= cursor_.endLevel(); --level)
         error = run(lists_->footer(static_cast<WORD>(level)));
     return error;
+}
+
+// Those that may change shared variables.
+ErrorNumber RowWalk::runSubreports(const RDSection& section) {
+    for (const auto& object : section.objects()) {
+        if (!object->isSubreportObject()) continue;
+        const auto& subreport = static_cast<const RDSubreportObject&>(*object);
+        if (subreport.checkSectionAndLinks(cursor_.dataSource()) ||
+            !subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr))
+            continue;
+        DSDataSourceBase* source = nullptr;
+        if (ErrorNumber error = findSubreportDataSource(subreport, *run_, cursor_, true, source))
+            return error;
+        if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source))
+            return error;
+        if (ErrorNumber error = source->startBackgroundProcessing(nullptr)) return error;
+        const SharedVariablesScope sharing(*source, cursor_);
+        RowWalk walk(*source);
+        bool isThere = false;
+        if (ErrorNumber error = walk.resume(*run_)) return error;
+        if (ErrorNumber error = walk.moveTo(std::numeric_limits<LONG>::max(), isThere)) return error;
+        source->releaseMemory();
+    }
+    return errors::none;
 }
 
 }  // namespace varnock

@@ -6,7 +6,9 @@
 
 namespace varnock {
 
+class DSReportParameters;
 class PFReportWorkLists;
+class RDSection;
 
 class RowWalk {
 public:
@@ -17,16 +19,18 @@ public:
     // Rows count from 1, and the walk begins before the first. `isThere` is cleared behind the last one.
     ErrorNumber moveTo(LONG row, bool& isThere);
     RecordCursor& cursor() noexcept { return cursor_; }
-    // Others may use the source's variables between these two.
+    // Others may use the source's variables between these two. The run must last until the pause.
+    ErrorNumber resume(const DSReportParameters& run);
     ErrorNumber pause();
-    ErrorNumber resume();
 
 private:
     ErrorNumber moveOn();
     ErrorNumber runFormulas();
+    ErrorNumber runSubreports(const RDSection& section);
 
     RecordCursor cursor_;
     const std::shared_ptr<const PFReportWorkLists> lists_;
+    const DSReportParameters* run_ = nullptr;
     CountedPtr<FLFormulaVariableSet> variables_;
     LONG row_ = 0;
     bool isThere_ = true;

@@ -237,6 +237,9 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
         "Orders GROUP BY 1");
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(report), expected);
+    const auto cells = report.GetNextRows(1, static_cast<int>(expected.size())).result;
+    EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders"),
+                ElementsAre(std::to_string(cells.as<std::vector<Value>>().back().as<int>())));
     const ShownMessages questions;
     const auto saved = reopened(report);
     EXPECT_THAT(questions.texts, testing::IsEmpty());
