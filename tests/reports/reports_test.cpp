@@ -127,6 +127,12 @@ TEST(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
                 .paperHeight = 700});
 }
 
+TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
+    expectLaws({.orders = {{.customer = 4}, {.customer = 4}},
+                .isDistinct = true,
+                .details = {.figures = {{.of = "Customer"}, {.of = "After"}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

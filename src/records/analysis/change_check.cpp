@@ -96,6 +96,9 @@ private:
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
+                // Fewer columns leave fewer records that differ.
+                if (!item.isInUse() && state_.report().databaseSettings.enableSelectDistinctRecords)
+                    changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
                 // Totals and keys read its values by their type.
