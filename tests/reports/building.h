@@ -66,7 +66,7 @@ public:
                  }});
         for (int number = 1; const Group& group : design_.groups) addGroup(group, number++);
         design_.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
-            Place place{name, group, number, band.charts.empty() && band.crossTabs.empty() ? 400 : 2500};
+            Place place{name, group, number, band.charts.empty() && band.crossTabs.empty() ? 400 : 3400};
             for (const Figure& figure : band.figures) {
                 addFigure(figure, place);
                 ++place.number;
@@ -136,11 +136,11 @@ private:
             const host::Section section = sectionOf(place);
             if (isThere) {
                 make(section);
-                section.Height(place.height);  // which grows with objects that are larger at first
             } else {
                 section.DeleteObject(name);
                 if (afterwards) afterwards();
             }
+            section.Height(place.height);  // or as much as the objects need
         };
         add({name + " in " + place.band, set, groups});
     }

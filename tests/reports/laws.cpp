@@ -275,7 +275,7 @@ void formatsHaveTheSameValues(Trial& trial) {
     for (const auto& [place, texts] : trial.expected().pages)
         for (const std::string& text : texts) words += text.starts_with("picture") ? "" : text + " ";
     trial.exported(report, qvEFTPortableDocFormat);
-    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path + "/exported")));
+    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path + "/exported", "-raw")));
     if (trial.design.countsPages) return;
     // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');

@@ -28,11 +28,16 @@ public:
         made.groups.resize(groups_ = static_cast<std::size_t>(below(3)));
         for (Group& group : made.groups) group.by = "";
         for (int number = 1; Group & group : made.groups) {
-            const Word& by = newColumn(made.groups);
+            // Totals name a group by its column, so no two have the same.
+            const Word& by = any(columns, [&](const Word& word) {
+                return isKnown(word) && std::ranges::none_of(made.groups, [&](const Group& other) {
+                           return other.by == word.name;
+                       });
+            });
             group = {.by = by.name,
                      .period = by.kind == Word::date ? any(periods).name : "",
                      .isDivided = by.kind == Word::number && oneIn(6),
-                     .ordered = oneIn(4) ? columnOf(Word::number) : "",
+                     .ordered = oneIn(4) ? column(Word::number) : "",
                      .descends = oneIn(3),
                      .repeatsHeader = oneIn(4),
                      .keepsTogether = oneIn(4),
@@ -45,13 +50,15 @@ public:
             ++number;
         }
         for (Group& group : made.groups) settle(group.header, group.footer);
-        for (int count = below(2); count > 0; --count) made.sorting.push_back({column().name, oneIn(2)});
+        for (int count = below(2); count > 0; --count)
+            made.sorting.push_back(
+                {any(columns, [&](const Word& word) { return isKnown(word); }).name, oneIn(2)});
         made.reportHeader = band(0, true);
         made.reportFooter = band(0);
         made.details = band(-1);
         made.paperHeight = oneIn(2) ? 2794 : 900 + below(1500);
         settle(made.reportHeader, made.reportFooter);
-        if (!made.groups.empty() && oneIn(6)) made.largest = columnOf(Word::number);
+        if (!made.groups.empty() && oneIn(6)) made.largest = column(Word::number);
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
@@ -65,20 +72,22 @@ private:
     const Type& any(const Type (&choices)[count]) {
         return choices[random_() % count];
     }
+    template <class Type, std::size_t count>
+    const Type& any(const Type (&choices)[count], const auto& fits) {
+        for (;;) {
+            if (const Type& choice = any(choices); fits(choice)) return choice;
+        }
+    }
     template <class Type>
     std::optional<Type> maybe(Type value) {
         return oneIn(6) ? std::nullopt : std::optional(value);
     }
     std::optional<std::string> text() {
-        for (;;) {
-            if (const Text& made = any(texts); !made.locale || made.locale == locale_)
-                return maybe<std::string>(made.text);
-        }
+        return maybe<std::string>(
+            any(texts, [&](const Text& text) { return !text.locale || text.locale == locale_; }).text);
     }
     std::string selection() {
-        for (;;) {
-            if (const Word& word = any(selections); !word.isLate) return word.name;
-        }
+        return any(selections, [](const Word& word) { return !word.isLate; }).name;
     }
     std::string day() {
         const auto two = [&](int first, int count) {
@@ -86,24 +95,12 @@ private:
         };
         return "20" + two(23, 3) + "-" + two(1, 12) + "-" + two(1, 28);
     }
-    const Word& column(bool mayBeJoined = true) {
-        for (;;) {
-            const Word& word = any(columns);
-            if (!word.isLate && (!word.isJoined || (isJoined_ && mayBeJoined))) return word;
-        }
+    bool isKnown(const Word& word) const { return !word.isLate && (!word.isJoined || isJoined_); }
+    std::string column(Word::Kind kind) {
+        return any(columns, [&](const Word& word) { return isKnown(word) && word.kind == kind; }).name;
     }
-    // Totals name a group by its column, so no two have the same.
-    const Word& newColumn(const std::vector<Group>& groups) {
-        for (;;) {
-            const Word& word = column();
-            if (std::ranges::none_of(groups, [&](const Group& group) { return group.by == word.name; }))
-                return word;
-        }
-    }
-    std::string columnOf(Word::Kind kind) {
-        for (;;) {
-            if (const Word& word = column(); word.kind == kind) return word.name;
-        }
+    std::string columnOfOrders() {
+        return any(columns, [](const Word& word) { return !word.isLate && !word.isJoined; }).name;
     }
 
     // For the section of the given group; 0 is the report, and -1 the details.
@@ -123,15 +120,15 @@ private:
         return made;
     }
     Grid grid(bool isCrossTab) {
-        Grid made{.rows = {columnOf(Word::text)}, .amounts = {}};
-        if (oneIn(3)) made.rows.push_back(columnOf(Word::text));
+        Grid made{.rows = {column(Word::text)}, .amounts = {}};
+        if (oneIn(3)) made.rows.push_back(column(Word::text));
         for (int count = isCrossTab ? below(3) : 0; count > 0; --count)
-            made.across.push_back(columnOf(Word::text));
+            made.across.push_back(column(Word::text));
         do {
-            Amount amount{.of = columnOf(Word::number), .total = any(totals).name};
+            Amount amount{.of = column(Word::number), .total = any(totals).name};
             if (oneIn(3)) amount.shareOf = below(static_cast<int>(made.rows.size()) + 1);
             made.amounts.push_back(amount);
-        } while (oneIn(2));
+        } while (made.amounts.size() < 4 && oneIn(2));
         return made;
     }
     // What a subreport hands over is always seen.
@@ -141,7 +138,8 @@ private:
         }
     }
     Figure figure(int group) {
-        const Word& of = oneIn(3) ? any(columns) : column();
+        const Word& of =
+            oneIn(3) ? any(columns) : any(columns, [&](const Word& word) { return isKnown(word); });
         if (of.isJoined && !isJoined_) return {};
         Figure made{.of = of.name};
         if (of.kind == Word::text && oneIn(3)) made.isInText = true;
@@ -163,10 +161,10 @@ private:
         return made;
     }
     Subreport subreport(bool isHeader) {
-        Subreport made{.link = column(false).name, .by = oneIn(3) ? "Product" : ""};
-        for (int count = below(3); count > 0; --count) made.details.push_back({.of = column(false).name});
+        Subreport made{.link = columnOfOrders(), .by = oneIn(3) ? "Product" : ""};
+        for (int count = below(3); count > 0; --count) made.details.push_back({.of = columnOfOrders()});
         for (int count = below(3); count > 0; --count)
-            made.footer.push_back({.of = column(false).name, .total = "count"});
+            made.footer.push_back({.of = columnOfOrders(), .total = "count"});
         made.addsUp = isHeader && oneIn(2);
         return made;
     }

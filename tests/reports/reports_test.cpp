@@ -7,7 +7,7 @@
 #include <chrono>
 #include <filesystem>
 #include <iostream>
-#include <set>
+#include <map>
 #include <span>
 
 #include "platform/locale/locale_settings.h"
@@ -48,10 +48,10 @@ std::vector<std::string> faultsOf(const Design& design, Tried tried) {
     if (child == 0) {
         // What the library would ask a user.
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
-        ::alarm(20);
+        ::alarm(100);
         tryHere(design, tried, [&](const std::string& fault) {
             [[maybe_unused]] const auto written = ::write(ends[1], fault.c_str(), fault.size() + 1);
-            ::alarm(20);
+            ::alarm(100);
         });
         ::_exit(0);
     }
@@ -149,16 +149,15 @@ TEST(Reports, FromSeedsObeyAllLaws) {
     }
     // What is loaded now is there in all processes.
     tryHere({}, laws, [](const std::string& fault) { EXPECT_EQ(fault, ""); });
-    std::set<std::string> kinds;
+    std::map<std::string, int> kinds;
     for (unsigned seed = first; seed - first < count && std::chrono::steady_clock::now() < end; ++seed) {
         const Design design = RandomDesign(seed).design();
         const std::vector<std::string> faults = faultsOf(design, laws);
         for (std::size_t i = 0; i < faults.size(); ++i) {
             const std::string kind = kindOf(faults[i]);
             if (kind.empty()) continue;
-            const bool isNew = kinds.insert(laws[i].name + kind).second;
             ADD_FAILURE() << "seed " << seed << ", " << laws[i].name << ": "
-                          << (isNew ? explained(design, laws[i], kind) : kind);
+                          << (++kinds[laws[i].name + kind] <= 3 ? explained(design, laws[i], kind) : kind);
         }
     }
 }

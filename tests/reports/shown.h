@@ -101,8 +101,8 @@ inline Values valuesOfXml(const std::string& xml, bool asShown) {
     return sorted(values);
 }
 inline Values wordsOf(std::string text) {
-    // Around what is read from the right.
-    for (const char* mark : {"\u202b", "\u202c"}) {
+    // Around what is read from the right, or within that from the left.
+    for (const char* mark : {"\u202a", "\u202b", "\u202c"}) {
         for (std::size_t at = 0; (at = text.find(mark, at)) != std::string::npos;)
             text.replace(at, std::strlen(mark), " ");
     }
