@@ -7,11 +7,10 @@
 namespace varnock {
 
 TEST(DayNumbers, EveryDayHasOneNumber) {
-    LONG year, month, day;
     LONG lastYear = -4713, lastMonth = 1, lastDay = 0;
     const LONG end = makeDayNumber(9999, 12, 31);
     for (LONG n = 0; n <= end; ++n) {
-        splitDayNumber(n, year, month, day);
+        const auto [year, month, day] = splitDayNumber(n);
         ASSERT_EQ(makeDayNumber(year, month, day), n) << year << '-' << month << '-' << day;
         const bool isNext = (year == lastYear && month == lastMonth && day == lastDay + 1) ||
                             (year == lastYear && month == lastMonth + 1 && day == 1) ||

@@ -129,8 +129,7 @@ private:
             return std::string(text);
         };
         const auto date = [&] {
-            LONG year, month, day;
-            splitDayNumber(static_cast<LONG>(loadLittle<DWORD>(place)), year, month, day);
+            const auto [year, month, day] = splitDayNumber(static_cast<LONG>(loadLittle<DWORD>(place)));
             return printed("%04d-%02d-%02d", year, month, day);
         };
         const auto time = [&](LONG seconds) {

@@ -27,10 +27,9 @@ inline std::string describeValue(ValueType type, const void* value) {
     if (!value) return "-";
     if (type == ValueType::string) return narrow(textOfValue(value));
     char text[32];
-    LONG year = 0, month = 0, day = 0;
-    if (type == ValueType::date)
-        splitDayNumber(static_cast<LONG>(loadLittle<DWORD>(value)), year, month, day);
-    const double number = type == ValueType::date ? day : fieldValueToDouble(type, value) / 100;
+    const double number = type == ValueType::date
+                              ? splitDayNumber(static_cast<LONG>(loadLittle<DWORD>(value))).day
+                              : fieldValueToDouble(type, value) / 100;
     std::snprintf(text, sizeof text, "%g", number);
     return text;
 }

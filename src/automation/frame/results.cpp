@@ -15,11 +15,10 @@ Variant dayNumberToVariant(LONG day) {
 
 Variant dateTimeToVariant(LONG day, LONG seconds) {
     if (day == noDay) return secondsToVariant(seconds);
-    DateFields moment;
-    splitDayNumber(day, moment.year, moment.month, moment.day);
-    if (moment.year >= 0 && moment.year <= 99) moment.year += 1900;
-    if (seconds != noTime) splitTimeSeconds(seconds, moment.hour, moment.minute, moment.second);
-    const std::optional<DATE> date = dateFromFields(moment);
+    auto [year, month, dayOfMonth] = splitDayNumber(day);
+    if (year >= 0 && year <= 99) year += 1900;
+    const auto [hour, minute, second] = splitTimeSeconds(std::max(seconds, 0));
+    const std::optional<DATE> date = dateFromFields({year, month, dayOfMonth, 0, hour, minute, second});
     return date ? Variant::fromDate(*date) : Variant();
 }
 

@@ -36,8 +36,7 @@ CallLogEntry::CallLogEntry(TextView function, const HostedReport& report, CallLo
     function_ = function;
     reportNumber_ = report.runningNumber();
     reportFile_ = report.path().mid(report.path().findLast(u'/') + 1);
-    LONG hour = 0, minute = 0, second = 0;
-    getLocalTimeOfDay(hour, minute, second);
+    const auto [hour, minute, second] = getLocalTimeOfDay();
     start_ = printed("%02d:%02d:%02d", hour, minute, second);
     if (log.position() & CZLogFile::writeStartTime) writeRow({});
     stopwatch_.start();

@@ -95,9 +95,8 @@ bool storeText(TextView text, BYTE* place, DWORD size) {
 }
 
 QEMoment momentOf(LONG day, LONG seconds) {
-    QEMoment moment{.seconds = std::max(seconds, 0)};
-    splitDayNumber(day, moment.year, moment.month, moment.day);
-    return moment;
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
+    return {year, month, dayOfMonth, std::max(seconds, 0)};
 }
 
 double numberAt(const void* value, ValueType type) {
@@ -282,9 +281,8 @@ OleMoment oleDateToDateTimeMs(DATE date) noexcept {
 DATE dayNumberToOleDate(LONG day) noexcept {
     if (day == noDay) return 0;
     if (day >= dayOfOleZero) return day - dayOfOleZero;
-    DateFields fields;
-    splitDayNumber(day, fields.year, fields.month, fields.day);
-    return dateFromFields(fields).value_or(0);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
+    return dateFromFields({year, month, dayOfMonth}).value_or(0);
 }
 
 DATE secondsToOleTime(LONG seconds) noexcept {

@@ -104,8 +104,7 @@ struct ElementTypes {
 class DateElements {
 public:
     DateElements(LONG day, const RDDateFieldFormatInstance& format, const ElementTypes& types)
-        : format_(format), types_(types), dayNumber_(day) {
-        splitDayNumber(day, year_, month_, day_);
+        : format_(format), types_(types), dayNumber_(day), date_(splitDayNumber(day)) {
         if (isCalendarAvailable(static_cast<DWORD>(format.calendarType))) calendar_ = format.calendarType;
     }
 
@@ -125,7 +124,7 @@ private:
         if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;
         const TextView picture = pictures[option];
         if (before.empty() && picture.empty()) return true;
-        const DateFields date{.year = year_, .month = month_, .day = day_};
+        const DateFields date{.year = date_.year, .month = date_.month, .day = date_.day};
         if (before.empty()) return element.setPicture(localeOf(calendar_), date, picture);
         return element.setPicture(localeOf(calendar_), date, CString(before) + picture);
     }
@@ -149,10 +148,10 @@ private:
         }
         switch (types_.year) {
             case YearType::shortYear:
-                year.setNumber(std::abs(year_) % 100, 2);
+                year.setNumber(std::abs(date_.year) % 100, 2);
                 return true;
             case YearType::longYear:
-                year.setNumber(year_);
+                year.setNumber(date_.year);
                 return true;
             case YearType::noYear:
                 return true;
@@ -163,14 +162,14 @@ private:
     bool writeMonth() {
         if (byLocale(month, static_cast<LONG>(types_.month), {u"M", u"MM", u"MMM", u"MMMM", u""}))
             return true;
-        const DWORD index = static_cast<DWORD>(month_ - 1);
+        const DWORD index = static_cast<DWORD>(date_.month - 1);
         const bool hasDay = types_.day != DayType::noDay;
         switch (types_.month) {
             case MonthType::numeric:
-                month.setNumber(month_);
+                month.setNumber(date_.month);
                 return true;
             case MonthType::leadingZeroNumeric:
-                month.setNumber(month_, 2);
+                month.setNumber(date_.month, 2);
                 return true;
             case MonthType::shortMonth:
                 return month.setName(localeItem(
@@ -190,10 +189,10 @@ private:
         if (byLocale(day, static_cast<LONG>(types_.day), {u"d", u"dd", u""})) return true;
         switch (types_.day) {
             case DayType::numeric:
-                day.setNumber(day_);
+                day.setNumber(date_.day);
                 return true;
             case DayType::leadingZeroNumeric:
-                day.setNumber(day_, 2);
+                day.setNumber(date_.day, 2);
                 return true;
             case DayType::noDay:
                 return true;
@@ -219,9 +218,7 @@ private:
     const RDDateFieldFormatInstance& format_;
     const ElementTypes& types_;
     LONG dayNumber_;
-    LONG year_ = 0;
-    LONG month_ = 0;
-    LONG day_ = 0;
+    DateParts date_;
     DateCalendarType calendar_ = DateCalendarType::gregorian;
 };
 
@@ -317,10 +314,7 @@ ErrorNumber formatDate(CString& text, LONG day, const RDDateFieldFormatInstance&
 void formatTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format) {
     if (seconds == noTime) return;
     normalizeSeconds(seconds);
-    LONG hour = 0;
-    LONG minute = 0;
-    LONG second = 0;
-    splitTimeSeconds(seconds, hour, minute, second);
+    const auto [hour, minute, second] = splitTimeSeconds(seconds);
 
     const bool isTwelveHours = format.timeBase == TimeBase::twelveHours;
     Element elements[3];

@@ -21,19 +21,13 @@ CString number(LONG value, int width = 0) {
 // "2005, 03, 07", and zeros for no date.
 CString dateArguments(LONG day) {
     if (day == noDay) return u"0, 0, 0";
-    LONG year = 0;
-    LONG month = 0;
-    LONG dayOfMonth = 0;
-    splitDayNumber(day, year, month, dayOfMonth);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
     return number(year) + u", " + number(month, 2) + u", " + number(dayOfMonth, 2);
 }
 
 CString timeArguments(LONG seconds, int hourWidth) {
     if (seconds == noTime) return u"0, 0, 0";
-    LONG hour = 0;
-    LONG minute = 0;
-    LONG second = 0;
-    splitTimeSeconds(seconds, hour, minute, second);
+    const auto [hour, minute, second] = splitTimeSeconds(seconds);
     return number(hour, hourWidth) + u", " + number(minute, 2) + u", " + number(second, 2);
 }
 

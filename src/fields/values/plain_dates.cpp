@@ -45,8 +45,8 @@ std::optional<PlainDates> PlainDates::make(const RDDateFieldFormatInstance& form
 }
 
 bool PlainDates::write(LONG dayNumber, PlainText& text) const noexcept {
-    LONG values[count];
-    splitDayNumber(dayNumber, values[year], values[month], values[day]);
+    const DateParts date = splitDayNumber(dayNumber);
+    LONG values[count] = {date.year, date.month, date.day};
     if (values[year] < 1 || values[year] > lastUsualYear) return false;
     if (hasShortYear_) values[year] %= 100;
     text.prepend(behind_);

@@ -10,13 +10,10 @@ namespace varnock {
 
 namespace {
 
-struct CalendarDay {
-    explicit CalendarDay(LONG number) { splitDayNumber(number, year, month, day); }
+struct CalendarDay : DateParts {
+    explicit CalendarDay(LONG number) : DateParts(splitDayNumber(number)) {}
     LONG monthLength() const { return daysInMonth(year, month - 1); }
     bool endsMonth() const { return day == monthLength(); }
-    LONG year = 0;
-    LONG month = 0;
-    LONG day = 0;
 };
 
 LONG count30(const CalendarDay& a, LONG firstDay, const CalendarDay& b, LONG secondDay) {

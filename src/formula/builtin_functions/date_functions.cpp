@@ -210,13 +210,9 @@ bool dateAdd(FLFunctionCall& call) {
     return call.result(FLValue::dateTime(day, seconds));
 }
 
-struct Parts {
-    explicit Parts(LONG day) { splitDayNumber(day, year, month, dayOfMonth); }
-    LONG year = 0;
-    LONG month = 0;
-    LONG dayOfMonth = 0;
-    LONG quarter() const { return (month - 1) / 3; }
-};
+LONG quarterOf(const DateParts& date) {
+    return (date.month - 1) / 3;
+}
 
 bool dateDiff(FLFunctionCall& call) {
     LONG firstDay = 1;
@@ -229,14 +225,14 @@ bool dateDiff(FLFunctionCall& call) {
     if (lacksDay && (isDateInterval(interval) || from.day != to.day)) return call.quantityResult(0);
     const double days = double(to.day) - from.day;
     if (isDateInterval(interval)) {
-        const Parts a(from.day);
-        const Parts b(to.day);
+        const DateParts a = splitDayNumber(from.day);
+        const DateParts b = splitDayNumber(to.day);
         const double years = b.year - a.year;
         switch (interval) {
             case DateInterval::year:
                 return call.quantityResult(years);
             case DateInterval::quarter:
-                return call.quantityResult(4 * years + b.quarter() - a.quarter());
+                return call.quantityResult(4 * years + quarterOf(b) - quarterOf(a));
             case DateInterval::month:
                 return call.quantityResult(12 * years + b.month - a.month);
             case DateInterval::weekday:
@@ -257,7 +253,7 @@ bool dateDiff(FLFunctionCall& call) {
 
 // Weeks at the turn of the year belong to the year that their rule gives them to.
 LONG weekOfYear(LONG day, LONG firstDay, FirstWeek rule) {
-    for (LONG year = Parts(day).year;; --year) {
+    for (LONG year = splitDayNumber(day).year;; --year) {
         const LONG newYear = makeDayNumber(year, 1, 1);
         const LONG untilWeekEnd = (firstDay - weekdayOf(newYear) + 6) % 7 + 1;
         const bool countsFirst =
@@ -277,18 +273,18 @@ bool datePart(FLFunctionCall& call) {
     const LONG day = call.argument(1).day();
     const LONG seconds = call.argument(1).seconds();
     if (isDateInterval(interval) ? day == noDay : seconds == noTime) return call.quantityResult(0);
-    const Parts parts(isDateInterval(interval) ? day : 0);
+    const DateParts parts = splitDayNumber(isDateInterval(interval) ? day : 0);
     switch (interval) {
         case DateInterval::year:
             return call.quantityResult(parts.year);
         case DateInterval::quarter:
-            return call.quantityResult(parts.quarter() + 1);
+            return call.quantityResult(quarterOf(parts) + 1);
         case DateInterval::month:
             return call.quantityResult(parts.month);
         case DateInterval::dayOfYear:
             return call.quantityResult(day - makeDayNumber(parts.year, 1, 1) + 1);
         case DateInterval::day:
-            return call.quantityResult(parts.dayOfMonth);
+            return call.quantityResult(parts.day);
         case DateInterval::weekday:
             return call.quantityResult(placeInWeek(day, firstDay) + 1);
         case DateInterval::week:
@@ -344,10 +340,10 @@ bool partOfTime(FLFunctionCall& call) {
     return call.quantityResult(seconds == noTime ? 0 : seconds / unit % most);
 }
 
-template <LONG Parts::*part>
+template <LONG DateParts::*part>
 bool partOfDate(FLFunctionCall& call) {
     const LONG day = call.argument(0).day();
-    return call.quantityResult(day == noDay ? 0 : Parts(day).*part);
+    return call.quantityResult(day == noDay ? 0 : splitDayNumber(day).*part);
 }
 
 bool dayOfWeek(FLFunctionCall& call) {

@@ -35,10 +35,7 @@ bool parseInterval(TextView text, DateInterval& interval) {
 }
 
 ErrorNumber moveByMonths(double months, LONG& day) {
-    LONG year = 0;
-    LONG month = 0;
-    LONG dayOfMonth = 0;
-    splitDayNumber(day, year, month, dayOfMonth);
+    auto [year, month, dayOfMonth] = splitDayNumber(day);
     const double total = year * 12.0 + (month - 1) + months;
     const double newYear = std::floor(total / 12);
     if (!(newYear >= 1 && newYear <= 9999)) return evaluationErrors::dateOutOfRange;

@@ -178,12 +178,9 @@ bool readFirstPeriod(FLFunctionCall& call, bool isDegressive, FirstPeriod& asset
     if (!readBasis(call, 6, basis)) return false;
     if (basis == DayCountBasis::actual360) return call.argumentOutOfRange(6);
     const DayCount count = countDays(bought, end, basis);
-    LONG year = 0;
-    LONG month = 0;
-    LONG day = 0;
-    splitDayNumber(bought, year, month, day);
-    asset.fraction =
-        basis == DayCountBasis::actualActual ? double(count.days) / daysInYear(year) : count.fraction();
+    asset.fraction = basis == DayCountBasis::actualActual
+                         ? double(count.days) / daysInYear(splitDayNumber(bought).year)
+                         : count.fraction();
     return true;
 }
 

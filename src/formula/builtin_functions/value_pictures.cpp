@@ -100,31 +100,32 @@ bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit
 class Writer {
 public:
     Writer(LONG day, LONG seconds, TextView am, TextView pm, CString& text)
-        : day_(day), text_(text), halfDay_(isAfternoon(seconds) ? pm : am) {
-        splitDayNumber(std::max<LONG>(day, 0), year_, month_, dayOfMonth_);
-        splitTimeSeconds(std::max<LONG>(seconds, 0), hour_, minute_, second_);
-    }
+        : day_(day),
+          date_(splitDayNumber(std::max<LONG>(day, 0))),
+          time_(splitTimeSeconds(std::max<LONG>(seconds, 0))),
+          text_(text),
+          halfDay_(isAfternoon(seconds) ? pm : am) {}
 
     void write(Picture picture, TextView literal) {
         if (day_ == noDay && picture <= Picture::dayName) return;
-        const LONG hour12 = hour_ % 12 == 0 ? 12 : hour_ % 12;
+        const LONG hour12 = time_.hour % 12 == 0 ? 12 : time_.hour % 12;
         switch (picture) {
             case Picture::shortYear:
-                return number(year_ % 100, true);
+                return number(date_.year % 100, true);
             case Picture::year:
-                return number(year_, true, 0);
+                return number(date_.year, true, 0);
             case Picture::month:
-                return number(month_, true, 0);
+                return number(date_.month, true, 0);
             case Picture::paddedMonth:
-                return number(month_, true);
+                return number(date_.month, true);
             case Picture::shortMonthName:
-                return name(locale_item::shortMonthNames, month_ - 1);
+                return name(locale_item::shortMonthNames, date_.month - 1);
             case Picture::monthName:
-                return name(locale_item::monthNames, month_ - 1);
+                return name(locale_item::monthNames, date_.month - 1);
             case Picture::day:
-                return number(dayOfMonth_, false);
+                return number(date_.day, false);
             case Picture::paddedDay:
-                return number(dayOfMonth_, true);
+                return number(date_.day, true);
             case Picture::shortDayName:
                 return name(locale_item::shortDayNames, dayFromMonday());
             case Picture::dayName:
@@ -134,17 +135,17 @@ public:
             case Picture::paddedHour12:
                 return number(hour12, true);
             case Picture::hour24:
-                return number(hour_, false);
+                return number(time_.hour, false);
             case Picture::paddedHour24:
-                return number(hour_, true);
+                return number(time_.hour, true);
             case Picture::minute:
-                return number(minute_, false);
+                return number(time_.minute, false);
             case Picture::paddedMinute:
-                return number(minute_, true);
+                return number(time_.minute, true);
             case Picture::second:
-                return number(second_, false);
+                return number(time_.second, false);
             case Picture::paddedSecond:
-                return number(second_, true);
+                return number(time_.second, true);
             case Picture::halfDayLetter:
                 text_ += halfDay_.substr(0, 1);
                 return;
@@ -171,14 +172,10 @@ private:
     LONG dayFromMonday() const { return (weekdayOf(day_) + 5) % 7; }
 
     LONG day_;
+    DateParts date_;
+    TimeParts time_;
     CString& text_;
     TextView halfDay_;
-    LONG year_ = 0;
-    LONG month_ = 0;
-    LONG dayOfMonth_ = 0;
-    LONG hour_ = 0;
-    LONG minute_ = 0;
-    LONG second_ = 0;
 };
 
 bool writePicture(LONG day, LONG seconds, TextView picture, bool dates, bool times, TextView am, TextView pm,

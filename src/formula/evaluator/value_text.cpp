@@ -30,18 +30,12 @@ CString padded(LONG number, int width) {
 }
 
 CString dateText(LONG day) {
-    LONG year = 0;
-    LONG month = 0;
-    LONG dayOfMonth = 0;
-    splitDayNumber(day, year, month, dayOfMonth);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
     return padded(year, 4) + u"-" + padded(month, 2) + u"-" + padded(dayOfMonth, 2);
 }
 
 CString timeText(LONG seconds) {
-    LONG hour = 0;
-    LONG minute = 0;
-    LONG second = 0;
-    splitTimeSeconds(seconds, hour, minute, second);
+    const auto [hour, minute, second] = splitTimeSeconds(seconds);
     return padded(hour, 2) + u":" + padded(minute, 2) + u":" + padded(second, 2);
 }
 

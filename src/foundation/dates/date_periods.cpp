@@ -31,8 +31,7 @@ std::int64_t periodNumber(LONG day, DatePeriod period) noexcept {
         default:
             break;
     }
-    LONG year, month, dayOfMonth;
-    splitDayNumber(day, year, month, dayOfMonth);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
     switch (period) {
         case DatePeriod::halfMonth:
             return (year * 12 + month) * 2 + (dayOfMonth > 15 ? 1 : 0);
@@ -81,8 +80,7 @@ int compareDateTimesAtPrecision(LONG firstDay, LONG firstTime, LONG secondDay, L
 }
 
 void getDateRangeBounds(LONG day, DatePeriod period, LONG& first, LONG& last) noexcept {
-    LONG year, month, dayOfMonth;
-    splitDayNumber(day, year, month, dayOfMonth);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
     switch (period) {
         case DatePeriod::day:
             first = last = day;

@@ -24,10 +24,9 @@ LONG sameDayLastYear(LONG year, LONG month, LONG day) {
 DayRange dayRangeFrom(DateRange range, LONG day) noexcept {
     const LONG latestDay = makeDayNumber(9999, 12, 31);
     const LONG sunday = day - (weekdayOf(day) - 1);
-    LONG year, month, dayOfMonth;
-    splitDayNumber(day, year, month, dayOfMonth);
+    const auto [year, month, dayOfMonth] = splitDayNumber(day);
     const LONG firstOfMonth = day - (dayOfMonth - 1);
-    const auto monthsOfYear = [year](LONG first, DatePeriod length) {
+    const auto monthsOfYear = [year = year](LONG first, DatePeriod length) {
         return period(makeDayNumber(year, first, 1), length);
     };
 

@@ -54,7 +54,7 @@ LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept {
     return result <= std::numeric_limits<LONG>::max() ? static_cast<LONG>(result) : noDay;
 }
 
-void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcept {
+DateParts splitDayNumber(LONG day) noexcept {
     const std::int64_t julian = std::int64_t{day} + 1;
     std::int64_t a = julian;
     if (julian >= reformDay) {
@@ -65,35 +65,29 @@ void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcep
     const std::int64_t c = (20 * b - 2442) / 7305;  // 122.1 days less, in years
     const std::int64_t rest = b - daysOfYears(c);
     const std::int64_t f = 10000 * rest / 306001;
-    dayOfMonth = static_cast<LONG>(rest - daysOfMonths(f));
-    month = static_cast<LONG>(f < 14 ? f - 1 : f - 13);
-    year = static_cast<LONG>(month > 2 ? c - 4716 : c - 4715);
+    const std::int64_t month = f < 14 ? f - 1 : f - 13;
+    return {static_cast<LONG>(month > 2 ? c - 4716 : c - 4715), static_cast<LONG>(month),
+            static_cast<LONG>(rest - daysOfMonths(f))};
 }
 
 LONG getTodayDayNumber() {
-    LONG year, month, day;
-    getLocalDate(year, month, day);
+    const auto [year, month, day] = getLocalDate();
     return makeDayNumber(year, month, day);
 }
 
 LONG getNowSeconds() {
-    LONG hour, minute, second;
-    getLocalTimeOfDay(hour, minute, second);
+    const auto [hour, minute, second] = getLocalTimeOfDay();
     return makeTimeSeconds(hour, minute, second);
 }
 
-void getLocalDate(LONG& year, LONG& month, LONG& day) {
+DateParts getLocalDate() {
     const DateFields now = localTime();
-    year = now.year;
-    month = now.month;
-    day = now.day;
+    return {now.year, now.month, now.day};
 }
 
-void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second) {
+TimeParts getLocalTimeOfDay() {
     const DateFields now = localTime();
-    hour = now.hour;
-    minute = now.minute;
-    second = now.second;
+    return {now.hour, now.minute, now.second};
 }
 
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {

@@ -18,11 +18,15 @@ constexpr LONG makeTimeSeconds(LONG hour, LONG minute, LONG second) noexcept {
     return isTime ? (hour * 60 + minute) * 60 + second : noTime;
 }
 
-void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcept;
-constexpr void splitTimeSeconds(LONG time, LONG& hour, LONG& minute, LONG& second) noexcept {
-    hour = time / 3600;
-    minute = time / 60 % 60;
-    second = time % 60;
+struct DateParts {
+    LONG year, month, day;
+};
+struct TimeParts {
+    LONG hour, minute, second;
+};
+DateParts splitDayNumber(LONG day) noexcept;
+constexpr TimeParts splitTimeSeconds(LONG time) noexcept {
+    return {time / 3600, time / 60 % 60, time % 60};
 }
 constexpr LONG hoursOf(LONG time) noexcept {
     return time / 3600;
@@ -60,8 +64,8 @@ constexpr LONG daysInMonth(LONG year, LONG month) noexcept {
 // By the local clock (platform/locale/local_clock.h).
 LONG getTodayDayNumber();
 LONG getNowSeconds();
-void getLocalDate(LONG& year, LONG& month, LONG& day);
-void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second);
+DateParts getLocalDate();
+TimeParts getLocalTimeOfDay();
 
 constexpr double secondsToDayFraction(LONG time) noexcept {
     return time / double{secondsPerDay};

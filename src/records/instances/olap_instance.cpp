@@ -41,8 +41,7 @@ ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field,
     } else if (type == ValueType::time) {
         name = olapKeyOfTime(readStored<LONG>(value));
     } else if (type == ValueType::date || type == ValueType::dateTime) {
-        LONG year = 0, month = 0, day = 0;
-        splitDayNumber(readStored<LONG>(value), year, month, day);
+        const auto [year, month, day] = splitDayNumber(readStored<LONG>(value));
         name = olapKeyOfDate(year, month, day, type == ValueType::date ? 0 : readStored<LONG>(value, 1));
     }
     return errors::none;
