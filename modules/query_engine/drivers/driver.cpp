@@ -1,5 +1,6 @@
 #include "query_engine/drivers/driver.h"
 
+#include <chrono>
 #include <unordered_set>
 
 #include "query_engine/failure.h"
@@ -54,6 +55,15 @@ std::vector<CString> namesGivenApart(const std::vector<QEField>& fields) {
 
 void failAsCancelled() {
     fail(u"The query was cancelled.", E_ABORT);
+}
+
+std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex) {
+    std::unique_lock lock(mutex, std::try_to_lock);
+    while (!lock) {
+        if (isJobCancelled()) failAsCancelled();
+        static_cast<void>(lock.try_lock_for(std::chrono::milliseconds(50)));
+    }
+    return lock;
 }
 
 void failForColumn(const CString& reason) {

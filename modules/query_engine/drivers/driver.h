@@ -79,6 +79,8 @@ void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCa
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 
 [[noreturn]] void failAsCancelled();
+// Others may hold the lock for as long as a statement runs, so a cancel of the job ends the wait.
+std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex);
 [[noreturn]] void failForColumn(const CString& reason);
 
 }  // namespace varnock::engine

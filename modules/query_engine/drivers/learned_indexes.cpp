@@ -102,7 +102,6 @@ void LearnedIndexes::noteScan(const std::vector<std::u16string>& names) {
 
 LearnedIndexes::Narrowed LearnedIndexes::narrow(const Request& request, const Opener& open) {
     const auto hold = lockForJob(lock_);
-    if (!hold) failAsCancelled();
     std::unique_ptr<Cursor> snapshot;
     const Lookup* best = nullptr;
     std::span<const Entry> fewest;

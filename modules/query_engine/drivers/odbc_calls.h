@@ -1,6 +1,7 @@
 // The handles of ODBC, and its failures as the engine's.
 #pragma once
 
+#include <chrono>
 #include <mutex>
 
 // Ours first: ODBC's headers have their own idea of some basic names.

@@ -179,8 +179,6 @@ private:
     void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
     bool step(sqlite3_stmt* statement) const;
     std::unique_ptr<Rows> openRows(const Sql& statement);
-    // For a statement, which others on the link may keep waiting.
-    std::unique_lock<std::timed_mutex> hold();
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool hasUnion(const Sql& statement);
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
@@ -211,7 +209,7 @@ public:
     }
 
     bool fetch(std::span<QEValue> row) override {
-        const auto held = link_->hold();
+        const auto held = lockForJob(link_->lock_);
         const int result = sqlite3_step(statement_.get());
         if (result != SQLITE_ROW) link_->checkUnwritten();
         if (result == SQLITE_DONE) return false;
@@ -416,7 +414,7 @@ bool SqliteLink::hasUnion(const Sql& statement) {
 }
 
 std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* known) {
-    const auto held = hold();
+    const auto held = lockForJob(lock_);
     // Preparing alone wouldn't notice that another program has changed the tables.
     run(u"SELECT count(*) FROM sqlite_master");
     const SqliteStatement prepared = prepare(statement);
@@ -460,20 +458,14 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
 }
 
 void SqliteLink::addTextRules(const QETextRules& rules) {
-    const auto held = hold();
+    const auto held = lockForJob(lock_);
     if (hasTextRules_[rules.matchCase]) return;
     check(registerTextRules(database_.get(), rules, isUtf8_));
     hasTextRules_[rules.matchCase] = true;
 }
 
-std::unique_lock<std::timed_mutex> SqliteLink::hold() {
-    std::unique_lock<std::timed_mutex> lock = lockForJob(lock_);
-    if (!lock) failAsCancelled();
-    return lock;
-}
-
 std::unique_ptr<SqliteLink::Rows> SqliteLink::openRows(const Sql& statement) {
-    const auto held = hold();
+    const auto held = lockForJob(lock_);
     return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), statement);
 }
 
@@ -484,7 +476,7 @@ std::unique_ptr<Cursor> SqliteLink::open(const Request& request) {
 }
 
 void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) {
-    const auto held = hold();
+    const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
         // The types let a number be linked with a text of digits, as it can in a file.

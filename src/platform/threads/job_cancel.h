@@ -2,7 +2,6 @@
 // gives up. A cancel lasts until its job has ended, so nobody can miss it.
 #pragma once
 
-#include <chrono>
 #include <mutex>
 #include <stop_token>
 
@@ -47,13 +46,5 @@ private:
     const std::stop_token token_;
     const std::stop_token* const outer_;
 };
-
-// Takes the lock, or gives up waiting for it when the job is cancelled. The mutex is a timed one.
-template <class Mutex>
-std::unique_lock<Mutex> lockForJob(Mutex& mutex) {
-    std::unique_lock<Mutex> lock(mutex, std::try_to_lock);
-    while (!lock && !isJobCancelled()) static_cast<void>(lock.try_lock_for(std::chrono::milliseconds(50)));
-    return lock;
-}
 
 }  // namespace varnock
