@@ -4,7 +4,7 @@
 #include <array>
 
 #include "kit/markup.h"
-#include "platform/locale/east_asian_language.h"
+#include "platform/locale/locale_items.h"
 
 namespace varnock::kit {
 

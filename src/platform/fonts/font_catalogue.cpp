@@ -14,7 +14,7 @@
 #include <span>
 #include <unordered_map>
 
-#include "platform/locale/east_asian_language.h"
+#include "platform/locale/locale_items.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {

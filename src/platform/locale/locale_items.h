@@ -49,6 +49,9 @@ const CString& localeItem(LCID locale, DWORD item);
 CString userTextOrderTag();
 // The tag with the script that goes without saying: "zh-Hans-CN" for "zh-CN".
 CString tagWithScript(const CString& tag);
+// Chinese characters have other forms in each East Asian language, and texts don't say in which they are
+// written. Answers the user's, such as "zh-CN"; empty for one outside of East Asia.
+std::string eastAsianLanguage();
 
 // Changes an item of the user's locale, until the next call of `setUserLocale`.
 void setUserLocaleItem(DWORD item, TextView text);

@@ -120,6 +120,15 @@ CString tagWithScript(const CString& tag) {
     return fromUtf8(locale.toLanguageTag<std::string>(status));
 }
 
+std::string eastAsianLanguage() {
+    icu::Locale user = userLocaleRecord().parts().language;
+    const std::string language = user.getLanguage();
+    if (language != "zh" && language != "ja" && language != "ko") return {};
+    UErrorCode status = U_ZERO_ERROR;
+    user.addLikelySubtags(status);
+    return language + "-" + user.getCountry();
+}
+
 const LocaleRecord& userLocaleRecord() noexcept {
     return *records().user.load(std::memory_order_acquire);
 }
