@@ -304,17 +304,12 @@ private:
         return breaks ? first : place.column;
     }
 
-    // `hasRoom`: the text has the width that it has on paper.
+    // With the width that it has on paper (`hasRoom`), a text breaks where the object may show several lines.
     bool mayWrap(const Services& services, const ExportObjectRecord& object, bool hasRoom) const {
-        return text_.find(u'\n') != text_.npos ||
-               (hasRoom && takesSeveralLines(services, object, services.fontOf(object)));
-    }
-
-    // Whether the object may show several lines on paper.
-    static bool takesSeveralLines(const Services& services, const ExportObjectRecord& object,
-                                  const ExportFontRecord& font) {
+        if (text_.find(u'\n') != text_.npos) return true;
         const ExportObjectFormatRecord& format = services.formatOf(object);
-        return format.rotation == 0 && (format.canGrow || object.height > font.sizeInTwips * 7 / 4);
+        return hasRoom && format.rotation == 0 &&
+               (format.canGrow || object.height > services.fontOf(object).sizeInTwips * 7 / 4);
     }
 
     // False for a value that has to be a text.
