@@ -90,7 +90,6 @@ bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
 EmbeddedFace::EmbeddedFace(const FontFace& face)
     : face_(face),
       hasTrueTypeOutlines_(!bytesOf(tableOf(tablesOf(face), trueTypeOutlines)).empty()),
-      ownCodes_(face.ownCodes()),
       glyphCount_(hb_face_get_glyph_count(tablesOf(face))),
       pages_(glyphCount_ / std::tuple_size_v<GlyphPage> + 1) {}
 
@@ -107,7 +106,7 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     if (hasTrueTypeOutlines_) {
         glyph.code = number == 0 ? WORD{0} : ++lastCode_;
     } else {
-        glyph.code = ownCodes_.empty() ? glyph.number : ownCodes_[number];
+        glyph.code = face_.ownCodes().empty() ? glyph.number : face_.ownCodes()[number];
     }
     for (const char byte : {static_cast<char>(glyph.code >> 8), static_cast<char>(glyph.code)}) {
         const bool isEscaped = byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
@@ -152,7 +151,7 @@ std::string EmbeddedFace::subsetName() const {
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
-    const bool keepNumbers = !hasTrueTypeOutlines_ && ownCodes_.empty();
+    const bool keepNumbers = !hasTrueTypeOutlines_ && face_.ownCodes().empty();
     const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;
     if (!drawsGlyphs(*subset, used_)) {

@@ -68,7 +68,6 @@ private:
 
     const FontFace& face_;
     bool hasTrueTypeOutlines_;
-    const std::vector<WORD>& ownCodes_;
     std::uint32_t glyphCount_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
     std::vector<const Glyph*> used_;
