@@ -162,9 +162,9 @@ TEST(ValueOrder, KeysOfManyRandomTextsAgreeWithTheirComparison) {
     }
 }
 
-TEST(ValueOrder, DatabasesCompareWithoutTrailingBlanks) {
-    EXPECT_EQ(TextOrder(true).compareAsRead(u"North \t", u"north"), 0);
-    EXPECT_EQ(TextOrder(true).compareAsRead(u" north", u"north"), -1);
+TEST(ValueOrder, RecordsKeepNoTrailingBlanks) {
+    EXPECT_EQ(TextOrder(true).compare(withoutTrailingBlanks(u"North \t"), u"north"), 0);
+    EXPECT_EQ(TextOrder(true).compare(withoutTrailingBlanks(u" north"), u"north"), -1);
 }
 
 TEST(ValueOrder, ConditionsOfBooleansTellWhereGroupsBegin) {

@@ -26,10 +26,6 @@ int TextOrder::compare(TextView first, TextView second) const {
     return compareTextValues(first, second, !ignoresCase_);
 }
 
-int TextOrder::compareAsRead(TextView first, TextView second) const {
-    return compare(withoutTrailingBlanks(first), withoutTrailingBlanks(second));
-}
-
 void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
     appendSortKeyLocale(flagsOfValues(!ignoresCase_), text, key);
 }

@@ -21,9 +21,6 @@ public:
 
     // -1, 0 or 1. Every blank counts.
     int compare(TextView first, TextView second) const;
-    // For texts that are still in the database: they lose their trailing blanks when they are read, so the
-    // database must order them without.
-    int compareAsRead(TextView first, TextView second) const;
 
     // Bytes that order under memcmp as the texts do under `compare`. The last one is the only 0.
     void appendSortKey(TextView text, std::vector<BYTE>& key) const;
