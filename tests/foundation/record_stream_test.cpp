@@ -229,7 +229,6 @@ class TestDocument : public RecordDocument {
 public:
     const FileFormat& fileFormat() const override { return format; }
     void setFileFormat(const FileFormat& read) override { format = read; }
-    bool writesCurrentFormat() const override { return true; }
     const CipherBlock* sectionKey() const override { return key ? &*key : nullptr; }
 
     FileFormat format;

@@ -109,8 +109,6 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // The words of the file's header record; a version of 0 belongs to a document that comes from no file.
     const FileFormat& fileFormat() const override { return format_; }
     void setFileFormat(const FileFormat& format) override { format_ = format; }
-    bool writesCurrentFormat() const override { return currentFormat_; }
-    void setCurrentFormat(bool current) noexcept { currentFormat_ = current; }
     const CipherBlock* sectionKey() const override { return sectionKey_ ? &*sectionKey_ : nullptr; }
 
     // Made when the document is opened or new; subdocuments have one only when they come from a file of their
@@ -285,7 +283,6 @@ private:
     LONG modificationTime_ = 0;
     AccessMode accessMode_ = AccessMode::edit;
     WORD optionWord_ = 0;
-    bool currentFormat_ = true;
     bool numbersWrapped_ = false;
     bool notificationsSuppressed_ = false;
     bool contentsReleased_ = false;

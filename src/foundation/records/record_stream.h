@@ -23,15 +23,11 @@ public:
 
     virtual const FileFormat& fileFormat() const = 0;
     virtual void setFileFormat(const FileFormat& format) = 0;
-    // False while the document writes a copy of itself in the format that it was read in.
-    virtual bool writesCurrentFormat() const = 0;
     // The key of compressed sections; none when no key is set.
     virtual const CipherBlock* sectionKey() const = 0;
 
     // What streams that are written now get as their header version: without a key, sections stay plain.
-    WORD writtenHeaderVersion() const {
-        return !sectionKey() ? 0 : writesCurrentFormat() ? 1 : fileFormat().headerVersion;
-    }
+    WORD writtenHeaderVersion() const { return sectionKey() ? 1 : 0; }
 
 protected:
     ~RecordDocument() = default;
