@@ -41,11 +41,6 @@ LONG DBDatabaseDefinition::getConvertDateTimeType() const {
         .convertDateTimeType;
 }
 
-DBQueryCallback* DBDatabaseDefinition::getCallbackObject(bool create) {
-    if (!callback_ && create) callback_ = new DBQueryCallback;
-    return callback_.get();
-}
-
 QETableRef* DBDatabaseDefinition::getTable(WORD index) const {
     return index < tables_.size() ? tables_[index].get() : nullptr;
 }

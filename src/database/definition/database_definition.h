@@ -178,7 +178,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
 
     // --- Queries.
     SQLQueryChangeRecord hostClauses;
-    DBQueryCallback* getCallbackObject(bool create);
+    const DBQueryCallback* getCallbackObject() const noexcept { return callback_.get(); }
     void setCallbackObject(CountedPtr<DBQueryCallback> callback) { callback_ = std::move(callback); }
 
     // --- In the report's file (stored_definition.cpp).

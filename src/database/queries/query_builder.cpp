@@ -8,6 +8,7 @@
 #include "database/queries/selection_filter.h"
 #include "database/tables/procedure_values.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/modules/application.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
 
@@ -29,6 +30,17 @@ ErrorNumber failureToOpenRowset(HRESULT result) {
     if (!cause || cause == errors::userCancelled) return cause;
     return setError(result == engine_result::columnGone ? errors::fieldsNotInResult : errors::rowsetNotOpened,
                     cause);
+}
+
+HRESULT serveMessagesUntilReady(QERowset& rowset) {
+    constexpr std::chrono::milliseconds betweenMessages(20);
+    for (;;) {
+        const HRESULT result = rowset.waitUntilReady(betweenMessages);
+        if (result != S_FALSE) return result;
+        CZWinApp* const application = CZWinApp::current();
+        while (application && !isJobCancelled() && application->idleOrPump()) {
+        }
+    }
 }
 
 // The options of the first connection that asks for any.
@@ -56,7 +68,7 @@ ErrorNumber QEQueryBuilder::prepareQuery() {
     QEQuery& query = query_.emplace();
     const SQLQueryChangeRecord& host = definition_.hostClauses;
     query.hostClauses = {hostClauseOf(host.from), hostClauseOf(host.where), hostClauseOf(host.orderBy)};
-    const DBQueryCallback* callback = definition_.getCallbackObject(false);
+    const DBQueryCallback* callback = definition_.getCallbackObject();
     query.recordLimit = callback && callback->getReadLimit() != 0
                             ? callback->getReadLimit()
                             : static_cast<DWORD>(std::max(getDatabaseOptions().maxRecordsToRead, 0));
@@ -135,13 +147,7 @@ ErrorNumber QEQueryBuilder::openRowset(QEFieldBinding& binding, bool caseInsensi
 
     std::unique_ptr<QERowset> rowset;
     HRESULT result = engine->openRowset(*query_, inBackground, rowset);
-    if (succeeded(result) && inBackground) {
-        const CountedPtr<DBQueryCallback> callback = definition_.getCallbackObject(true);
-        callback->serveMessagesDuring([&](std::chrono::milliseconds longest) {
-            result = rowset->waitUntilReady(longest);
-            return result != S_FALSE;
-        });
-    }
+    if (succeeded(result) && inBackground) result = serveMessagesUntilReady(*rowset);
     if (succeeded(result) && queryEngineDebugSwitches().rowset) {
         writeRowsetXml(*query_, *rowset);
         result = rowset->moveToStart();

@@ -37,8 +37,8 @@ bool selectsAnything(const RDFormulaFieldDefinition* selection) {
 }
 
 bool limitsRecords(const RDReportDefinition& report) {
-    DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
-    const DBQueryCallback* limits = database ? database->getCallbackObject(false) : nullptr;
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    const DBQueryCallback* limits = database ? database->getCallbackObject() : nullptr;
     return getDatabaseOptions().maxRecordsToRead > 0 ||
            (limits && (limits->getReadLimit() != 0 || limits->getRecordLimit() != 0));
 }

@@ -248,7 +248,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
 
 ErrorNumber DSDataSource::readRecords(const Slice& slice, bool& ended) {
     const TimingScope timing(document().timingStatistics(), TimingCategory::firstPass);
-    const bool hasLimits = database() && database()->getCallbackObject(false);
+    const bool hasLimits = database() && database()->getCallbackObject();
     while (reader_ && !isStopped() && !ended) {
         if (slice.stopCount && counts_.selected >= *slice.stopCount) {
             ended = true;
@@ -319,7 +319,7 @@ ErrorNumber DSDataSource::leaveOutRejectedRecords() {
 }
 
 ErrorNumber DSDataSource::checkProcessingLimits(bool& reached) const {
-    const DBQueryCallback* callback = database()->getCallbackObject(false);
+    const DBQueryCallback* callback = database()->getCallbackObject();
     if (!callback || reader_->origin() != RowReader::Origin::database) return errors::none;
     const bool stops = callback->getStopAtLimit();
     const auto passes = [stops](DWORD count, DWORD limit) {
