@@ -134,10 +134,6 @@ ErrorNumber ExportJob::writeReportFile() {
     return copyIntoOutput(copy.name(), output);
 }
 
-bool ExportJob::pollCancel() {
-    return !dataSource() || dataSource()->poll();
-}
-
 void ExportJob::noteProgress(DWORD records, DWORD total) {
     using namespace std::chrono;
     recordsExported_ = records;

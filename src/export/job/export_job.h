@@ -34,8 +34,6 @@ public:
     // --- For sinks.
     ExportMode mode() const noexcept { return mode_; }
     ExportSession& session() noexcept { return session_; }
-    // True when the job must stop. Also lets the host handle its messages.
-    bool pollCancel();
     void noteProgress(DWORD records, DWORD total);
     ExportStatus writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes);
     ExportStatus seekOutputFile(WORD file, WORD origin, std::int64_t offset, std::uint64_t* position);

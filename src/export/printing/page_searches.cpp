@@ -16,7 +16,7 @@ ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& pla
     job.options.allowsMissingPageCount = true;
     place.isMatch = false;
     for (DWORD searched = 1;; ++searched) {
-        if (!job.dataSource() || job.dataSource()->poll()) return setError(errors::userCancelled);
+        if (job.pollCancel()) return setError(errors::userCancelled);
         std::shared_ptr<const PFFormattedPage> page;
         const DWORD wanted = place.page = std::max<DWORD>(place.page, 1);
         if (ErrorNumber error = job.getPage(place.page, page)) return error;

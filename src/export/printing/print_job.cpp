@@ -83,7 +83,7 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         std::shared_ptr<const PFFormattedPage> page;
         if (progress) progress->formattingPage(number);
         if (ErrorNumber error = getPage(number, page)) return error;
-        if (!dataSource() || dataSource()->poll()) return setError(errors::userCancelled);
+        if (pollCancel()) return setError(errors::userCancelled);
         // A host has turned down the report without records.
         if (!page) return setError(errors::userCancelled);
         if (number < wanted)

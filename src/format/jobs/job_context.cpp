@@ -40,6 +40,10 @@ void ExportJobContext::attachStatusSink(DSStatusSink* sink) {
     setSinkIdle(sink, false);
 }
 
+bool ExportJobContext::pollCancel() const {
+    return !dataSource() || dataSource()->poll();
+}
+
 // --- Jobs with pages
 
 ExportPageJobContext::ExportPageJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)

@@ -30,6 +30,8 @@ public:
 
     void attachStatusSink(DSStatusSink* sink);
     DSStatusSink* statusSink() const noexcept { return sink_.get(); }
+    // True when the job must stop. Also lets the host handle its messages.
+    bool pollCancel() const;
 
     // The pages whose beginning is known, and those that have been made to their end.
     virtual DWORD getFormattedPageCount() const { return 0; }
