@@ -90,7 +90,7 @@ void DSGeoset::fields(RecordFields& record) {
         for (DSMapLayer& layer : std::exchange(layers_, {})) addLayer(std::move(layer));
     }
     record.record(coordSysRecord, coordSys);
-    record.record(geosetEnd, [](RecordFields&) {});
+    record.mark(geosetEnd);
 }
 
 }  // namespace varnock

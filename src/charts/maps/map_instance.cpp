@@ -136,7 +136,7 @@ void DSMapInstance::fields(RecordFields& record) {
     keyRecord(record);
     const auto* map = objectCast<RDMapObject>(key().object);
     record.check(map && map->getValueGridDefinition());
-    record.record(mapInstanceEnd, [](RecordFields&) {});
+    record.mark(mapInstanceEnd);
 }
 
 ErrorNumber DSMapInstance::save(TslvStream& stream) const {

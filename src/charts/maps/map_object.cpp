@@ -45,7 +45,7 @@ ErrorNumber RDMapDefinition::save(TslvStream& stream) const {
         return error;
     if (ErrorNumber error = RDAnalysisObjectDefinition::save(stream)) return error;
     if (ErrorNumber error = style_->save(stream)) return error;
-    return saveRecord(stream, mapDefinitionEnd, [](RecordFields&) {});
+    return saveMark(stream, mapDefinitionEnd);
 }
 
 ErrorNumber RDMapDefinition::load(TslvStream& stream) {
@@ -56,7 +56,7 @@ ErrorNumber RDMapDefinition::load(TslvStream& stream) {
     setMapField(field);
     if (ErrorNumber error = RDAnalysisObjectDefinition::load(stream)) return error;
     if (ErrorNumber error = style_->load(stream)) return error;
-    return loadRecord(stream, mapDefinitionEnd, [](RecordFields&) {});
+    return loadMark(stream, mapDefinitionEnd);
 }
 
 // --- The object

@@ -154,7 +154,7 @@ void DSChartInstance::fields(RecordFields& record) {
     if (hasOwnStyle) record.object(ownStyle_);
     keyRecord(record);
     record.check(asChart(key().object) != nullptr);
-    record.record(chartInstanceEnd, [](RecordFields&) {});
+    record.mark(chartInstanceEnd);
 }
 
 ErrorNumber DSChartInstance::save(TslvStream& stream) const {

@@ -49,8 +49,7 @@ void RDFieldFormatInstance::clearParts() {
 }
 
 ErrorNumber RDFieldFormatInstance::writePageRecord(TslvStream& stream, bool withParts) const {
-    const auto nothing = [](RecordFields&) {};
-    ErrorNumber error = saveRecord(stream, pageStart, nothing);
+    ErrorNumber error = saveMark(stream, pageStart);
     const auto write = [&](const auto& part) {
         if (part && !error) error = part->writePageRecord(stream);
     };
@@ -64,7 +63,7 @@ ErrorNumber RDFieldFormatInstance::writePageRecord(TslvStream& stream, bool with
         write(dateTime_);
     }
     write(string_);
-    return error ? error : saveRecord(stream, pageEnd, nothing);
+    return error ? error : saveMark(stream, pageEnd);
 }
 
 RDFieldFormat::RDFieldFormat() {

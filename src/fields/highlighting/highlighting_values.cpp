@@ -197,7 +197,7 @@ ErrorNumber HighlightingValue::load(TslvStream& stream, std::unique_ptr<Highligh
 }
 
 void HighlightingValue::fields(RecordFields& record) {
-    record.record(commonRecord, [](RecordFields&) {});
+    record.mark(commonRecord);
     const auto moments = [&] {
         LONG day = value_.day();
         LONG seconds = value_.seconds();

@@ -152,10 +152,11 @@ public:
     // there.
     template <class Fields>
     void optionalRecord(const RecordKind& kind, bool& present, Fields&& fields);
-    // A record without a body, which only marks a place.
-    void mark(WORD tag) {
-        record({.tag = tag, .width = LengthWidth::none}, [](RecordFields&) {});
+    // A record that holds nothing, and only marks a place.
+    void mark(const RecordKind& kind) {
+        record(kind, [](RecordFields&) {});
     }
+    void mark(WORD tag) { mark({.tag = tag, .width = LengthWidth::none}); }
 
     // What moves itself: by its own `load` and `save`, or by two functions that take the stream.
     template <class Object>
@@ -246,11 +247,14 @@ ErrorNumber loadFields(TslvStream& stream, Fields&& object) {
     return record.error();
 }
 
-inline ErrorNumber saveMark(TslvStream& stream, WORD tag) {
-    return saveFields(stream, [tag](RecordFields& record) { record.mark(tag); });
+// `mark` is a tag or a whole kind.
+template <class Mark>
+ErrorNumber saveMark(TslvStream& stream, const Mark& mark) {
+    return saveFields(stream, [&](RecordFields& record) { record.mark(mark); });
 }
-inline ErrorNumber loadMark(TslvStream& stream, WORD tag) {
-    return loadFields(stream, [tag](RecordFields& record) { record.mark(tag); });
+template <class Mark>
+ErrorNumber loadMark(TslvStream& stream, const Mark& mark) {
+    return loadFields(stream, [&](RecordFields& record) { record.mark(mark); });
 }
 
 template <class Fields>

@@ -232,7 +232,7 @@ void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortField
             list.push_back(
                 std::make_unique<RDSortField>(getSummaryField(indexes[i]), plain.getSortDirection()));
     }
-    record.record(endOfList, [](RecordFields&) {});
+    record.mark(endOfList);
 }
 
 // --- The oldest form

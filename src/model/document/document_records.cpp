@@ -158,8 +158,7 @@ ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSaved
     importSource = missing ? RDImportSource() : std::move(source);
     if (ErrorNumber error = loadFields(stream, [this](RecordFields& record) {
             extraFields(record);
-            record.record({.tag = documentEnd, .width = LengthWidth::none, .stopTag = 0},
-                          [](RecordFields&) {});
+            record.mark({.tag = documentEnd, .width = LengthWidth::none, .stopTag = 0});
         })) {
         return error;
     }

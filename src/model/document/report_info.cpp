@@ -64,14 +64,14 @@ ErrorNumber ReportInfoSummary::write(IStorage& storage) const {
     TslvStream stream(std::move(file), reportInfoVersion);
     std::vector<UFUsedFunctionsInUFL> written = libraries;
     const ErrorNumber error = saveFields(stream, [&](RecordFields& record) {
-        record.record(reportInfoStart, [](RecordFields&) {});
+        record.mark(reportInfoStart);
         record.record(librariesRecord, [&](RecordFields& inner) { libraryFields(inner, written); });
         WORD tag = firstFlagTag;
         for (const bool flag : {hasCharts, hasMaps, hasCrossTabs, hasOlapGrids}) {
             record.record({.tag = tag++, .version = reportInfoVersion, .width = LengthWidth::one},
                           [flag](RecordFields& inner) { inner.spare16(flag); });
         }
-        record.record(reportInfoEnd, [](RecordFields&) {});
+        record.mark(reportInfoEnd);
     });
     return error ? error : stream.flush();
 }

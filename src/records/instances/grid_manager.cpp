@@ -206,7 +206,7 @@ ErrorNumber DSGridManager::store(TslvStream& stream) {
             for (const DSGridValueBase* grid : stored) {
                 if (!record.error()) record.fail(grid->store(own, sources));
             }
-            record.record(gridsEnd, [](RecordFields&) {});
+            record.mark(gridsEnd);
         });
     };
 
@@ -222,7 +222,7 @@ ErrorNumber DSGridManager::store(TslvStream& stream) {
             inner.spare32(gridFormWithUnicode);
             inner.int32(number);
         });
-        record.record(gridStreamEnd, [](RecordFields&) {});
+        record.mark(gridStreamEnd);
     });
 }
 
@@ -235,7 +235,7 @@ ErrorNumber DSGridManager::load(TslvStream& stream) {
             inner.int32(form);
             inner.int32(number);
         });
-        if (present) record.record(gridStreamEnd, [](RecordFields&) {});
+        if (present) record.mark(gridStreamEnd);
     });
     const auto read = [&](TslvStream& own) { return readGrids(own, form >= gridFormWithUnicode); };
     bool found = false;
@@ -265,7 +265,7 @@ ErrorNumber DSGridManager::readGrids(TslvStream& own, bool hasUnicodeTexts) {
         if (source != DSGridKey::noDataSource && !grid->getOwner()->usesXYData())
             addGrid(std::move(grid), source);
     }
-    return loadRecord(own, gridsEnd, [](RecordFields&) {});
+    return loadMark(own, gridsEnd);
 }
 
 }  // namespace varnock

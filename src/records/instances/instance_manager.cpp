@@ -240,14 +240,14 @@ ErrorNumber DSObjectInstanceManager::store(TslvStream& stream) const {
             for (const DSObjectInstance* instance : filled) {
                 if (!record.error()) record.fail(instance->save(own));
             }
-            record.record(instancesEnd, [](RecordFields&) {});
+            record.mark(instancesEnd);
         });
     };
     const RecordStreamName name{.name = instanceStreamName, .number = 1, .format = stream.creatorFlags()};
     if (ErrorNumber error = any ? writeRecordStream(document_, name, write) : errors::none) {
         return setError(storingInstancesFailed, error);
     }
-    return saveRecord(stream, hasInstancesEnd, [](RecordFields&) {});
+    return saveMark(stream, hasInstancesEnd);
 }
 
 ErrorNumber DSObjectInstanceManager::load(TslvStream& stream) {
@@ -265,7 +265,7 @@ ErrorNumber DSObjectInstanceManager::load(TslvStream& stream) {
             if (ErrorNumber error = loadInstance(own, instance)) return error;
             registerInstance(std::move(instance));
         }
-        return loadRecord(own, instancesEnd, [](RecordFields&) {});
+        return loadMark(own, instancesEnd);
     };
     bool found = false;
     if (ErrorNumber error =
@@ -273,7 +273,7 @@ ErrorNumber DSObjectInstanceManager::load(TslvStream& stream) {
                 : errors::none) {
         return setError(loadingInstancesFailed, error);
     }
-    return loadRecord(stream, hasInstancesEnd, [](RecordFields&) {});
+    return loadMark(stream, hasInstancesEnd);
 }
 
 }  // namespace varnock

@@ -99,7 +99,7 @@ void DSOlapGridInstance::fields(RecordFields& record) {
     record.record({.tag = 120, .version = version, .width = LengthWidth::four},
                   [this](RecordFields& inner) { inner.string(viewText_); });
     keyRecord(record);
-    record.record({.tag = 121, .version = version, .width = LengthWidth::none}, [](RecordFields&) {});
+    record.mark({.tag = 121, .version = version, .width = LengthWidth::none});
 }
 
 ErrorNumber DSOlapGridInstance::save(TslvStream& stream) const {

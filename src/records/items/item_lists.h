@@ -13,8 +13,7 @@ inline constexpr RecordKind shortAnalysisRecord(WORD tag) {
 }
 
 inline void analysisMark(RecordFields& record, WORD tag) {
-    record.record({.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::none},
-                  [](RecordFields&) {});
+    record.mark({.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::none});
 }
 
 // A record with the count, the items, and an end mark. A list that has `missingBefore` may be missing from

@@ -173,7 +173,7 @@ void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const
                       [&](TslvStream& stream) { return sort.save(stream); });
         direction = sort.getSortDirection();
     }
-    record.record({.tag = objectTags::sortEnd, .width = LengthWidth::one}, [](RecordFields&) {});
+    record.mark({.tag = objectTags::sortEnd, .width = LengthWidth::one});
 }
 
 void AnalysisGridNode::crossTabFields(RecordFields& record, RDReportDefinition& report) {

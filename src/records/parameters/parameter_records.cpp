@@ -119,7 +119,7 @@ void DSDataSourceParameters::fields(RecordFields& record) {
     bool hasAlerts = true;
     record.optionalRecord(selectedAlertsRecord, hasAlerts,
                           [this](RecordFields& inner) { alertFields(inner); });
-    record.record(setEndRecord, [](RecordFields&) {});
+    record.mark(setEndRecord);
     stream.setDocument(outer);
 }
 
@@ -205,7 +205,7 @@ void DSReportParameters::fields(RecordFields& record) {
         inner.int16(option);
     });
     record.elements(sets_, count, [&](std::unique_ptr<DSDataSourceParameters>& set) { record.object(set); });
-    record.record(runEndRecord, [](RecordFields&) {});
+    record.mark(runEndRecord);
 }
 
 ErrorNumber DSReportParameters::save(TslvStream& stream) const {

@@ -152,10 +152,10 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
             storedIndexes_[source->handle()] = static_cast<WORD>(storedHandles_.size());
             storedHandles_.push_back(source->handle());
         }
-        if (!error) error = saveRecord(stream, dataSetEnd, [](RecordFields&) {});
+        if (!error) error = saveMark(stream, dataSetEnd);
         if (error) return error;
     }
-    return saveRecord(stream, managerEnd, [](RecordFields&) {});
+    return saveMark(stream, managerEnd);
 }
 
 // --- Loading
@@ -203,10 +203,10 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
             if (source && source->recordHolder().hasOldRecordForm()) dataSet.analysis().markNarrowTexts();
             storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
         }
-        if (ErrorNumber error = loadRecord(stream, dataSetEnd, [](RecordFields&) {})) return error;
+        if (ErrorNumber error = loadMark(stream, dataSetEnd)) return error;
     }
     hasRangesOfFile_ = true;
-    return loadRecord(stream, managerEnd, [](RecordFields&) {});
+    return loadMark(stream, managerEnd);
 }
 
 // A source that can't be loaded is no error of the file: the report is then without data. Where the machine

@@ -25,8 +25,6 @@ constexpr RecordKind drillDownSourceEnd{53, 0x0701, LengthWidth::none, endOfAllS
 
 constexpr WORD versionWithWideLengths = 0x0702;
 
-constexpr auto noFields = [](RecordFields&) {};
-
 void offsetTableFields(RecordFields& record, std::vector<DWORD>& offsets) {
     bool isThere = !offsets.empty();
     record.int16(isThere);
@@ -168,7 +166,7 @@ ErrorNumber saveReading(TslvStream& stream, DSDataSource& source) {
     if (!error && &root != &source) error = root.parameters().save(stream);
     if (!error && run.finalVariables) error = run.finalVariables->save(stream);
     if (!error) error = run.view->store(stream);
-    return error ? error : saveRecord(stream, readingSourceEnd, noFields);
+    return error ? error : saveMark(stream, readingSourceEnd);
 }
 
 ErrorNumber saveDrillDown(TslvStream& stream, DSDrillDownDataSource& source) {
@@ -179,7 +177,7 @@ ErrorNumber saveDrillDown(TslvStream& stream, DSDrillDownDataSource& source) {
     });
     if (!error) error = source.parameters().save(stream);
     if (!error) error = source.recordHolder().parameters().save(stream);
-    return error ? error : saveRecord(stream, drillDownSourceEnd, noFields);
+    return error ? error : saveMark(stream, drillDownSourceEnd);
 }
 
 // --- Loading
@@ -196,7 +194,7 @@ ErrorNumber loadDrillDown(TslvStream& stream, const SourceSurroundings& surround
     });
     if (!error) error = loadOwnParameters(stream, surroundings.document, parameters);
     if (!error) error = loadParentSource(stream, surroundings.document, parent);
-    if (!error) error = loadRecord(stream, drillDownSourceEnd, noFields);
+    if (!error) error = loadMark(stream, drillDownSourceEnd);
     if (error || !parent || &parent->reportContext() != &surroundings.context) return error;
     auto source = std::make_unique<DSDrillDownDataSource>(*parent, parameters);
     source->storedCounts = std::move(counts);
@@ -223,7 +221,7 @@ ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundin
     if (ErrorNumber error = run.valid.savedRecords ? run.view->load(stream) : errors::none) {
         if (error != errors::recordNotFound) return error;
     }
-    return loadRecord(stream, readingSourceEnd, noFields);
+    return loadMark(stream, readingSourceEnd);
 }
 
 ErrorNumber loadReading(TslvStream& stream, const SourceSurroundings& surroundings,
@@ -242,8 +240,7 @@ ErrorNumber loadReading(TslvStream& stream, const SourceSurroundings& surroundin
     if (parameters.hasSelection() && !parameters.drillDown()) {
         DSDataSource* parent = nullptr;
         if (ErrorNumber error = loadParentSource(stream, document, parent)) return error;
-        if (ErrorNumber error = loadRecord(stream, readingSourceEnd, noFields); error || !parent)
-            return error;
+        if (ErrorNumber error = loadMark(stream, readingSourceEnd); error || !parent) return error;
         source->showRecordsOf(*parent);
     } else {
         if (ErrorNumber error = loadRecords(stream, surroundings, run)) return error;

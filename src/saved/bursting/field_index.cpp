@@ -114,7 +114,7 @@ void SRFieldBurstingIndex::fields(RecordFields& record, const RDFieldManagerBase
             inner.list32(valueOffsets_, [&](DWORD& offset) { inner.int32(offset); });
         });
     }
-    record.record(fieldIndexEnd, [](RecordFields&) {});
+    record.mark(fieldIndexEnd);
     if (!record.loading() || record.error()) return;
 
     RDFieldDefinition* field = nullptr;

@@ -174,7 +174,7 @@ ErrorNumber SRBurstingIndexSet::store(TslvStream& stream) {
             for (const auto& index : image->indexes)
                 index->fields(record, *streams_.context().report().getFieldManager());
         }
-        record.record(indexSetEnd, [](RecordFields&) {});
+        record.mark(indexSetEnd);
     });
 }
 
@@ -209,7 +209,7 @@ ErrorNumber SRBurstingIndexSet::load(TslvStream& stream, WORD stopTag) {
             };
             if (image.indexes.empty() || std::ranges::any_of(image.stored, isNewer)) images_[area].reset();
         }
-        record.record(indexSetEnd, [](RecordFields&) {});
+        record.mark(indexSetEnd);
     });
 }
 

@@ -89,7 +89,7 @@ ErrorNumber SRSavedRecords::store(TslvStream& stream) {
         if (ErrorNumber error = key.store(stream)) return error;
     }
     if (ErrorNumber error = bursting_->store(stream)) return error;
-    return saveRecord(stream, savedRecordsEnd, [](RecordFields&) {});
+    return saveMark(stream, savedRecordsEnd);
 }
 
 bool SRSavedRecords::keepStreams(SavedRecordsDirectory& directory) const {
@@ -183,7 +183,7 @@ ErrorNumber SRSavedRecords::load(TslvStream& stream, WORD format) {
     }
     keys_.adopt(context_->getStringCompare(), context_->getNullConversion());
     if (ErrorNumber error = bursting_->load(stream, savedRecordsEnd.tag)) return error;
-    return loadRecord(stream, savedRecordsEnd, [](RecordFields&) {});
+    return loadMark(stream, savedRecordsEnd);
 }
 
 ErrorNumber SRSavedRecords::loadFromArchive(CArchive& archive, DSReportContext& context,

@@ -14,7 +14,7 @@ constexpr RecordKind chartValueRecord(WORD tag, LengthWidth width) {
 }
 
 void markChartValues(RecordFields& record, WORD tag) {
-    record.record(chartValueRecord(tag, LengthWidth::none), [](RecordFields&) {});
+    record.mark(chartValueRecord(tag, LengthWidth::none));
 }
 
 // A value's type, its length, and its bytes in words; in files without Unicode, byte by byte.
@@ -49,7 +49,7 @@ void gridValueFields(RecordFields& record, DSGridValueBase::GridValue& value, bo
 }  // namespace
 
 void DSChartValueGrid::ownFields(RecordFields& record) {
-    record.record(chartValueRecord(firstTag, LengthWidth::four), [](RecordFields&) {});
+    record.mark(chartValueRecord(firstTag, LengthWidth::four));
     markChartValues(record, firstTag + 1);
 }
 

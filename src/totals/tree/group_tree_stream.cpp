@@ -85,7 +85,6 @@ private:
 
 ErrorNumber DSTotaller::writeGroupTree(TslvStream& stream, const GroupTreeRequest& request) {
     enum : BYTE { leadsFurther = 0x01, isHierarchy = 0x02 };
-    const auto nothing = [](RecordFields&) {};
     const bool hasGroups = request.hasData && recordCount() > 0;
     const TotallerGroup root(*this, 0, 0);
     const WORD groupLevels = std::min(info().getGroupCount(), GroupPath::deepest);
@@ -116,10 +115,10 @@ ErrorNumber DSTotaller::writeGroupTree(TslvStream& stream, const GroupTreeReques
                 start.int8(flags);
             });
             if (record.more()) record.fail(GroupTreeWalk(stream, request, level).writeBelow(root));
-            record.record(groupTreeRecord(403, LengthWidth::none), nothing);
+            record.mark(groupTreeRecord(403, LengthWidth::none));
         }
         if (record.more() && request.writeFormats) record.fail(request.writeFormats(stream));
-        record.record(groupTreeRecord(0, LengthWidth::none), nothing);
+        record.mark(groupTreeRecord(0, LengthWidth::none));
     });
 }
 
