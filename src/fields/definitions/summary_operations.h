@@ -42,8 +42,10 @@ TextView summaryFunction(QVSummaryType operation);
 TextView percentageFunction(QVSummaryType operation);
 
 struct ValueShape {
-    ValueType type;
-    DWORD length;
+    ValueType type = ValueType::none;
+    DWORD length = 0;
+
+    friend bool operator==(const ValueShape&, const ValueShape&) = default;
 };
 // What summing up values of that shape yields.
 ValueShape summaryResult(QVSummaryType operation, ValueShape summarized, bool isPercentage);

@@ -106,12 +106,12 @@ private:
 
     // Long texts stay with the records only where the layout has a place for them.
     void addSpare(const AnalysisSummaryFieldItem& item) {
-        if (item.shape().type == ValueType::none) return;
+        if (item.shape.type == ValueType::none) return;
         FieldPlace& place = contents_.places.emplace_back();
-        place.type = item.shape().type;
+        place.type = item.shape.type;
         place.presenceBit = item.layoutIndex;
         place.offset = item.valueOffset;
-        place.valueLength = item.shape().length;
+        place.valueLength = item.shape.length;
         const bool isNarrow = seen_.hasNarrowTexts && place.type == ValueType::string;
         place.length = slotLengthOf(place.type, isNarrow ? place.valueLength / 2 : place.valueLength);
     }

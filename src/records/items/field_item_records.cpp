@@ -170,8 +170,8 @@ void AnalysisSummaryFieldItem::fields(RecordFields& record, const RDReportDefini
         inner.int16(computes.isPercentage);
         const RDFieldDefinition* summarized = inner.loading() ? computes.summarizedField.get() : nullptr;
         if (!field && summarized) {
-            setShape(summaryResult(computes.operation, {summarized->valueType(), summarized->valueLength()},
-                                   computes.isPercentage));
+            shape = summaryResult(computes.operation, {summarized->valueType(), summarized->valueLength()},
+                                  computes.isPercentage);
         }
         if (!hasCrossTab || !inner.more()) return;
         inner.int8(crossTabId);

@@ -20,8 +20,7 @@ AnalysisFieldItem::AnalysisFieldItem(RDFieldDefinition* of, FieldClaim claim) : 
 }
 
 void AnalysisFieldItem::takeShape() {
-    type_ = field ? field->valueType() : ValueType::none;
-    length_ = field ? field->valueLength() : 0;
+    shape = field ? ValueShape{field->valueType(), field->valueLength()} : ValueShape();
 }
 
 bool AnalysisFieldItem::isInUse() const noexcept {
@@ -29,7 +28,7 @@ bool AnalysisFieldItem::isInUse() const noexcept {
 }
 
 bool AnalysisFieldItem::hasOtherShape() const {
-    return field && (field->valueType() != type_ || field->valueLength() != length_);
+    return field && shape != ValueShape{field->valueType(), field->valueLength()};
 }
 
 // --- Columns
@@ -143,8 +142,7 @@ bool AnalysisSummaryFieldItem::hasValuesOf(const AnalysisSummaryFieldItem& other
            computes.summarizedField.get() == other.computes.summarizedField.get() &&
            computes.secondaryField.get() == other.computes.secondaryField.get() &&
            computes.operation == other.computes.operation &&
-           computes.operationParameter == other.computes.operationParameter &&
-           shape().type == other.shape().type && shape().length == other.shape().length;
+           computes.operationParameter == other.computes.operationParameter && shape == other.shape;
 }
 
 AnalysisRunningTotalFieldItem::Condition::Condition(const RDRunningTotalCondition* condition) {

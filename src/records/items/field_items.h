@@ -38,22 +38,17 @@ struct AnalysisFieldItem {
     DWORD valueOffset = 0;
     // For a summary: the database computes it, and the two above say where a record has it.
     bool comesFromDatabase = false;
+    // That of the field when it was last seen.
+    ValueShape shape;
 
     bool isInUse() const noexcept;
-    // That of the field when it was last seen.
-    ValueShape shape() const noexcept { return {type_, length_}; }
     // Its values don't fit their slot any more.
     bool hasOtherShape() const;
 
 protected:
     void takeShape();
-    void setShape(ValueShape shape) noexcept { type_ = shape.type, length_ = shape.length; }
     void placeFields(RecordFields& record, const RDReportDefinition& report);
     void archivedPlaceFields(ArchiveFields& archive);
-
-private:
-    ValueType type_ = ValueType::none;
-    DWORD length_ = 0;
 };
 
 // A database field or an SQL expression. The field stays with the report for as long as records hold its
