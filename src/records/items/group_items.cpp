@@ -41,11 +41,11 @@ bool isAxisChanged(const AnalysisGroupItems& items, const RDGridObject& grid, Gr
     return false;
 }
 
-RDAreaPair* areaPairOfObject(const RDReportObject& object) {
+}  // namespace
+
+RDAreaPair* areaPairOf(const RDReportObject& object) {
     return object.getSection() ? object.getSection()->getAreaPair() : nullptr;
 }
-
-}  // namespace
 
 WORD indexOfAreaPair(const RDReportDefinition& report, const CZObject* pair) {
     return static_cast<WORD>(pair ? report.findAreaPair(static_cast<const RDAreaPair&>(*pair)) : -1);
@@ -152,7 +152,7 @@ void archivedGroupItemList(ArchiveFields& archive, AnalysisGroupItems& items, RD
 
 AnalysisCrossTabItem::AnalysisCrossTabItem(RDGridObject& crossTab)
     : object_(&crossTab),
-      areaPair_(areaPairOfObject(crossTab)),
+      areaPair_(areaPairOf(crossTab)),
       rowGroups_(itemsOfAxis(crossTab, GridAxis::rows)),
       columnGroups_(itemsOfAxis(crossTab, GridAxis::columns)),
       totalledWhileReading_(crossTab.testDefinitionFields()) {}
@@ -162,7 +162,7 @@ RDGridObject* AnalysisCrossTabItem::object() const noexcept {
 }
 
 bool AnalysisCrossTabItem::isChanged(const RDGridObject& crossTab, const ChangedFields& changed) const {
-    return areaPairOfObject(crossTab) != areaPair_.get() ||
+    return areaPairOf(crossTab) != areaPair_.get() ||
            isAxisChanged(columnGroups_, crossTab, GridAxis::columns, changed) ||
            isAxisChanged(rowGroups_, crossTab, GridAxis::rows, changed);
 }

@@ -8,6 +8,7 @@ namespace varnock {
 
 class RDAreaPair;
 class RDGridObject;
+class RDReportObject;
 
 class AnalysisGroupItem {
 public:
@@ -68,6 +69,8 @@ private:
     bool totalledWhileReading_ = true;
 };
 
+// None for an object that stands in no section.
+RDAreaPair* areaPairOf(const RDReportObject& object);
 // The place of an area pair in the report's list, and back; 0xFFFF and none for what isn't there.
 WORD indexOfAreaPair(const RDReportDefinition& report, const CZObject* pair);
 RDAreaPair* areaPairAt(const RDReportDefinition& report, WORD index);

@@ -34,12 +34,8 @@ constexpr WORD sortEnd = 320;
 // The code that files hold beside each `ValueGridKind`.
 constexpr WORD gridNodeCodes[] = {4, 3, 5, 6};
 
-RDAreaPair* areaPairOfChart(const RDAnalysisObject& object) {
-    return object.getSection() ? object.getSection()->getAreaPair() : nullptr;
-}
-
 WORD levelOfChart(const RDAnalysisObject& object) {
-    const RDAreaPair* pair = areaPairOfChart(object);
+    const RDAreaPair* pair = areaPairOf(object);
     return static_cast<WORD>(pair ? pair->getLevel() : 0);
 }
 
@@ -209,7 +205,7 @@ void AnalysisGridNode::olapFields(RecordFields& record, const RDReportDefinition
 
 AnalysisObjectItem::AnalysisObjectItem(RDAnalysisObject& object)
     : object_(&object),
-      areaPair_(areaPairOfChart(object)),
+      areaPair_(areaPairOf(object)),
       level_(levelOfChart(object)),
       computedWhileReading_(isTotalledWithRecords(&object)) {
     if (const RDValueGridDefinitionBase* values = object.getValueGridDefinition()) {
@@ -247,7 +243,7 @@ AnalysisObjectItem::Difference AnalysisObjectItem::compare(RDAnalysisObject& obj
                                                            const ChangedFields& changed,
                                                            bool textOrderChanged) const {
     const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
-    if (!values || areaPairOfChart(object) != areaPair_.get() || levelOfChart(object) != level_ ||
+    if (!values || areaPairOf(object) != areaPair_.get() || levelOfChart(object) != level_ ||
         values->getKind() != kind_ || values_.hasOtherFirstCondition(*values) ||
         !hasSameHighlighting(object, changed)) {
         return Difference::instances;
