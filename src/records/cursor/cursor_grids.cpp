@@ -53,8 +53,7 @@ private:
                 holder.fetchRecord({.record = index, .applyGroupSelection = true}, first, nullptr))
             return error;
         ReadPosition position;
-        position.current = {static_cast<LONG>(first.recordNumber), first.marks.beginsGroup,
-                            first.marks.beginLevel, first.marks.endsGroup, first.marks.endLevel};
+        position.current = {static_cast<LONG>(first.recordNumber), first.marks};
         position.recordCounter = isAtOrigin ? origin_.getPosition().recordCounter : index;
         if (ErrorNumber error = cursor_.seek(position)) return error;
         if (!isAtOrigin || !origin_.runningTotals()) return cursor_.startRunningTotals();

@@ -1,7 +1,7 @@
 // Where a record cursor stands, so that another one can go on from there.
 #pragma once
 
-#include "platform/base/types.h"
+#include "rows/buffers/record_value_cache.h"
 
 namespace varnock {
 
@@ -9,11 +9,7 @@ namespace varnock {
 struct ReadPosition {
     struct Entry {
         LONG record = -1;  // in print order; -1 for none
-        // Groups from the level inwards begin, or end, with the record. Level 0 is the report.
-        bool startsGroups = false;
-        WORD startLevel = 0;
-        bool endsGroups = false;
-        WORD endLevel = 0;
+        GroupMarks marks;
 
         friend bool operator==(const Entry&, const Entry&) = default;
     };

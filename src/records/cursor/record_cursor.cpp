@@ -18,9 +18,7 @@ constexpr ErrorNumber nextFailed{29891};
 
 ReadPosition::Entry entryOfRecord(const DSRecordValueCache* record) {
     if (!record) return {};
-    const GroupMarks& marks = record->marks;
-    return {static_cast<LONG>(record->recordNumber), marks.beginsGroup, marks.beginLevel, marks.endsGroup,
-            marks.endLevel};
+    return {static_cast<LONG>(record->recordNumber), record->marks};
 }
 
 }  // namespace
@@ -89,7 +87,7 @@ ErrorNumber RecordCursor::fetchKnown(RecordPlace place, const ReadPosition::Entr
     const Record record = &renew(place);
     if (ErrorNumber error = source_->fetchRecord({.record = static_cast<DWORD>(entry.record)}, *record, sink))
         return error;
-    record->marks = {entry.startsGroups, entry.startLevel, entry.endsGroups, entry.endLevel};
+    record->marks = entry.marks;
     return source_ ? errors::none : errors::notSupported;
 }
 
