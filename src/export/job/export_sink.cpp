@@ -62,7 +62,7 @@ ErrorNumber ExportSink::readRecords() {
     const ErrorNumber error = guarded([&] {
         if (ErrorNumber failure = cursor_.seekAndRestore({}, nullptr)) return failure;
         if (ErrorNumber failure = cursor_.startRunningTotals()) return failure;
-        if (ErrorNumber failure = cursor_.setPageNumber(1)) return failure;
+        cursor_.setPageNumber(1);
         return cursor_.setPageCount({}, 1);
     });
     if (error) return setError(errors::exportCursorFailed, error);

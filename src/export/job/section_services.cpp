@@ -21,7 +21,7 @@ void ExportServices::takePageNumber() {
     ExportFormatModule& module = job_.session().format().module();
     const DWORD page = module.invoke(module.entries().getPageN, moduleContext_);
     if (page == std::exchange(pageNumber_, page)) return;
-    orThrow(cursor_->setPageNumber(page));
+    cursor_->setPageNumber(page);
     orThrow(cursor_->setPageCount({}, page));
 }
 

@@ -148,7 +148,7 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
 
 ErrorNumber PageBuilder::announcePage(RecordCursor& cursor) const {
     cursor.pageFlags.lacksPageCount = !setup_.pageCount && !setup_.countingOnly;
-    if (ErrorNumber error = cursor.setPageNumber(state_.logicalPageNumber)) return error;
+    cursor.setPageNumber(state_.logicalPageNumber);
     return cursor.setPageCount(setup_.pageCount, state_.logicalPageNumber);
 }
 

@@ -141,10 +141,9 @@ void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,
     if (place && &record.layout() == &holder.layout()) record.storeFieldValue(*place, &value);
 }
 
-ErrorNumber RecordCursor::setPageNumber(DWORD page) {
+void RecordCursor::setPageNumber(DWORD page) {
     if (source_ && currentRecord())
         setSpecialVariableValue(QVSpecialVarType::pageNumber, page, *currentRecord());
-    return errors::none;
 }
 
 ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {

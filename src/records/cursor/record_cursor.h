@@ -90,7 +90,7 @@ public:
     // The bytes of a blob field in the current record, valid until the cursor moves; empty for none.
     ErrorNumber getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes);
     ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
-    ErrorNumber setPageNumber(DWORD page);
+    void setPageNumber(DWORD page);
     // Also makes the text of "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
