@@ -12,33 +12,28 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG secondsOfOneDay = 86400;
-
 // From the first moment of the group's period to the first one of the next. None for other types than dates
 // and times.
 std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType type, LONG condition,
                                                                       const void* value) {
+    if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) return {};
     LONG moment[2] = {};
     LONG low[2] = {};
     LONG high[2] = {};
     bool includesHigh = false;
-    if (type == ValueType::date || type == ValueType::time || type == ValueType::dateTime) {
-        std::memcpy(moment, value, storedLength(type));
-    } else {
-        return {};
-    }
+    std::memcpy(moment, value, storedLength(type));
 
     if (type == ValueType::time) {
         // For times alone, reports count the periods from 0, or from 8 as in the list for dates and times.
         getTimeRangeBounds(moment[0], timePrecisionFromCode(condition < 8 ? condition + 8 : condition),
                            low[0], high[0]);
-        includesHigh = high[0] + 1 == secondsOfOneDay;
+        includesHigh = high[0] + 1 == secondsPerDay;
         if (!includesHigh) ++high[0];
     } else if (type == ValueType::dateTime && condition >= 8) {
         getTimeRangeBounds(moment[1], timePrecisionFromCode(condition), low[1], high[1]);
         low[0] = moment[0];
-        high[0] = moment[0] + (high[1] + 1) / secondsOfOneDay;
-        high[1] = (high[1] + 1) % secondsOfOneDay;
+        high[0] = moment[0] + (high[1] + 1) / secondsPerDay;
+        high[1] = (high[1] + 1) % secondsPerDay;
     } else {
         getDateRangeBounds(moment[0], datePrecisionFromCode(condition), low[0], high[0]);
         ++high[0];

@@ -267,7 +267,7 @@ ErrorNumber DSDataSource::verifySavedRecords() const {
 ErrorNumber DSDataSource::completeSavedRecords() {
     if (ErrorNumber error = loadSavedData()) return error;
     getTotaller();
-    if (run_.valid.all() || !hasSavedRecords(true) || isBusy()) return errors::none;
+    if (run_.valid.all() || !hasSavedRecords() || isBusy()) return errors::none;
     const CancelPollingOff quiet(document().rootReport());
     // The report is saved all the same, and its next run tells what fails.
     readAll(nullptr, {}).ignore();
@@ -279,11 +279,14 @@ ErrorNumber DSDataSource::discardSavedData() {
     getTotaller();
     totallerStream_.discard();
     constantsStream_.discard();
-    if (ErrorNumber error = run_.view->refresh(true)) return error;
-    for (SRSavedRecords* records : {run_.records.get(), run_.previousRecords.get()}) {
-        if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
-    }
-    if (!former_) return errors::none;
+    const auto leaveFile = [](const RecordRun& run) -> ErrorNumber {
+        if (ErrorNumber error = run.view->refresh(true)) return error;
+        for (SRSavedRecords* records : {run.records.get(), run.previousRecords.get()}) {
+            if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
+        }
+        return errors::none;
+    };
+    if (ErrorNumber error = leaveFile(run_); error || !former_) return error;
     if (ErrorNumber error = former_->records ? former_->records->expandOlderData() : errors::none) {
         if (ensureCurrentError(error)->isOfMachine()) return error;
         // Older data that can't be read goes with its file.
@@ -291,11 +294,7 @@ ErrorNumber DSDataSource::discardSavedData() {
         return errors::none;
     }
     // A pass that fails gives these back, when the file has let them go.
-    if (ErrorNumber error = former_->view->refresh(true)) return error;
-    for (SRSavedRecords* records : {former_->records.get(), former_->previousRecords.get()}) {
-        if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
-    }
-    return errors::none;
+    return leaveFile(*former_);
 }
 
 }  // namespace varnock

@@ -169,12 +169,10 @@ void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLay
         event.logString(u"Invalidating totaller", u"User change requires it");
         invalidateTotaller();
     }
-    if (changes.has(sorting, groupSelection)) {
+    if (changes.has(sorting, groupSelection))
         event.logString(u"Deleting second pass grids", u"Sort order or group selection changed");
+    if (changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields))
         getDataSourceManager().dropGridsOf(*this);
-    } else if (changes.has(printTimeFormulas, runningTotalFields)) {
-        getDataSourceManager().dropGridsOf(*this);
-    }
 
     const DSKeyList& keys = run_.analysis->sortKeys();
     if (changes.has(sorting) || !run_.records->keys().isEqual(keys) ||

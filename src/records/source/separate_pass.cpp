@@ -172,7 +172,7 @@ ErrorNumber DSDataSource::finishSeparatePass(DSStatusSink* sink) {
     separatePass_.reset();
     run_.valid.formulas = run_.valid.filter = true;
     if (!pass.doingTotaller) {
-        counts_.selected = run_.valid.totaller ? counts_.selected : 0;
+        if (!run_.valid.totaller) counts_.selected = 0;
         return errors::none;
     }
     // The totaller may read records in their order when it finishes, and so do the alerts of groups.
