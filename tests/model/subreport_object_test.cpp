@@ -62,7 +62,7 @@ TEST_F(Subreports, AreFoundThroughTheirObject) {
 
 TEST_F(Subreports, NeedOtherDataForEachRecordWhenTheyAreLinked) {
     struct Source : RDSubreportObject::RecordSource {
-        bool hasSavedRecords(bool) const override { return true; }
+        bool hasSavedRecords() const override { return true; }
         bool isDataComplete() const override { return isComplete; }
         bool isComplete = false;
     } source;

@@ -132,7 +132,7 @@ bool RDSubreportObject::checkSectionAndLinks(const RecordSource* source) const {
     const RDSection* section = getSection();
     if (section && !section->isAreaAndSectionVisible()) return true;
     if (!getObjectFormat().visible || onDemand_) return true;
-    return source && source->hasSavedRecords(true) && !source->isDataComplete() && hasNonParameterMainField();
+    return source && source->hasSavedRecords() && !source->isDataComplete() && hasNonParameterMainField();
 }
 
 // --- Formulas and fields

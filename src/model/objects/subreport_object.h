@@ -66,7 +66,7 @@ class RDSubreportObject : public RDReportObject {
     // The main report's records, for which the subreport may be made.
     class RecordSource {
     public:
-        virtual bool hasSavedRecords(bool includeLegacy) const = 0;
+        virtual bool hasSavedRecords() const = 0;
         virtual bool isDataComplete() const = 0;
 
     protected:

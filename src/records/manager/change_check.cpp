@@ -102,7 +102,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeChe
         return errors::none;
     }
     // A file has no room for other columns than those of the set.
-    if ((!check || check->forFile) && keepsRecords && !isOfSet && source.hasSavedRecords(true) &&
+    if ((!check || check->forFile) && keepsRecords && !isOfSet && source.hasSavedRecords() &&
         !hasColumnsOf(source, *ofSet.analysis)) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
             if (ErrorNumber error = source.takeColumnsOf(*ofSet.analysis)) return error;
@@ -211,13 +211,13 @@ bool DataSourceManager::hasCurrentRows() const {
         return run && run->analysis->rowsOrigin() == origins_.present();
     };
     return std::ranges::all_of(readingSources(), [&](const DSDataSource* source) {
-        return !source->hasSavedRecords(true) || isCurrent(&source->run()) || isCurrent(source->formerRun());
+        return !source->hasSavedRecords() || isCurrent(&source->run()) || isCurrent(source->formerRun());
     });
 }
 
 bool DataSourceManager::haveTablesMoved() const {
     return std::ranges::any_of(readingSources(), [this](const DSDataSource* source) {
-        return source->hasSavedRecords(true) && origins_.isElsewhere(source->run().analysis->rowsOrigin());
+        return source->hasSavedRecords() && origins_.isElsewhere(source->run().analysis->rowsOrigin());
     });
 }
 
@@ -236,7 +236,7 @@ ErrorNumber DataSourceManager::prepareToStore() {
     }
     for (const auto& dataSet : dataSets_) {
         const std::vector<DSDataSource*> sources = readingSources(dataSet.get());
-        const auto isRead = [](const DSDataSource* source) { return source->hasSavedRecords(true); };
+        const auto isRead = [](const DSDataSource* source) { return source->hasSavedRecords(); };
         const auto isOfSet = [&](const DSDataSource* source) {
             return isRead(source) && source->run().analysis == &dataSet->analysis();
         };
@@ -299,15 +299,14 @@ ErrorNumber DataSourceManager::updateReportParameters() {
 
 // True when the database can't group after all, so that the ranges change.
 bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
-    if (levelRanges_.size() < 2 || source.hasSavedRecords(true) || canGroupOnServer(report())) return false;
+    if (levelRanges_.size() < 2 || source.hasSavedRecords() || canGroupOnServer(report())) return false;
     serverGroupingRefused_ = true;
     resetDataSetStates();
     return true;
 }
 
 bool DataSourceManager::needsVerifying(const DSDataSourceBase* source) const {
-    const bool hasRead =
-        source ? source->hasSavedRecords(true) || source->getRecordCount() > 0 : !nodes_.empty();
+    const bool hasRead = source ? source->hasSavedRecords() || source->getRecordCount() > 0 : !nodes_.empty();
     if (isVerified_ || hasRead) return false;
     const ReportDatabaseSettings& settings = report().databaseSettings;
     return (settings.verifyOnEveryPrint || settings.verifyStoredProceduresOnFirstRefresh ||

@@ -141,10 +141,7 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
     };
     // Older files hold records that the server would no longer group. They stay until they are read anew.
-    hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() &&
-                       std::ranges::any_of(nodes_, [](const auto& node) {
-                           return node.second.source->hasSavedRecords(true);
-                       });
+    hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() && hasRecords();
     if (hasRangesOfFile_) {
         LevelRanges kept = analyzeGroupBy(report(), GroupByPurpose::keeping, serverGroupingRefused_);
         hasRangesOfFile_ = fitsRecords(kept);
@@ -167,7 +164,7 @@ bool DataSourceManager::isOneRange() const {
 bool DataSourceManager::hasDetailsOfAll() const {
     return isOneRange() && std::ranges::any_of(nodes_, [](const auto& node) {
                const DSDataSourceBase& source = *node.second.source;
-               return source.hasSavedRecords(true) || source.recordHolder().formerRun();
+               return source.hasSavedRecords() || source.recordHolder().formerRun();
            });
 }
 

@@ -104,9 +104,7 @@ void DataSourceManager::deleteDataSourcesFromLevel(WORD level) {
 }
 
 void DataSourceManager::resetFromGroupLevel(WORD level) {
-    removeDataSources([level](const DSDataSourceBase& source) {
-        return source.getDrillDownLevel() >= std::max<WORD>(level, 1);
-    });
+    deleteDataSourcesFromLevel(std::max<WORD>(level, 1) + 1);
     resetDataSetStates();
 }
 
@@ -160,7 +158,7 @@ void DataSourceManager::releaseUnreachableDataSources() {
 void DataSourceManager::releaseUnusedDataSources() {
     // What was read before a refresh has had its day.
     removeDataSources([this](const DSDataSourceBase& source) {
-        if (!source.hasSavedRecords(true)) return true;
+        if (!source.hasSavedRecords()) return true;
         const DWORD origin = source.recordHolder().run().analysis->rowsOrigin();
         return origin != origins_.present() && !origins_.isElsewhere(origin);
     });
@@ -199,8 +197,8 @@ bool DataSourceManager::canUseSavedData() const {
             return !values || !run->isPlain() || run->getOwner() != &document_ || findDataSource(*values);
         };
         return std::ranges::all_of(document_.getSharedObjectPool().handles(), isRead) &&
-               std::ranges::all_of(
-                   nodes_, [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
+               std::ranges::all_of(nodes_,
+                                   [](const auto& entry) { return entry.second.source->hasSavedRecords(); });
     }
     // A subreport that no record has asked for needs no data.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
@@ -212,7 +210,7 @@ bool DataSourceManager::canUseSavedData() const {
 
 bool DataSourceManager::hasRecords() const {
     return std::ranges::any_of(nodes_,
-                               [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
+                               [](const auto& entry) { return entry.second.source->hasSavedRecords(); });
 }
 
 ErrorNumber DataSourceManager::verifyNextDataSources() {

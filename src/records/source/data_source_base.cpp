@@ -119,9 +119,9 @@ bool DSDataSourceBase::isDataComplete() const {
     return recordHolder().run_.valid.all();
 }
 
-bool DSDataSourceBase::hasSavedRecords(bool includeLegacy) const {
-    const DSDataSource& holder = recordHolder();
-    return holder.run_.valid.savedRecords || (includeLegacy && holder.run_.previousRecords);
+bool DSDataSourceBase::hasSavedRecords() const {
+    const RecordRun& run = recordHolder().run_;
+    return run.valid.savedRecords || run.previousRecords;
 }
 
 bool DSDataSourceBase::isTwoPassesNeeded() const {
@@ -156,17 +156,13 @@ void DSDataSourceBase::releaseMemory() {
     recordHolder().dropCaches();
 }
 
-ErrorNumber DSDataSourceBase::closeIdleConnections(bool allDocuments) {
-    if (!getDatabaseOptions().closeConnectionAfterFirstPass) return errors::none;
-    const DataDocument& root = document_.rootData();
-    std::vector<DataDocument*> documents = root.subreportDocuments();
-    // Subreports would have to connect again for each of their instances.
-    if (!allDocuments && !documents.empty()) return errors::none;
+void DSDataSourceBase::closeIdleConnections() {
+    if (!getDatabaseOptions().closeConnectionAfterFirstPass) return;
+    std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
     documents.push_back(&document_.rootData());
     for (const DataDocument* each : documents) {
         if (DBDatabaseDefinition* database = databaseOfDocument(*each)) database->closeIdleConnections(true);
     }
-    return errors::none;
 }
 
 ErrorNumber DSDataSourceBase::collectSqlStatements(std::vector<CString>& statements) {

@@ -78,7 +78,7 @@ public:
     virtual DWORD getSelectedRecordCount() const = 0;
     bool isFirstPassComplete() const;
     bool isDataComplete() const override;
-    bool hasSavedRecords(bool includeLegacy) const override;
+    bool hasSavedRecords() const override;
     bool isTwoPassesNeeded() const;
     // A day number and the seconds since midnight; -1 before the records are read.
     LONG getDataDate() const;
@@ -97,8 +97,8 @@ public:
     void setStatusSink(DSStatusSink* sink);
     // Drops what is cached.
     void releaseMemory();
-    // If the user's database options say so; without `allDocuments`, only in a report without subreports.
-    ErrorNumber closeIdleConnections(bool allDocuments);
+    // Those of the whole report, if the user's database options say so.
+    void closeIdleConnections();
     // The statements that reading would send to the database; the text is the first of them.
     ErrorNumber collectSqlStatements(std::vector<CString>& statements);
     ErrorNumber getSqlQueryText(CString& text);

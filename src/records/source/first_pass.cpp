@@ -177,7 +177,8 @@ ErrorNumber DSDataSource::doFirstPass(Slice slice) {
     }
     if (!run_.valid.all() || std::exchange(firstPassFinished_, true)) return errors::none;
     event.logString(u"Marking first pass as finished", {});
-    return closeIdleConnections(true);
+    closeIdleConnections();
+    return errors::none;
 }
 
 ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
