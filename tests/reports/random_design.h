@@ -121,7 +121,9 @@ private:
     }
     Grid grid(bool isCrossTab) {
         Grid made{.rows = {column(Word::text)}, .amounts = {}};
-        if (oneIn(3)) made.rows.push_back(column(Word::text));
+        // Shares name a row by its column, so no two have the same.
+        if (const std::string inner = column(Word::text); inner != made.rows.front() && oneIn(2))
+            made.rows.push_back(inner);
         for (int count = isCrossTab ? below(3) : 0; count > 0; --count)
             made.across.push_back(column(Word::text));
         do {
