@@ -99,6 +99,7 @@ public:
              [this](bool) {
                  report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
                  report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(margin);
+                 report.Sections().Item("PF").Height(300);
              },
              {},
              true});

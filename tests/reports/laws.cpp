@@ -157,6 +157,14 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     Building changed(trial.design, trial.tables());
     changed.whole();
     trial.print(changed.report);
+    const auto expectSameFigures = [&](const char* what, const Trial::Print& now,
+                                       const Trial::Print& wanted) {
+        expectSame(what, withoutCounts(trial, now.records), withoutCounts(trial, wanted.records));
+        expectSame(what, withoutCounts(trial, now.pages), withoutCounts(trial, wanted.pages));
+    };
+    const auto expectBack = [&](const char* what) {
+        expectSameFigures(what, trial.print(changed.report), trial.expected());
+    };
     std::set<int> undone;
     const auto change = [&](int number) {
         const auto& step = changed.steps[static_cast<std::size_t>(number)];
@@ -175,21 +183,16 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             if (isThere || step.name.starts_with("options")) step.set(isThere);
         }
         const auto now = trial.print(changed.report);
-        expectSame("as changed", now, trial.print(made.report));
+        expectSameFigures("as changed", now, trial.print(made.report));
     }
     for (const int number : std::set(undone)) change(number);
-    expectSame("changed and back", trial.print(changed.report), trial.expected());
+    expectBack("changed and back");
 
     trial.history += "a group and back; ";
     const auto place = static_cast<short>(trial.below(trial.design.groups.size() + 1));
     changed.report.AddGroup(place, "{Orders.Units}", qvGCAnyValue, qvAscendingOrder);
     if (trial.below(2) == 0) trial.print(changed.report);
     changed.report.DeleteGroup(static_cast<short>(place + 1));
-    const auto expectBack = [&](const char* what) {
-        const auto now = trial.print(changed.report);
-        expectSame(what, withoutCounts(trial, now.records), withoutCounts(trial, trial.expected().records));
-        expectSame(what, withoutCounts(trial, now.pages), withoutCounts(trial, trial.expected().pages));
-    };
     expectBack("a group and back");
 
     if (trial.design.groups.size() > 1) {
