@@ -72,14 +72,22 @@ ErrorNumber RowWalk::runFormulas() {
     return error;
 }
 
-// Those that may change shared variables.
+// Those that pages show, and that may change shared variables.
 ErrorNumber RowWalk::runSubreports(const RDSection& section) {
+    CountedPtr<const RDSectionOptionsInstance> ofArea, ofSection;
+    if (ErrorNumber error = section.area()->options().evaluateConditions(&cursor_, {}, ofArea)) return error;
+    if (ErrorNumber error = section.getOptions().evaluateConditions(&cursor_, {}, ofSection)) return error;
+    if (!ofArea->visible || !ofArea->showArea || !ofSection->visible) return errors::none;
     for (const auto& object : section.objects()) {
         if (!object->isSubreportObject()) continue;
         const auto& subreport = static_cast<const RDSubreportObject&>(*object);
         if (subreport.checkSectionAndLinks(cursor_.dataSource()) ||
             !subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr))
             continue;
+        CountedPtr<const RDReportObjectFormatInstance> format;
+        if (ErrorNumber error = object->getObjectFormat().evaluateConditions(&cursor_, {}, format))
+            return error;
+        if (!format->visible) continue;
         DSDataSourceBase* source = nullptr;
         if (ErrorNumber error = findSubreportDataSource(subreport, *run_, cursor_, true, source))
             return error;

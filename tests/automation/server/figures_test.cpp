@@ -237,9 +237,18 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
         "Orders GROUP BY 1");
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(report), expected);
-    const auto cells = report.GetNextRows(1, static_cast<int>(expected.size())).result;
-    EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders"),
-                ElementsAre(std::to_string(cells.as<std::vector<Value>>().back().as<int>())));
+    const auto lastOfRows = [&] {
+        const auto cells = report.GetNextRows(1, static_cast<int>(expected.size())).result;
+        return std::to_string(cells.as<std::vector<Value>>().back().as<int>());
+    };
+    EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders"), ElementsAre(lastOfRows()));
+    const auto leaveOut = [&](const char* formula) {
+        sectionOf(report, "GH1").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, formula);
+    };
+    leaveOut("{Customers.Id} = 2");
+    EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders WHERE CustomerId <> 2"), ElementsAre(lastOfRows()));
+    leaveOut("");
+    EXPECT_EQ(printedRows(report), expected);
     const ShownMessages questions;
     const auto saved = reopened(report);
     EXPECT_THAT(questions.texts, testing::IsEmpty());
