@@ -64,6 +64,8 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
 
 SummarySettings summaryOfRecords(RDFieldDefinition& field) {
     if (const auto* summary = objectCast<RDSummaryFieldDefinition>(&field)) {
+        require(!summary->isAnyPercentage(), refusal::invalidFieldName,
+                u"For shares, add the summary itself and set its SummaryType to qvSTDPercentage.");
         return {.field = summary->getSummarizedField(),
                 .operation = summary->operation(),
                 .secondField = summary->getSecondaryField(),

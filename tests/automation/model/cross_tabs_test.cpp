@@ -176,6 +176,17 @@ TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
     printedRows(report);
 }
 
+TEST_F(HostCrossTabs, AndChartsTellHowSharesAreShown) {
+    report.AddGroup(0, "{L.Region}", qvGCAnyValue, qvAscendingOrder);
+    const char* share = "PercentOfSum({L.Weight}, {L.Region})";
+    const auto crossTab = addCrossTab("RF", {"{L.Kind}"}, {}, "{L.Weight}");
+    const auto chart = sectionOf(report, "RF").AddGraphObject(qvDetailGraph, 0, 4000);
+    for (const std::function<void()>& add :
+         {std::function<void()>([&] { crossTab.SummaryFields().Add(share); }),
+          std::function<void()>([&] { chart.SummaryFields().Add(share); })})
+        EXPECT_THAT(failureOf(add).text, HasSubstr("qvSTDPercentage"));
+}
+
 TEST_F(HostCrossTabs, TakeTextsOfAnyLength) {
     runSqlite(database,
               "CREATE TABLE Notes (Note VARCHAR(40000), N REAL);"
