@@ -49,7 +49,8 @@ TEST_F(ParameterValuesTest, ASetHoldsWhatItsFieldAllows) {
     EXPECT_TRUE(single.isCurrent(true));
     EXPECT_FALSE(neverGiven.isCurrent(true));
     single.getParameterField()->setValueType(ValueType::number);
-    EXPECT_EQ(single.getParameterField(), nullptr);
+    EXPECT_EQ(single.valueType(), ValueType::number);
+    EXPECT_FALSE(single.isGiven());
 }
 
 TEST_F(ParameterValuesTest, RangesComeBackFromFilesWithOrWithoutTheirFieldAtHand) {

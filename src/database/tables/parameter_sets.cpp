@@ -34,8 +34,9 @@ void ProcedureParameterSets::clear() noexcept {
 const DSPromptingVarValue* ProcedureParameterSets::find(WORD parameterNumber) const {
     const DSPromptingVarValue* latest = nullptr;
     for (const Set& set : sets_) {
-        const auto found = std::ranges::find_if(
-            set.values, [&](const auto& value) { return value->matchesKey(parameterNumber); });
+        const auto found = std::ranges::find_if(set.values, [&](const auto& value) {
+            return value->isGiven() && value->matchesKey(parameterNumber);
+        });
         if (found != set.values.end()) latest = found->get();
     }
     return latest;

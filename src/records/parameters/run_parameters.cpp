@@ -78,8 +78,9 @@ void DSReportParameters::replaceParameterSet(const DSDataSourceParameters& set) 
 
 bool DSReportParameters::hasAnswers() const {
     return std::ranges::any_of(sets_, [](const auto& set) {
-        return std::ranges::any_of(set->values(), [](const auto& value) {
-            return value->getParameterField() && isPromptedFor(*value);
+        return std::ranges::any_of(set->values(), [&](const auto& value) {
+            const RDPromptingVarFieldDefinition* field = value->getParameterField();
+            return field && set->findNeededValue(*field) && isPromptedFor(*value);
         });
     });
 }
@@ -198,8 +199,9 @@ ErrorNumber DSReportParameters::collectValues(const RDReportDocument& document,
     if (const DSDataSourceParameters* set = findParameterSet(&document)) {
         DSDataSourceParameters::ValueSets linked;
         set->collectLinkedValues(*this, linked);
-        for (const auto& value : set->values()) collected->add(*value);
+        // The first value for a parameter counts.
         for (const auto& value : linked) collected->add(*value);
+        for (const auto& value : set->values()) collected->add(*value);
     }
     values = std::move(collected);
     return errors::none;

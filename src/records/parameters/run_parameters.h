@@ -68,7 +68,7 @@ public:
     // A copy, in the place of the set of the same document.
     void replaceParameterSet(const DSDataSourceParameters& set);
     bool hasAnySelection() const;
-    // Values of parameters that a user is asked for.
+    // Values that the run needs, and that a user is asked for.
     bool hasAnswers() const;
 
     bool isComplete(bool requireValues) const;

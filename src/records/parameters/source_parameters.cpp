@@ -147,10 +147,7 @@ ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, 
                                                             PromptList* toPrompt) {
     const std::vector<RDPromptingVarFieldDefinition*> fields =
         neededParameterFields(document(), checkLinks ? subreportLinks() : nullptr);
-    std::erase_if(values_, [](const auto& value) {
-        const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        return !field || value->holdsRanges() != field->allowsRangeValues();
-    });
+    std::erase_if(values_, [](const auto& value) { return !value->getParameterField(); });
 
     std::set<WORD> unansweredGroups;
     for (const RDPromptingVarFieldDefinition* field : fields) {
@@ -267,15 +264,24 @@ bool DSDataSourceParameters::hasSameSelection(const DSDataSourceParameters& othe
            });
 }
 
+bool DSDataSourceParameters::hasValuesOf(const DSDataSourceParameters& run,
+                                         const std::function<bool(WORD)>& mayDiffer) const {
+    return std::ranges::all_of(values_, [&](const auto& value) {
+        const RDPromptingVarFieldDefinition* field = value->getParameterField();
+        // Nothing asks for a parameter that is out of use, but that of a link has chosen the records.
+        if (!value->isCurrent(false) && document() && !document()->isSubreport()) return true;
+        if (!field) return false;
+        if (mayDiffer && mayDiffer(field->parameterNumber())) return true;
+        const DSPromptingVarValue* counterpart = run.findValue(field->parameterNumber());
+        return counterpart && value->hasEqualValues(*counterpart);
+    });
+}
+
 bool DSDataSourceParameters::serves(const DSDataSourceParameters& run, bool wholeReport) const {
     if (this == &run) return true;
     if (document() != run.document()) return false;
     if (wholeReport ? drillDown_ != nullptr : !hasSameDrillDown(run)) return false;
-    for (const auto& value : values_) {
-        const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        const DSPromptingVarValue* counterpart = field ? run.findValue(field->parameterNumber()) : nullptr;
-        if (!counterpart || !value->hasEqualValues(*counterpart)) return false;
-    }
+    if (!hasValuesOf(run)) return false;
     if (!ignoreVariables_ && !run.ignoreVariables_ && variables_ != run.variables_ &&
         !(variables_ && run.variables_ && variables_->isEqual(*run.variables_))) {
         return false;

@@ -1,6 +1,7 @@
 // All that one data source needs to know of a run: it is found again by these.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -77,6 +78,9 @@ public:
     void addSelectedAlert(RDReportAlert& alert);
     void clearSelections() noexcept;
 
+    // Whether the values of this set are those of `run`, but for the parameters that may differ.
+    bool hasValuesOf(const DSDataSourceParameters& run,
+                     const std::function<bool(WORD)>& mayDiffer = {}) const;
     // Whether records that were read for this set are those of `run`, or of the whole report that its group
     // is in. A parameter that had no values then has none to differ in.
     bool serves(const DSDataSourceParameters& run, bool wholeReport = false) const;

@@ -42,14 +42,9 @@ bool isValueOfRecord(const RDFieldDefinition* field, bool areFormulasSame) {
 // Whether the two sets differ only in what the main report's records hand to the subreport.
 bool servesOtherRecord(const RDSubreportObject& subreport, const DSDataSourceParameters& one,
                        const DSDataSourceParameters& other, bool areFormulasSame) {
-    const auto comesFromRecord = [&](WORD parameter) {
+    return one.hasValuesOf(other, [&](WORD parameter) {
         const auto* link = subreport.links() ? subreport.links()->findLink(parameter) : nullptr;
         return link && isValueOfRecord(link->mainField(), areFormulasSame);
-    };
-    return std::ranges::all_of(one.values(), [&](const auto& value) {
-        const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        const DSPromptingVarValue* present = field ? other.findValue(field->parameterNumber()) : nullptr;
-        return present && (comesFromRecord(field->parameterNumber()) || value->hasEqualValues(*present));
     });
 }
 

@@ -86,10 +86,10 @@ bool DSPromptingVarValue::matchesKey(WordParam key) const {
 
 void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
     if (sender != field_.get()) return;
-    if (hint1 != hint::deleted && hint1 != hint::valueTypeChanged && hint1 != hint::parameterOptionsChanged)
-        return;
+    const bool isEnd = hint1 == hint::deleted;
+    if (!isEnd && hint1 != hint::valueTypeChanged && hint1 != hint::parameterOptionsChanged) return;
     clearValues();
-    field_.set(nullptr);
+    isEnd ? field_.set(nullptr) : setParameterField(getParameterField());
 }
 
 // --- Giving values
@@ -171,8 +171,7 @@ bool DSPromptingVarValue::isCurrent(bool requireValues) const {
     if (!field) return false;
     if (field->useCount() == 0 && field->options().parameterType != QVParameterFieldType::storedProcedure)
         return false;
-    if (requireValues && values_.empty() && !isEmptyButSet()) return false;
-    return holdsRanges_ == field->allowsRangeValues();
+    return !requireValues || !values_.empty() || isEmptyButSet();
 }
 
 bool DSPromptingVarValue::hasEqualValues(const DSPromptingVarValue& other) const {

@@ -13,8 +13,8 @@ class RDFieldManagerInterface;
 class RDPromptingVarFieldDefinition;
 class RecordFields;
 
-// Single values, or ranges with the flags of formula/value.h. A change of the field's type or options, and
-// its end, leave the set without field and values.
+// Single values, or ranges with the flags of formula/value.h. A change of the field's type or options leaves
+// the set without values, and the field's end without the field, too.
 class DSPromptingVarValue : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(DSPromptingVarValue)
 
@@ -65,7 +65,7 @@ class DSPromptingVarValue : public CZAssociationItem {
 
     // A null was chosen.
     bool isEmptyButSet() const;
-    // The report still needs the field, and in the form that the set has.
+    // The report still needs the field.
     bool isCurrent(bool requireValues) const;
     bool hasEqualValues(const DSPromptingVarValue& other) const;
 

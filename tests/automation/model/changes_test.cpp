@@ -72,8 +72,16 @@ TEST_F(ChangedReport, KeepsItsRecordsWhileAParameterComesAndGoes) {
         EXPECT_FALSE(least.IsCurrentValueSet());
         EXPECT_EQ(printedRows(report), all);
     }
-    // Records may have been read for the former value.
+    const Report opened = reopened(report);
+    tablesOf(opened).Item(1).Location(database + ".away").Location(database);
+    EXPECT_EQ(printedRows(opened), all);
+    opened.ParameterFields().Delete(1);
+    EXPECT_EQ(printedRows(opened), all);
+    least.EnableMultipleValues(true).EnableMultipleValues(false);
+    EXPECT_EQ(printedRows(report), all);
     least.SetCurrentValue(0);
+    EXPECT_EQ(printedRows(report), all);
+    // Records may have been read for the former value.
     leaveOut("{?Least} > 0");
     EXPECT_THROW(printedRows(report), Error);
 }
