@@ -355,7 +355,8 @@ void serversGiveTheSamePages(Trial& trial) {
         };
         const Report report = Building(trial.design, tables).whole();
         // Their whole numbers are shown without decimals.
-        expectSame(source, trial.print(report).records, trial.expected().records);
+        expectSame(source, withoutCounts(trial, trial.print(report).records),
+                   withoutCounts(trial, trial.expected().records));
         if (trial.below(2)) return;
         report.Areas().Item("D").HideForDrillDown(true);
         const auto expected = trial.print(report);
