@@ -85,7 +85,8 @@ double numberOf(std::uint16_t type, const void* value) {
         default: {
             const auto hundredths = storedValue<double>(value);
             const std::optional<std::int64_t> units = unitsOf(hundredths);
-            return units ? static_cast<double>(*units) : hundredths / 100;
+            // 0 has no sign outside.
+            return units ? static_cast<double>(*units) : hundredths / 100 + 0.0;
         }
     }
 }

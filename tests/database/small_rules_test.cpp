@@ -1,4 +1,6 @@
 // The rules that need no database: conversions of values, clauses, and the order of links.
+#include <cmath>
+
 #include "database/engine/value_conversions.h"
 #include "database/queries/link_plan.h"
 #include "support/database_report.h"
@@ -14,6 +16,8 @@ TEST(ValueConversions, NumbersKeepTheirDecimalsBothWays) {
         EXPECT_EQ(toEngineNumber(plain), scaled);
         EXPECT_EQ(fieldValueToVariant(&scaled, ValueType::number).r8, plain);
     }
+    const double noneOfLess = -0.0;
+    EXPECT_FALSE(std::signbit(fieldValueToVariant(&noneOfLess, ValueType::number).r8));
 }
 
 TEST(ValueConversions, HostsGetWiderNumbersOnlyWhereTheUsualOnesAreTooSmall) {

@@ -133,6 +133,11 @@ TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
                 .details = {.figures = {{.of = "Customer"}, {.of = "After"}}}});
 }
 
+TEST(Reports, WorkbooksHaveNoSignBeforeZero) {
+    expectLaws({.orders = {{.units = -1}, {.product = "apple", .units = 0}},
+                .reportHeader = {.crossTabs = {{.amounts = {{.shareOf = 0}}}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

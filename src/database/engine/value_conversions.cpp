@@ -169,7 +169,7 @@ double toEngineNumber(double value) noexcept {
 }
 
 double fromEngineNumber(double number) noexcept {
-    double value = number / 100;
+    double value = number / 100 + 0.0;  // 0 has no sign outside
     if (value == std::trunc(value) || !std::isfinite(value)) return value;
     char text[32];
     std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr,
