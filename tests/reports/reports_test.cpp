@@ -138,6 +138,13 @@ TEST(Reports, WorkbooksHaveNoSignBeforeZero) {
                 .reportHeader = {.crossTabs = {{.amounts = {{.shareOf = 0}}}}}});
 }
 
+TEST(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
+    expectLaws(
+        {.orders = {{.product = "café"}, {.product = "Bread, dark", .price = 1}, {.product = "apple"}},
+         .groups = {{.ordered = "Known", .top = 1, .descends = true}, {.by = "Price", .ordered = "Units"}},
+         .details = {.figures = {{}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

@@ -21,17 +21,14 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
     std::vector<DSSubtotaller*>& groups = parent.children;
     const DSGroupSubtotalInfo& info = *levels_[level].info.group;
     if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
-        std::vector<DSSubtotaller*> ranked = groups;
-        std::ranges::sort(ranked, {}, &DSSubtotaller::firstRecordNumber);
         std::vector<const DSSummaryValues*> totals;
-        for (const DSSubtotaller* group : ranked) totals.push_back(&group->summaryValues);
+        for (const DSSubtotaller* group : groups) totals.push_back(&group->summaryValues);
         // To include ties, groups are ranked by the first key alone.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
         const std::optional<std::size_t> kept = ranking.countKept(info.options);
         if (!kept) return;
-        ranking.sort(ranked);
-        groups = std::move(ranked);
+        ranking.sort(groups);
 
         const bool hasOthers = *kept < groups.size() && !info.options.discardOtherGroups();
         if (hasOthers) {
