@@ -51,9 +51,10 @@ public:
                  true});
         add({"sorting", [this](bool isThere) {
                  while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
-                 if (!isThere) return;
-                 for (const Sorting& sorting : design_.sorting)
+                 for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                      report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
+                 // Databases sort for formulas that count, and records without an order stay so.
+                 if (!isThere && written(design_).find("Counted") == std::string::npos) return;
                  report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
              }});
         if (!design.alert.empty())

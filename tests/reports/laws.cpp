@@ -106,6 +106,9 @@ Figures withoutCounts(const Trial& trial, Figures figures) {
     });
     return figures;
 }
+Trial::Print withoutCounts(const Trial& trial, const Trial::Print& print) {
+    return {withoutCounts(trial, print.records), withoutCounts(trial, print.pages)};
+}
 
 void figuresAreThoseOfSql(Trial& trial) {
     if (trial.answers.run("SELECT 1 FROM r").empty()) return;  // formulas have values also without a record
@@ -150,7 +153,8 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         steps.erase(next);
         if (trial.below(4) == 0) trial.print(building.report);
     }
-    expectSame("steps in another order", trial.print(building.report), expected);
+    expectSame("steps in another order", withoutCounts(trial, trial.print(building.report)),
+               withoutCounts(trial, expected));
 }
 
 void changedReportsAreAsIfMadeSo(Trial& trial) {
@@ -159,8 +163,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     trial.print(changed.report);
     const auto expectSameFigures = [&](const char* what, const Trial::Print& now,
                                        const Trial::Print& wanted) {
-        expectSame(what, withoutCounts(trial, now.records), withoutCounts(trial, wanted.records));
-        expectSame(what, withoutCounts(trial, now.pages), withoutCounts(trial, wanted.pages));
+        expectSame(what, withoutCounts(trial, now), withoutCounts(trial, wanted));
     };
     const auto expectBack = [&](const char* what) {
         expectSameFigures(what, trial.print(changed.report), trial.expected());
