@@ -145,6 +145,14 @@ TEST(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
          .details = {.figures = {{}}}});
 }
 
+TEST(Reports, ChartsOfCancelledPagesAreMadeAnew) {
+    expectLaws({.orders = {{.units = 6}, {.product = "apple"}},
+                .groups = {{.descends = true}},
+                .largest = "Known",
+                .reportFooter = {.charts = {{.amounts = {{.shareOf = 1}}}}},
+                .chance = 3});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
