@@ -91,11 +91,18 @@ RunningReport::~RunningReport() = default;
 
 ErrorNumber RunningReport::updateParameters(bool prompt) {
     const ParameterDemands demands{.requireValues = prompt && isPromptPending_};
-    DSReportParametersRef* run = document_.getSharedObjectPool().findParametersRef(document_, true, true);
+    const SharedObjectPool& pool = document_.getSharedObjectPool();
+    DSReportParametersRef* run = pool.findParametersRef(document_, true, true);
     std::unique_ptr<DSReportParametersRef> made;
-    const ErrorNumber error =
-        run ? run->updateParameters(demands) : DSReportParametersRef::create(document_, demands, made);
-    if (error) {
+    if (!run)
+        made = std::make_unique<DSReportParametersRef>(std::make_unique<DSReportParameters>(&document_));
+    DSReportParametersRef& next = run ? *run : *made;
+    // Hosts give the values of a subreport to the run of its main report.
+    const DSReportParametersRef* main =
+        document_.isSubreport() ? pool.findParametersRef(document_.rootData(), true, true) : nullptr;
+    if (const auto* given = main ? main->parameters().findParameterSet(&document_) : nullptr)
+        next.parameters().takeGivenValues(*given);
+    if (ErrorNumber error = next.updateParameters(demands)) {
         const CZErrorInfoPtr chain = ensureCurrentError(error);
         if (chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk))
             isPromptPending_ = false;

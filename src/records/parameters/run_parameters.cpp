@@ -76,6 +76,15 @@ void DSReportParameters::replaceParameterSet(const DSDataSourceParameters& set) 
     }
 }
 
+void DSReportParameters::takeGivenValues(const DSDataSourceParameters& set) {
+    DSDataSourceParameters* own = findParameterSet(set.document());
+    if (!own) own = sets_.emplace_back(std::make_unique<DSDataSourceParameters>(set.document())).get();
+    for (const auto& value : set.values()) {
+        RDPromptingVarFieldDefinition* field = value->getParameterField();
+        if (field && value->isGiven()) own->valueOf(*field).copyValuesFrom(*value);
+    }
+}
+
 bool DSReportParameters::hasAnswers() const {
     return std::ranges::any_of(sets_, [](const auto& set) {
         return std::ranges::any_of(set->values(), [&](const auto& value) {

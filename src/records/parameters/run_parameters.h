@@ -67,6 +67,7 @@ public:
     DSDataSourceParameters* ownSet() const;
     // A copy, in the place of the set of the same document.
     void replaceParameterSet(const DSDataSourceParameters& set);
+    void takeGivenValues(const DSDataSourceParameters& set);
     bool hasAnySelection() const;
     // Values that the run needs, and that a user is asked for.
     bool hasAnswers() const;

@@ -299,6 +299,18 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasItsOwnSharedVariables) {
     for (const Report& printed : {report, orders, orders}) EXPECT_EQ(printedRows(printed), sums);
 }
 
+TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {
+    const auto orders = addSubreport(report, "RF", "Orders").OpenSubreport();
+    const auto least = addParameter(orders, "Least", qvNumberField);
+    orders.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
+    showPlainly(orders, "RF", {"Count({Orders.Id})"});
+    for (const char* value : {"2", "1"}) {
+        least.SetCurrentValue(std::atoi(value));
+        const auto count = sqlRows(std::string("SELECT count(*) FROM Orders WHERE Quantity > ") + value);
+        for (const Report& printed : {orders, report}) EXPECT_EQ(printedRows(printed), count);
+    }
+}
+
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
