@@ -97,6 +97,20 @@ TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnThePages) {
     EXPECT_FALSE(grids().at(0) == first.at(0));
 }
 
+TEST_F(KeptGrids, HaveNoPartOfTheRecordsAfterACancel) {
+    // Passing over a record, the walk asks whether it must stop.
+    sales.select(u"{Orders.Id} Mod 2 = 0", SpecialFormula::groupSelection);
+    walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
+        if (!lastOfGroups(1)(cursor)) return false;
+        const JobScope job(sales.document->jobCancel());
+        sales.document->jobCancel().request();
+        CountedPtr<DSValueGrid> grid;
+        EXPECT_NE(cursor.getCrossTabGrid(crossTab(), grid), errors::none);
+        return false;
+    });
+    EXPECT_EQ(grandTotals(grids()), sums("Id * 2", "Id % 2 = 0"));
+}
+
 TEST_F(KeptGrids, AreSavedWithTheData) {
     const std::string expected = sums("Id * 2");
     const std::string changed = sums("Id * 5");

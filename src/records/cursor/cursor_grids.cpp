@@ -5,7 +5,6 @@
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
-#include "platform/threads/job_cancel.h"
 #include "records/cursor/printing_moment.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
@@ -39,8 +38,6 @@ public:
             error = visitCurrent(formulas, visit);
             if (!error) error = cursor_.next();
         }
-        // For a cancelled job, records end early.
-        if (!error && isJobCancelled()) error = setError(errors::userCancelled);
         return error ? error : origin_.restoreFormulaVariables(variables.get());
     }
 

@@ -90,6 +90,7 @@ public:
     // Up to 1,000 records more, or until the flag is set. `done` is set after a halt or a cancel.
     ErrorNumber continueFirstPass(bool& done, const bool* stopFlag = nullptr);
     // Gives the buffer its place and its group marks; the values come when they are asked for.
+    // After a halt or a cancel, the error userCancelled: that some records haven't come is no end.
     virtual ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                     DSStatusSink* sink) = 0;
     // The next run reads the database again.

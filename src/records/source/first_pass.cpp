@@ -99,7 +99,8 @@ ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
 
 ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* sink) {
     const Running running(control_);
-    while (!run_.valid.all() && !isStopped() && totaller_ && !totaller_->isGroupComplete(record, level)) {
+    while (!run_.valid.all() && totaller_ && !totaller_->isGroupComplete(record, level)) {
+        if (isStopped()) return setError(errors::userCancelled);
         if (ErrorNumber error =
                 doFirstPass({.sink = sink, .stopRecord = counts_.selected + recordsReadAhead})) {
             return error;
@@ -124,7 +125,7 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
         record.recordNumber = number;
         record.setAtEnd(true);
         if (!totaller_ || (!totaller_->isFinished() && (twoPassesNeeded_ || isStopped())))
-            return errors::none;
+            return isStopped() ? setError(errors::userCancelled) : errors::none;
         if (ErrorNumber error = totaller_->markRecord(number, record)) {
             return setError(sourceErrors::fetchingRecord, error);
         }
@@ -143,10 +144,11 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
         const Running running(control_);
         const bool atBound =
             request.forward ? number >= request.bound : number == 0 || number <= request.bound;
-        if (atBound || pollHost(false) || control_.halted) {
+        if (atBound) {
             record.setAtEnd(true);
             return errors::none;
         }
+        if (pollHost(false) || control_.halted) return setError(errors::userCancelled);
         // What is evaluated on demand belongs to the rejected record; the totals go on to its group's end.
         record.clearOnDemandValues();
         if (!request.forward) record.clearLevelValues(0);
