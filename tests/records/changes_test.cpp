@@ -132,7 +132,7 @@ TEST_P(Changes, KeptRecordsStayUntilOthersHaveTakenTheirPlace) {
     sales.select(selection);
     sales.runToEnd();
     const auto everything = [&] {
-        return walk(sales.run(), ordersWithTotals(sales)) + walk(sales.run(), {&sales.field(u"@Sum")});
+        return walk(sales.runToEnd(), ordersWithTotals(sales)) + walk(sales.run(), {&sales.field(u"@Sum")});
     };
     const std::string rows = everything();
     sales.takeDatabaseAway();
