@@ -91,6 +91,7 @@ ErrorNumber RowWalk::runSubreports(const RDSection& section) {
         DSDataSourceBase* source = nullptr;
         if (ErrorNumber error = findSubreportDataSource(subreport, *run_, cursor_, true, source))
             return error;
+        if (!source) return setError(errors::notSupported);
         if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source))
             return error;
         if (ErrorNumber error = source->startBackgroundProcessing(nullptr)) return error;
