@@ -403,22 +403,19 @@ TEST(Subreports, ShareVariablesWithTheSourceThatLinksThem) {
     subreport.show(subreport.addFormula(u"Inner", u"Shared NumberVar n := n * 10"), subreport.footer(0));
     RDFieldDefinition& outer =
         sales.show(sales.addFormula(u"Outer", u"Shared NumberVar n := n + 1"), sales.details());
-    EXPECT_EQ(
-        walk(sales.run(), {&outer},
-             [&](RecordCursor& cursor) {
-                 DSDataSourceBase* source = nullptr;
-                 EXPECT_EQ(cursor.evaluateDependentFormulas(sales.details()), errors::none);
-                 EXPECT_EQ(
-                     findSubreportDataSource(object, sales.parameters().parameters(), cursor, true, source),
-                     errors::none);
-                 EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none);
-                 const SharedVariablesScope sharing(*source, cursor);
-                 RecordCursor inner(*source);
-                 EXPECT_EQ(inner.seekAndRestore({}, nullptr), errors::none);
-                 EXPECT_EQ(inner.evaluateDependentFormulas(subreport.footer(0)), errors::none);
-                 return true;
-             }),
-        "1.00\n11.00\n111.00\n");
+    EXPECT_EQ(walk(sales.run(), {&outer},
+                   [&](RecordCursor& cursor) {
+                       DSDataSourceBase* source = nullptr;
+                       EXPECT_EQ(cursor.evaluateDependentFormulas(sales.details()), errors::none);
+                       EXPECT_EQ(openSubreportSource(object, sales.parameters().parameters(), cursor, source),
+                                 errors::none);
+                       const SharedVariablesScope sharing(*source, cursor);
+                       RecordCursor inner(*source);
+                       EXPECT_EQ(inner.seekAndRestore({}, nullptr), errors::none);
+                       EXPECT_EQ(inner.evaluateDependentFormulas(subreport.footer(0)), errors::none);
+                       return true;
+                   }),
+              "1.00\n11.00\n111.00\n");
 }
 
 TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
@@ -446,10 +443,7 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
         walk(sales.run(), {}, [&](RecordCursor& cursor) {
             DSDataSourceBase* source = nullptr;
             if (!cursor.endsGroups()) return false;
-            EXPECT_EQ(findSubreportDataSource(object, run, cursor, true, source), errors::none)
-                << lastErrorChain();
-            EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
-                << lastErrorChain();
+            EXPECT_EQ(openSubreportSource(object, run, cursor, source), errors::none) << lastErrorChain();
             rows += walk(*source, {&sum}, lastOfGroups(0));
             return false;
         });
@@ -468,10 +462,10 @@ TEST(Subreports, KeepNothingOfACancelledReading) {
     RecordCursor cursor(sales.run());
     ASSERT_EQ(cursor.seek({}), errors::none);
     DSDataSourceBase* source = nullptr;
-    ASSERT_EQ(findSubreportDataSource(object, sales.parameters().parameters(), cursor, true, source),
-              errors::none);
-    const auto check = [&] { return source->getDataSourceManager().checkForDataSourceChanges(source); };
-    ASSERT_EQ(check(), errors::none);
+    const auto open = [&] {
+        return openSubreportSource(object, sales.parameters().parameters(), cursor, source);
+    };
+    ASSERT_EQ(open(), errors::none);
     ASSERT_EQ(RecordCursor(*source).seek({}), errors::none);
 
     {
@@ -480,7 +474,7 @@ TEST(Subreports, KeepNothingOfACancelledReading) {
         EXPECT_TRUE(source->poll());
         EXPECT_EQ(source->startBackgroundProcessing(), errors::none);
     }
-    ASSERT_EQ(check(), errors::none);
+    ASSERT_EQ(open(), errors::none);
     EXPECT_EQ(walk(*source, {&subreport.total(0)}, lastOfGroups(0)),
               sales.query("SELECT " + money("sum(Amount)") + " FROM Orders;"));
 }
@@ -517,10 +511,8 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
         walk(sales.run(), {}, [&](RecordCursor& cursor) {
             DSDataSourceBase* source = nullptr;
             if (!cursor.endsGroups()) return false;
-            EXPECT_EQ(findSubreportDataSource(placed, sales.parameters().parameters(), cursor, true, source),
+            EXPECT_EQ(openSubreportSource(placed, sales.parameters().parameters(), cursor, source),
                       errors::none)
-                << lastErrorChain();
-            EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
                 << lastErrorChain();
             rows += walk(*source, {&subreport.total(0)}, lastOfGroups(0));
             return false;

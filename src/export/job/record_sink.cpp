@@ -4,7 +4,6 @@
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
-#include "records/manager/data_source_manager.h"
 #include "records/source/subreport_data.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -99,9 +98,7 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
     if (subreport.checkSectionAndLinks(source_.get())) return exportDone;
 
     DSDataSourceBase* source = nullptr;
-    orThrow(findSubreportDataSource(subreport, *job_.parameters(), cursor_, true, source));
-    if (!source) return exportDone;
-    orThrow(source->getDataSourceManager().checkForDataSourceChanges(source));
+    orThrow(openSubreportSource(subreport, *job_.parameters(), cursor_, source));
     const SharedVariablesScope sharing(*source, cursor_);
     RecordExportSink nested(job_, *source, context);
     nested.isNested_ = true;

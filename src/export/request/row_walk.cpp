@@ -6,7 +6,6 @@
 #include "format/sections/work_lists.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
-#include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 #include "records/source/subreport_data.h"
 
@@ -89,11 +88,7 @@ ErrorNumber RowWalk::runSubreports(const RDSection& section) {
             return error;
         if (!format->visible) continue;
         DSDataSourceBase* source = nullptr;
-        if (ErrorNumber error = findSubreportDataSource(subreport, *run_, cursor_, true, source))
-            return error;
-        if (!source) return setError(errors::notSupported);
-        if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source))
-            return error;
+        if (ErrorNumber error = openSubreportSource(subreport, *run_, cursor_, source)) return error;
         if (ErrorNumber error = source->startBackgroundProcessing(nullptr)) return error;
         const SharedVariablesScope sharing(*source, cursor_);
         RowWalk walk(*source);

@@ -8,7 +8,6 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/objects/subreport_object.h"
-#include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 #include "records/source/subreport_data.h"
 
@@ -96,14 +95,10 @@ ErrorNumber PFFormattedInPlaceSubReportObject::prepareDataSource(const FormatArg
                                                                  DSDataSourceBase*& source) const {
     const FormatEnvironment& environment = arguments.environment;
     if (!environment.parameters) return setError(errors::notSupported);
-    if (!source) {
-        if (ErrorNumber error = findSubreportDataSource(subreportObject(), *environment.parameters,
-                                                        arguments.cursor, true, source)) {
-            return error;
-        }
-        if (!source) return setError(errors::notSupported);
+    if (ErrorNumber error =
+            openSubreportSource(subreportObject(), *environment.parameters, arguments.cursor, source)) {
+        return error;
     }
-    if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source)) return error;
     // A report that is stopping reads no more.
     if (arguments.cursor.dataSource()->isHalted() || isJobCancelled()) return setError(errors::userCancelled);
     if (ErrorNumber error = source->startBackgroundProcessing(environment.statusSink)) return error;

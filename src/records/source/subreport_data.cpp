@@ -32,6 +32,36 @@ ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
     return errors::none;
 }
 
+void linkTo(RecordCursor& cursor, DSDataSourceBase* source) {
+    if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
+}
+
+// Without `create` there may be none.
+ErrorNumber findSource(const RDSubreportObject& subreport, const DSReportParameters& run,
+                       RecordCursor& cursor, bool create, DSDataSourceBase*& source) {
+    source = nullptr;
+    DSDataSourceParameters parameters;
+    if (ErrorNumber error = buildForSubreport(run, cursor, subreport, parameters)) return error;
+    DataSourceManager& manager = parameters.document()->dataSourceManager();
+    if (!create) {
+        source = manager.findDataSource(parameters);
+    } else if (ErrorNumber error = manager.findDataSourceForParameters(parameters, source)) {
+        return setError(sourceErrors::subreportSource, error);
+    }
+    linkTo(cursor, source);
+    return errors::none;
+}
+
+ErrorNumber checkSource(RecordCursor& cursor, DSDataSourceBase*& source, const ChangeCheck& check) {
+    if (source) {
+        if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source, check))
+            return error;
+    }
+    // The check may have put another source in its place.
+    linkTo(cursor, source);
+    return source ? errors::none : setError(sourceErrors::subreportSource);
+}
+
 }  // namespace
 
 ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& cursor,
@@ -52,19 +82,11 @@ ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& curso
     return errors::none;
 }
 
-ErrorNumber findSubreportDataSource(const RDSubreportObject& subreport, const DSReportParameters& run,
-                                    RecordCursor& cursor, bool create, DSDataSourceBase*& source) {
-    source = nullptr;
-    DSDataSourceParameters parameters;
-    if (ErrorNumber error = buildForSubreport(run, cursor, subreport, parameters)) return error;
-    DataSourceManager& manager = parameters.document()->dataSourceManager();
-    if (!create) {
-        source = manager.findDataSource(parameters);
-    } else if (ErrorNumber error = manager.findDataSourceForParameters(parameters, source)) {
-        return setError(sourceErrors::subreportSource, error);
-    }
-    if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
-    return errors::none;
+ErrorNumber openSubreportSource(const RDSubreportObject& subreport, const DSReportParameters& run,
+                                RecordCursor& cursor, DSDataSourceBase*& source) {
+    if (ErrorNumber error = source ? errors::none : findSource(subreport, run, cursor, true, source))
+        return error;
+    return checkSource(cursor, source, {});
 }
 
 SharedVariablesScope::SharedVariablesScope(DSDataSourceBase& subreport, const RecordCursor& around)
@@ -80,18 +102,15 @@ ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSRep
                                  RecordCursor& cursor, bool& done, bool continueAll) {
     const bool isLeftOut = subreport.checkSectionAndLinks(cursor.dataSource());
     DSDataSourceBase* source = nullptr;
-    ErrorNumber error = findSubreportDataSource(subreport, run, cursor, continueAll && !isLeftOut, source);
+    ErrorNumber error = findSource(subreport, run, cursor, continueAll && !isLeftOut, source);
     if (!error && !source && isLeftOut) return errors::none;
     if (!error && (!source || !source->getDataSourceManager().isReadyForFile(*source))) {
         if (!continueAll) {
             done = false;
             return errors::none;
         }
-        DataSourceManager& manager = source->getDataSourceManager();
-        error = manager.checkForDataSourceChanges(source, {.forFile = true});
-        // The check may have put another source in its place.
-        if (!error && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
-        if (!error) error = manager.readToEnd(*source);
+        error = checkSource(cursor, source, {.forFile = true});
+        if (!error) error = source->getDataSourceManager().readToEnd(*source);
     }
     if (error) return setError(sourceErrors::subreportData, error);
     source->releaseMemory();

@@ -18,10 +18,10 @@ class RecordCursor;
 ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& cursor,
                               const RDSubreportObject& subreport, DSDataSourceParameters& parameters);
 
-// The source is linked to the cursor's, which keeps it. Without `create` there may be none. A source that is
-// to be read must go through its manager's `checkForDataSourceChanges` first.
-ErrorNumber findSubreportDataSource(const RDSubreportObject& subreport, const DSReportParameters& run,
-                                    RecordCursor& cursor, bool create, DSDataSourceBase*& source);
+// The source for the cursor's current record, in line with the report and ready to be read; the cursor's own
+// source keeps it. One that an earlier page has begun to show may be handed in.
+ErrorNumber openSubreportSource(const RDSubreportObject& subreport, const DSReportParameters& run,
+                                RecordCursor& cursor, DSDataSourceBase*& source);
 
 // While it lives, the subreport's source has the shared variables of the report around it. Alone, a subreport
 // has its own.
