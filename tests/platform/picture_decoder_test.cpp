@@ -47,7 +47,7 @@ std::vector<BYTE> pngFile() {
 }
 
 // Two pixels, uncompressed, 300 dots an inch.
-std::vector<BYTE> tiffFile() {
+std::vector<BYTE> tiffFile(unsigned orientation = 1) {
     std::vector<BYTE> file{'I', 'I', 42, 0, 8, 0, 0, 0};
     const auto put16 = [&](unsigned value) {
         file.push_back(static_cast<BYTE>(value));
@@ -57,9 +57,10 @@ std::vector<BYTE> tiffFile() {
         put16(value & 0xFFFF);
         put16(value >> 16);
     };
-    constexpr unsigned fields[][4] = {{256, 3, 1, 2}, {257, 3, 1, 1},   {258, 3, 1, 8},   {259, 3, 1, 1},
-                                      {262, 3, 1, 2}, {273, 4, 1, 170}, {277, 3, 1, 3},   {278, 3, 1, 1},
-                                      {279, 4, 1, 6}, {282, 5, 1, 162}, {283, 5, 1, 162}, {296, 3, 1, 2}};
+    const unsigned fields[][4] = {
+        {256, 3, 1, 2},   {257, 3, 1, 1},           {258, 3, 1, 8}, {259, 3, 1, 1}, {262, 3, 1, 2},
+        {273, 4, 1, 182}, {274, 3, 1, orientation}, {277, 3, 1, 3}, {278, 3, 1, 1}, {279, 4, 1, 6},
+        {282, 5, 1, 174}, {283, 5, 1, 174},         {296, 3, 1, 2}};
     put16(std::size(fields));
     for (const auto& field : fields) {
         put16(field[0]);
@@ -68,7 +69,7 @@ std::vector<BYTE> tiffFile() {
         put32(field[3]);
     }
     put32(0);
-    file.resize(162);
+    file.resize(174);
     put32(300);
     put32(1);
     file.insert(file.end(), {255, 0, 0, 255, 255, 255});
@@ -98,22 +99,22 @@ TEST(PictureDecoder, ShowsColoursOfPngFilesAsDarkAsTheyAre) {
 
 TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
     const struct {
-        char orientation;
+        std::vector<BYTE> file;
         SIZE size;
         POINT red;
         POINT white;
-    } cases[] = {{0, {16, 8}, {0, 0}, {15, 0}},
-                 {3, {16, 8}, {15, 0}, {0, 0}},
-                 {6, {8, 16}, {0, 0}, {0, 15}},
-                 {8, {8, 16}, {0, 15}, {0, 0}},
-                 {9, {16, 8}, {0, 0}, {15, 0}}};
+    } cases[] = {{photograph(0), {16, 8}, {0, 0}, {15, 0}}, {photograph(3), {16, 8}, {15, 0}, {0, 0}},
+                 {photograph(6), {8, 16}, {0, 0}, {0, 15}}, {photograph(8), {8, 16}, {0, 15}, {0, 0}},
+                 {photograph(9), {16, 8}, {0, 0}, {15, 0}}, {tiffFile(3), {2, 1}, {1, 0}, {0, 0}},
+                 {tiffFile(6), {1, 2}, {0, 0}, {0, 1}},     {tiffFile(8), {1, 2}, {0, 1}, {0, 0}}};
     for (const auto& c : cases) {
-        const DecodedPicture picture = decodePicture(photograph(c.orientation));
+        SCOPED_TRACE(&c - cases);
+        const DecodedPicture picture = decodePicture(c.file);
         ASSERT_TRUE(picture.bitmap);
         const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
-        EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size) << int{c.orientation};
-        EXPECT_EQ(bitmap->pixel(c.red.x, c.red.y), rgb(255, 0, 0)) << int{c.orientation};
-        EXPECT_EQ(bitmap->pixel(c.white.x, c.white.y), white) << int{c.orientation};
+        EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size);
+        EXPECT_EQ(bitmap->pixel(c.red.x, c.red.y), rgb(255, 0, 0));
+        EXPECT_EQ(bitmap->pixel(c.white.x, c.white.y), white);
     }
 }
 

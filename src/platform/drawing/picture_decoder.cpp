@@ -374,10 +374,12 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
     TIFFGetField(file.get(), TIFFTAG_XRESOLUTION, &across);
     TIFFGetField(file.get(), TIFFTAG_YRESOLUTION, &down);
     TIFFGetFieldDefaulted(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
+    std::uint16_t orientation = ORIENTATION_TOPLEFT;
+    TIFFGetFieldDefaulted(file.get(), TIFFTAG_ORIENTATION, &orientation);
     const double scale = unit == RESUNIT_INCH ? 1 : unit == RESUNIT_CENTIMETER ? 2.54 : 0;
+    const SIZE resolution{perMetre(across * scale), perMetre(down * scale)};
     std::optional<NewPackedBitmap> bitmap;
-    if (const PictureFailure failure =
-            create(bitmap, width, height, {perMetre(across * scale), perMetre(down * scale)});
+    if (const PictureFailure failure = create(bitmap, width, height, resolution);
         failure != PictureFailure::none) {
         return failed(failure);
     }
@@ -387,7 +389,8 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
     if (!pixels) throw std::bad_alloc();
     auto* colours = reinterpret_cast<std::uint32_t*>(pixels->data());
     constexpr int stopAtErrors = 1;
-    if (!TIFFReadRGBAImageOriented(file.get(), width, height, colours, ORIENTATION_TOPLEFT, stopAtErrors)) {
+    // Its own orientation leaves the rows as they are stored.
+    if (!TIFFReadRGBAImageOriented(file.get(), width, height, colours, orientation, stopAtErrors)) {
         return failed(PictureFailure::damaged);
     }
     for (std::uint32_t y = 0; y < height; ++y) {
@@ -401,7 +404,8 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetR(colour) + paper));
         }
     }
-    return {bitmap->take(), PictureFailure::none};
+    if (orientation == ORIENTATION_TOPLEFT) return {bitmap->take(), PictureFailure::none};
+    return upright(*bitmap, static_cast<LONG>(width), static_cast<LONG>(height), resolution, orientation);
 }
 
 DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
