@@ -87,6 +87,13 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
     setUserLocale("en-US");
 }
 
+TEST_F(Conversions, WriteMonthsInTheFormThatGoesWithADay) {
+    setSystemLocale("pl-PL");
+    EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 17), \"d MMMM yyyy\")"), text(u"17 marca 2005"));
+    EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 17), \"MMMM yyyy\")"), text(u"marzec 2005"));
+    setSystemLocale("en-US");
+}
+
 // 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks, and
 // straight apostrophes.
 TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {

@@ -99,11 +99,14 @@ bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit
 
 class Writer {
 public:
-    Writer(LONG day, LONG seconds, TextView am, TextView pm, CString& text)
+    // Some languages have a form of their own for months that stand with a day.
+    Writer(LONG day, LONG seconds, TextView am, TextView pm, bool hasDay, CString& text)
         : day_(day),
           date_(splitDayNumber(std::max<LONG>(day, 0))),
           time_(splitTimeSeconds(std::max<LONG>(seconds, 0))),
           text_(text),
+          monthNames_(hasDay ? locale_item::monthNamesInDates : locale_item::monthNames),
+          shortMonthNames_(hasDay ? locale_item::shortMonthNamesInDates : locale_item::shortMonthNames),
           halfDay_(isAfternoon(seconds) ? pm : am) {}
 
     void write(Picture picture, TextView literal) {
@@ -119,9 +122,9 @@ public:
             case Picture::paddedMonth:
                 return number(date_.month, true);
             case Picture::shortMonthName:
-                return name(locale_item::shortMonthNames, date_.month - 1);
+                return name(shortMonthNames_, date_.month - 1);
             case Picture::monthName:
-                return name(locale_item::monthNames, date_.month - 1);
+                return name(monthNames_, date_.month - 1);
             case Picture::day:
                 return number(date_.day, false);
             case Picture::paddedDay:
@@ -175,14 +178,20 @@ private:
     DateParts date_;
     TimeParts time_;
     CString& text_;
+    DWORD monthNames_;
+    DWORD shortMonthNames_;
     TextView halfDay_;
 };
 
 bool writePicture(LONG day, LONG seconds, TextView picture, bool dates, bool times, TextView am, TextView pm,
                   CString& text) {
     const bool isMissing = (!dates || day == noDay) && (!times || seconds == noTime);
+    bool hasDay = false;
+    forEachToken(picture, dates, times, [&](Picture token, TextView, DWORD) {
+        hasDay = hasDay || token == Picture::day || token == Picture::paddedDay;
+    });
     CString written;
-    Writer writer(day, seconds, am, pm, written);
+    Writer writer(day, seconds, am, pm, hasDay, written);
     const bool isSound = forEachToken(picture, dates, times, [&](Picture token, TextView literal, DWORD) {
         if (!isMissing) writer.write(token, literal);
     });
