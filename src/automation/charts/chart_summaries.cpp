@@ -26,7 +26,9 @@ struct ChartSummariesMembers : CollectionMembers {
     static WORD Count(OfSummariesChart* parent) {
         if (!parent->subject()) return 0;
         const RDStandardValueGridDefinition* const values = ownValuesOf(*parent->subject());
-        return values ? values->getSummaryFieldCount() : 1;
+        if (values) return values->getSummaryFieldCount();
+        const auto* const grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(*parent->subject()));
+        return !grid || grid->isComplete();
     }
     static RDFieldDefinition* Item(OfSummariesChart& parent, LONG position) {
         const auto place = static_cast<WORD>(placeOf(position, Count(&parent)));

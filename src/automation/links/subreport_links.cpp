@@ -2,6 +2,7 @@
 
 #include "automation/database/database_changes.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/links/subreport_links_faces.h"
 #include "automation/objects/report_object_proxy.h"
 #include "automation/objects/subreport_object.h"
@@ -81,7 +82,9 @@ struct SubreportLinksMembers : CollectionMembers {
         for (const auto& link : linksOf(existing(parent.subject()))) {
             require(
                 link->mainField() != mainField.get() && (!parameter || link->parameterField() != parameter),
-                alreadyLinked);
+                alreadyLinked,
+                u"A field of the report has one link to a subreport, and so has a parameter of the "
+                u"subreport.");
         }
 
         dropPages(*report.document());
