@@ -6,8 +6,6 @@
 namespace varnock {
 namespace {
 
-constexpr ErrorNumber compilingFailed{31492};
-
 TEST(SqlColumnScan, FindsColumnsBetweenEverythingElse) {
     const std::vector<CatalogueColumn> catalogue{
         {u"Orders", u"Amount"}, {u"Orders", u"Ship Date"}, {u"Items", u"Amount"}, {u"Items", u"a+b"}};
@@ -15,7 +13,6 @@ TEST(SqlColumnScan, FindsColumnsBetweenEverythingElse) {
     const struct {
         const char16_t* expression;
         Texts references;
-        bool isSound = true;
     } cases[]{
         {u"1 + 1.5", {}},
         {u"amount*2", {u"Orders.amount"}},
@@ -25,17 +22,14 @@ TEST(SqlColumnScan, FindsColumnsBetweenEverythingElse) {
         {u"'Amount' || 'it''s Amount'", {}},
         {u"CASE\tWHEN Amount>0 THEN 'x'\r\nEND", {u"Orders.Amount"}},
         {u"owner.Orders.Amount", {}},
-        {u"Amount + Elsewhere.Amount + Items.Amount", {u"Orders.Amount"}, false},
-        {u"Amount + 'open", {}, false},
-        {u"Amount + [open", {}, false},
-        {u"Amount + \"", {}, false},
+        {u"Amount + Elsewhere.Amount + Items.Amount", {u"Orders.Amount", u"Items.Amount"}},
+        {u"Amount + 'open", {}},
+        {u"Amount + [open", {}},
+        {u"Amount + \"", {}},
     };
     for (const auto& expected : cases) {
         SCOPED_TRACE(narrow(expected.expression));
-        Texts references;
-        EXPECT_EQ(findReferencedColumns(expected.expression, catalogue, references),
-                  expected.isSound ? errors::none : compilingFailed);
-        EXPECT_EQ(references, expected.references);
+        EXPECT_EQ(findReferencedColumns(expected.expression, catalogue), expected.references);
     }
 }
 
@@ -78,7 +72,7 @@ TEST_F(SqlExpressions, AreUnpreparedWhenTheDatabaseRefusesThem) {
     const FieldReference used(&expression);
     report.database.expressionError = errors::notSupported;
     expression.setSQLText(u"nonsense");
-    EXPECT_EQ(expression.prepare(), compilingFailed);
+    EXPECT_EQ(expression.prepare(), ErrorNumber{31492});
     EXPECT_FALSE(expression.isPrepared());
 }
 

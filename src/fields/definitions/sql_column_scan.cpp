@@ -2,13 +2,10 @@
 
 #include <unordered_map>
 
-#include "foundation/errors/error_chain.h"
-
 namespace varnock {
 
 namespace {
 
-constexpr ErrorNumber compilingFailed{31492};
 constexpr TextView nameDelimiters = u"`[]\"";
 constexpr TextView separators = u" \t\r\n%()*+,-/<=>{}";
 
@@ -49,10 +46,10 @@ CString lowerCase(TextView text) {
 
 }  // namespace
 
-ErrorNumber findReferencedColumns(TextView expression, const std::vector<CatalogueColumn>& catalogue,
-                                  std::vector<CString>& references) {
+std::vector<CString> findReferencedColumns(TextView expression,
+                                           const std::vector<CatalogueColumn>& catalogue) {
     std::vector<CString> words;
-    if (!splitWords(expression, words)) return setError(compilingFailed);
+    if (!splitWords(expression, words)) return {};
 
     // The first table with a column of that name, and the tables themselves; letter case doesn't matter.
     std::unordered_map<CString, const CString*> tableOfColumn;
@@ -61,6 +58,7 @@ ErrorNumber findReferencedColumns(TextView expression, const std::vector<Catalog
         tableOfColumn.emplace(lowerCase(entry.column), &entry.table);
         tables.emplace(lowerCase(entry.table), &entry.table);
     }
+    std::vector<CString> references;
     for (const CString& word : words) {
         const LONG point = word.find(u'.');
         const CString column = point < 0 ? word : word.mid(point + 1);
@@ -69,12 +67,12 @@ ErrorNumber findReferencedColumns(TextView expression, const std::vector<Catalog
         const CString* table = known->second;
         if (point >= 0) {
             const auto named = tables.find(lowerCase(word.left(point)));
-            if (named == tables.end()) return setError(compilingFailed);
+            if (named == tables.end()) continue;
             table = named->second;
         }
         references.push_back(*table + u"." + column);
     }
-    return errors::none;
+    return references;
 }
 
 }  // namespace varnock

@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "foundation/errors/error_number.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -14,9 +13,8 @@ struct CatalogueColumn {
 };
 
 // Answers "table.column" in the order of the text, with the catalogue's table names. Words that name no
-// column are passed over; a qualifier that names no table ends the search with an error, keeping what was
-// found.
-ErrorNumber findReferencedColumns(TextView expression, const std::vector<CatalogueColumn>& catalogue,
-                                  std::vector<CString>& references);
+// column are passed over, and so are columns of other tables, which a query inside the expression may have.
+std::vector<CString> findReferencedColumns(TextView expression,
+                                           const std::vector<CatalogueColumn>& catalogue);
 
 }  // namespace varnock

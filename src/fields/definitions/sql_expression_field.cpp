@@ -46,11 +46,8 @@ ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
     for (const DatabaseColumnPtr& column : columns)
         catalogue.push_back({column->tableName(), column->columnName()});
     // What the search doesn't understand is for the database to judge.
-    std::vector<CString> references;
-    findReferencedColumns(sqlText_, catalogue, references).ignore();
-
     std::vector<RDFieldDefinition*> used;
-    for (const CString& reference : references) {
+    for (const CString& reference : findReferencedColumns(sqlText_, catalogue)) {
         RDFieldDefinition* field = nullptr;
         if (ErrorNumber error = manager->findOrCreateDatabaseFieldByName(reference, field); error || !field)
             return failPreparation(error);
