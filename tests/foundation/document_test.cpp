@@ -160,6 +160,7 @@ TEST_F(Document, ACopyDoesNotReplaceWhatSomebodyElseEdits) {
     const std::string before = folder.read("report");
     copy->text = u"changed";
     EXPECT_FALSE(copy->saveDocument(path, 0));
+    EXPECT_EQ(getCurrentError()->code(), errors::lockViolation);
     EXPECT_EQ(folder.read("report"), before);
     EXPECT_THAT(narrow(shown.texts.at(0)), HasSubstr("It has been saved in " + narrow(copy->path())));
     editor.reset();

@@ -245,7 +245,7 @@ private:
     void writeFile(TextView path, bool isKept, DWORD flags);
     bool saveInPlace(DWORD flags);
     // For changes that the document's own file refuses.
-    void saveElsewhere(DWORD flags);
+    void saveElsewhere(DWORD flags, ErrorNumber refusal);
     void noteFileAccess(TextView path);
 
     void fields(RecordFields& record, std::vector<DWORD>& subdocumentNumbers);

@@ -6,6 +6,7 @@
 #include "foundation/files/disk_file.h"
 #include "foundation/files/named_files.h"
 #include "foundation/files/path_text.h"
+#include "foundation/files/stream_file.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/message_texts.h"
 
@@ -126,25 +127,25 @@ bool CZDoc::saveInPlace(DWORD flags) {
     }
     noteFileAccess(path());
     const bool isRemoved = !fileExists(path());
-    bool isRefused = false;
+    ErrorNumber refusal;
     const ErrorNumber error = guarded([&] {
         try {
             writeFile(path(), true, flags);
         } catch (const COleException& failure) {
-            isRefused = isRefusal(failure);
-            if (!isRefused) reportCurrentException(path(), true, messages::failedToSave);
+            if (isRefusal(failure)) refusal = storageErrorToCode(failure.status);
+            if (!refusal) reportCurrentException(path(), true, messages::failedToSave);
             throw;
         } catch (...) {
             reportCurrentException(path(), true, messages::failedToSave);
             throw;
         }
     });
-    if (isRefused) saveElsewhere(flags);
+    if (refusal) saveElsewhere(flags, refusal);
     if (!error && isRemoved) fileAccess_.checkOutputFile(path()).ignore();
     return !error;
 }
 
-void CZDoc::saveElsewhere(DWORD flags) {
+void CZDoc::saveElsewhere(DWORD flags, ErrorNumber refusal) {
     const CString refused = path();
     CZFile place;
     if (place.createTempFile(refused, CFile::modeReadWrite | CFile::shareExclusive)) return;
@@ -166,7 +167,7 @@ void CZDoc::saveElsewhere(DWORD flags) {
     // Hosts see no message box, and must learn where the only copy of their changes is.
     CString whereSaved;
     loadFormattedMessage(whereSaved, messages::savedElsewhere, refused, written);
-    reportError(setError(errors::accessDenied, 0, whereSaved));
+    reportError(setError(refusal, 0, whereSaved));
 }
 
 // When the file is gone, the access rights noted last stay.
