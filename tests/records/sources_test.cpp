@@ -453,6 +453,25 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
     }
 }
 
+TEST(Subreports, AreFoundByTheValuesThatTheyHaveNow) {
+    SalesReport sales(3, 0);
+    RDSubreportObject& object = sales.addSubreport(sales.footer(0));
+    auto& document = static_cast<DataDocument&>(*object.getSubreportDocument());
+    RDPromptingVarFieldDefinition& city = ReportEditor(document).addParameter(u"City", ValueType::string);
+    RDFormulaFieldDefinition& key = sales.addFormula(u"Key", u"{Orders.City}");
+    sales.report().subreports().setLink(city, &key, nullptr, object, -1);
+    DataSourceManager& manager = document.dataSourceManager();
+    DSDataSourceParameters run(&document);
+    DSDataSourceBase* source = nullptr;
+    ASSERT_EQ(manager.findDataSourceForParameters(run, source), errors::none);
+    run.valueOf(city).setSingleValue(u"City A");
+    source->takeMissingValues(run);
+    EXPECT_EQ(manager.findDataSource(run), source);
+    // The link goes with its field.
+    sales.fields().deleteField(key);
+    EXPECT_EQ(manager.findDataSource(run), source);
+}
+
 TEST(Subreports, KeepNothingOfACancelledReading) {
     SalesReport sales(600, 0);
     RDSubreportObject& object = sales.addSubreport(sales.footer(0));

@@ -159,7 +159,8 @@ public:
     // --- For the sources.
     // Those who hold it forget it. One whose pass is under way, further up the stack, only loses its data.
     void removeDataSource(DSDataSourceBase& source);
-    void parametersOfSourceChanged() noexcept { rootsAreStale_ = true; }
+    // Its values have changed: it is found by the new ones from now on.
+    void followParametersOf(const DSDataSourceBase& source);
     // Hosts edit the query's text and run it themselves, so from now on it has the report's order too.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
     // For a source that reads one group itself: the totals around that group, and what confines a query to it
@@ -287,6 +288,8 @@ private:
     mutable std::map<DWORD, DSDataNode> nodes_;
     // By their parameter values: a linked subreport has a source for each value of its links.
     mutable std::unordered_multimap<std::string, DSDataNode*> roots_;
+    // The numbers of the parameters that had links then.
+    mutable std::vector<WORD> rootLinks_;
     mutable bool rootsAreStale_ = false;
     mutable TextSortKeys rootTexts_{TextOrder(true)};
     std::vector<std::unique_ptr<DSDataSet>> dataSets_;

@@ -27,11 +27,9 @@ bool isStandalone(const DSDataSourceParameters& parameters) {
 
 // The same for sets with equal values of links, and for few others.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
-    const RDPromptingVarLinkObject* links = parameters.subreportLinks();
     std::vector<BYTE> key;
-    for (std::size_t at = 0; links && at < links->links().size(); ++at) {
-        const RDPromptingVarFieldDefinition* field = links->links()[at]->parameterField();
-        const DSPromptingVarValue* set = field ? parameters.findValue(field->parameterNumber()) : nullptr;
+    for (const WORD parameter : rootLinks_) {
+        const DSPromptingVarValue* set = parameters.findValue(parameter);
         if (!set) continue;
         const ValueType type = set->valueType();
         for (std::size_t index = 0; index < set->getValueCount(); ++index) {
@@ -42,8 +40,19 @@ std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& paramet
     return {key.begin(), key.end()};
 }
 
+void DataSourceManager::followParametersOf(const DSDataSourceBase& source) {
+    const DSDataNode* node = nodeOf(source);
+    if (node && node->isRoot && node->rootKey != makeRootKey(source.parameters())) rootsAreStale_ = true;
+}
+
 DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourceParameters& parameters) const {
+    std::vector<WORD> linked;
+    if (const RDPromptingVarLinkObject* links = parameters.subreportLinks()) {
+        for (const auto& link : links->links()) linked.push_back(link->getParameterNumber());
+    }
+    if (linked != rootLinks_) rootsAreStale_ = true;
     if (rootsAreStale_) {
+        rootLinks_ = std::move(linked);
         roots_.clear();
         for (auto& [handle, node] : nodes_) {
             if (node.isRoot) roots_.emplace(node.rootKey = makeRootKey(node.source->parameters()), &node);

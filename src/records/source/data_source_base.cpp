@@ -69,7 +69,6 @@ void DSDataSourceBase::releaseUse() {
 
 void DSDataSourceBase::setParameters(const DSDataSourceParameters& parameters) {
     parameters_ = parameters;
-    getDataSourceManager().parametersOfSourceChanged();
     parametersChanged();
 }
 
@@ -84,6 +83,7 @@ void DSDataSourceBase::takeMissingValues(const DSDataSourceParameters& run) {
 }
 
 void DSDataSourceBase::parametersChanged() {
+    getDataSourceManager().followParametersOf(*this);
     if (getKind() != Kind::reading) return;
     recordHolder().markFormulasDirty();
     recordHolder().setSelectionPending();
