@@ -8,7 +8,7 @@
 #include "export/request/export_request.h"
 #include "fields/definitions/parameter_field.h"
 #include "model/objects/subreport_links.h"
-#include "records/parameters/run_parameters.h"
+#include "records/parameters/shared_object_pool.h"
 #include "rows/parameters/prompting_value.h"
 
 namespace varnock {
@@ -86,9 +86,14 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
-    const DSDataSourceParameters* const run = findRunValues(parameter);
-    DSPromptingVarValue* const values = run ? run->findValue(parameter.parameterNumber()) : nullptr;
-    if (values) values->clearValues();
+    const auto& document = static_cast<DataDocument&>(documentOf(parameter));
+    // A subreport that was printed alone has a run of its own beside that of its main report.
+    for (const DataDocument* owner : {&std::as_const(document.rootData()), &document}) {
+        const auto* run = document.getSharedObjectPool().findParametersRef(*owner, true, true);
+        const auto* set = run ? run->parameters().findParameterSet(&document) : nullptr;
+        auto* const values = set ? set->findValue(parameter.parameterNumber()) : nullptr;
+        if (values) values->clearValues();
+    }
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

@@ -309,6 +309,9 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {
         const auto count = sqlRows(std::string("SELECT count(*) FROM Orders WHERE Quantity > ") + value);
         for (const Report& printed : {orders, report}) EXPECT_EQ(printedRows(printed), count);
     }
+    least.ClearCurrentValueAndRange();
+    for (const Report& printed : {orders, report})
+        EXPECT_THAT(failureOf([&] { printedRows(printed); }).text, HasSubstr("Least"));
 }
 
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
