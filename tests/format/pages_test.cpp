@@ -128,7 +128,23 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.splitFooter().ownOptions().visible = false;
              r.footer(1).ownOptions().newPageAfter = true;
          },
-         "A 1 2 Sum Page 1 of 1 / C 11 12 Sum Page 1 of 1 / Page 1 of 1"},
+         "A 1 2 Sum Page 1 of 1 / C 11 12 Sum Page 1 of 1"},
+        {"page numbers of each group, whose empty footer follows a new page",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 6");
+             r.numberGroups();
+             r.details().ownOptions().newPageAfter = true;
+         },
+         "A 1 Page 1 of 3 / 2 Page 2 of 3 / 3 Page 3 of 3 / B 4 Page 1 of 2 / 5 Page 2 of 2"},
+        {"page numbers of each group, whose footer behind a new page may be blank",
+         [](Report& r) {
+             r.select(u"{Orders.Id} in 2 to 5");
+             r.numberGroups();
+             r.details().ownOptions().newPageAfter = true;
+             r.addField(r.field(u"Orders.Note"), r.footer(1), column(0));
+             r.footer(1).ownOptions().suppressIfBlank = r.footer(1).ownOptions().newPageAfter = true;
+         },
+         "A 2 Page 1 of 3 / 3 Page 2 of 3 / Note 3 Page 3 of 3 / B 4 Page 1 of 2 / 5 Page 2 of 2"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

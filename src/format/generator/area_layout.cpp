@@ -93,7 +93,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         page_->markHiddenSection(run.entry.flowLevel);
         return errors::none;
     }
-    const bool shown = isShown(run, *options);
+    bool shown = isShown(run, *options) && !entry.isEmpty();
     if (opensRun && run.options->keepTogether && !run.isRepeated) run.start = mark;
 
     if (!run.isRepeated) {
@@ -101,6 +101,9 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         const bool isAskedFor = options->newPageBefore || (opensArea && run.options->newPageBefore);
         if (isAskedFor && !continuation && page_->hasBody()) isNewPagePending_ = true;
         if (isNewPagePending_ && !pendingMark_) pendingMark_ = mark;
+        if (isNewPagePending_ && shown && options->suppressIfBlank && !continuation) {
+            if (ErrorNumber error = testContents(entry, options, shown)) return error;
+        }
         if (isNewPagePending_ && shown) {
             breakAt(std::move(*pendingMark_), false);
             return errors::none;
@@ -121,6 +124,21 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     }
     if (options->newPageAfter && !run.isRepeated && page_->hasBody()) isNewPagePending_ = true;
     return errors::none;
+}
+
+// Without room, a section is formatted only to find out whether it is blank.
+ErrorNumber PageBuilder::testContents(const PFSectionWorkEntry& entry, const Options& options,
+                                      bool& hasContents) {
+    const SectionRequest request{.entry = entry,
+                                 .options = options,
+                                 .room = {setup_.contentSize.cx, 0},
+                                 .width = setup_.contentSize.cx,
+                                 .sheets = setup_.sheets};
+    SectionResult result;
+    const ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result);
+    if (entry.usesVariables) variables_.reset();
+    hasContents = !result.isBlank;
+    return error;
 }
 
 ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
@@ -228,9 +246,10 @@ void PageBuilder::finishArea(AreaRun& run) {
     if (run.isRepeated) return;
     if (run.options->newPageAfter && page_->hasBody()) isNewPagePending_ = true;
     if (!run.options->resetPageNumberAfter) return;
-    // What is left of an area may be hidden: then it has ended with the page before.
+    // What is left of an area may be hidden or blank: then it has ended with the page before.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
-    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !state_.start.section))) {
+    if ((isPageHeaderDone_ && page_->hasBody()) ||
+        (isReportHeader && (run.firstIndex || !state_.start.section))) {
         restartsNumbering_ = true;
         if (pendingMark_) pendingMark_->restartsNumbering = true;
     }

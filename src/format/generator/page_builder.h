@@ -110,6 +110,7 @@ private:
     // --- area_layout.cpp: the sections of an area.
     ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
+    ErrorNumber testContents(const PFSectionWorkEntry& entry, const Options& options, bool& hasContents);
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
                              const ResumePoint* continuation, Mark& mark);
     ErrorNumber breakInSection(AreaRun& run, Mark& mark, SectionResult& result);

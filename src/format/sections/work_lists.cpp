@@ -43,6 +43,10 @@ bool isSoundDrawing(const RDDrawingObject& drawing, LONG startOrder, LONG endOrd
 
 }  // namespace
 
+bool PFSectionWorkEntry::isEmpty() const {
+    return objects.empty() && section->getHeight() == 0;
+}
+
 PFReportWorkLists::PFReportWorkLists(const RDReportDefinition& report) {
     const auto groups = static_cast<WORD>(report.getGroupCount());
     for (WORD level = 0; level <= groups; ++level) {

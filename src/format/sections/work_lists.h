@@ -27,6 +27,9 @@ struct PFSectionWorkEntry {
     bool hasSubreports = false;
     // Its height, or what its formulas leave behind, isn't known without its objects.
     bool mustFormatWhenCounting = false;
+
+    // Without height and objects, nothing of it is ever on a page.
+    bool isEmpty() const;
 };
 
 struct PFAreaWorkEntry {
