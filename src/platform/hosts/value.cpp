@@ -1,5 +1,6 @@
 #include "platform/hosts/value.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "platform/base/date_fields.h"
@@ -104,12 +105,32 @@ Value Value::element(std::size_t place) const {
 }
 
 Value arrayOfValues(std::initializer_list<Value> elements) {
+    // Rows of one length are an array of two dimensions.
+    const auto lengthOf = [](const Value& row) {
+        const VARIANT& value = row.variant();
+        const bool isList =
+            value.vt == (VT_ARRAY | VT_VARIANT) && value.array && value.array->dimensions == 1;
+        return isList ? static_cast<ULONG>(value.array->elementCount()) : 0;
+    };
+    const auto rows = static_cast<ULONG>(elements.size());
+    const ULONG length = rows > 0 ? lengthOf(*elements.begin()) : 0;
+    const bool isTable = length > 0 && std::ranges::all_of(elements, [&](const Value& row) {
+                             return lengthOf(row) == length;
+                         });
+    const SAFEARRAYBOUND bounds[] = {{rows, 0}, {length, 0}};
+
     Variant array;
-    array.array = safeArrayCreateVector(VT_VARIANT, 0, static_cast<ULONG>(elements.size()));
+    array.array = safeArrayCreate(VT_VARIANT, std::span(bounds).first(isTable ? 2 : 1));
     if (!array.array) throw std::bad_alloc();
     array.vt = VT_ARRAY | VT_VARIANT;
     auto* place = static_cast<VARIANT*>(array.array->data);
-    for (const Value& element : elements) throwIfFailed(variantCopy(*place++, element.variant()));
+    for (ULONG column = 0; column < (isTable ? length : 1); ++column) {
+        for (const Value& element : elements) {
+            const VARIANT& value = element.variant();
+            throwIfFailed(variantCopy(
+                *place++, isTable ? static_cast<const VARIANT*>(value.array->data)[column] : value));
+        }
+    }
     return array;
 }
 

@@ -100,12 +100,7 @@ TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Name}");
     EXPECT_THAT(printedText(report), AllOf(HasSubstr("Count of Name / Region"), HasSubstr("Europe")));
 
-    const auto bounds = std::to_array<SAFEARRAYBOUND>({{2, 0}, {1, 0}});
-    Variant groups;
-    groups.vt = VT_ARRAY | VT_BSTR;
-    groups.array = safeArrayCreate(VT_BSTR, bounds);
-    static_cast<BSTR*>(groups.array->data)[0] = Bstr(u"Near").detach();
-    static_cast<BSTR*>(groups.array->data)[1] = Bstr(u"{Customers.Region} = 'Europe'").detach();
+    const Value groups = arrayOf(arrayOf("Near"), arrayOf("{Customers.Region} = 'Europe'"));
     chart.ConditionFieldSortOrder(1, qvSpecifiedOrder).SpecifiedGroups(1, groups).Title("Where they live");
     for (const auto& same : {report, reopened(report)}) {
         EXPECT_THAT(printedText(same), AllOf(HasSubstr("Where they live"), HasSubstr("Near"),
