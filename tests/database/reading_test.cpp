@@ -158,7 +158,7 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
                                    u"GROUP BY code HAVING sum(n) > {?Least}"),
               errors::none)
         << lastErrorText();
-    EXPECT_EQ(database().getTable(0)->listFields()[1]->valueType(), ValueType::number);
+    EXPECT_EQ(database().getTable(1)->listFields()[1]->valueType(), ValueType::number);
     const auto rows = [&](const char16_t* code, const char16_t* least) {
         return document->rows({u"cmd.code", u"cmd.total"}, [&](QEQueryBuilder& query) {
             RDFieldManager& fields = document->fieldsOf();
@@ -170,6 +170,21 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
     EXPECT_EQ(rows(u"007", u"2.50"), "007|3\n");
     EXPECT_EQ(rows(u"007", u"3"), "");
     EXPECT_EQ(rows(u"7", u"-1"), "7|9\n");
+}
+
+TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
+    run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('a', 2);");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"cmd",
+                                   u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
+                                   u"code || -n AS sign, CASE WHEN n - 1 > 0 THEN code END AS chosen, "
+                                   u"upper(code) AS big FROM t WHERE n - 1 > 0 AND code = {?Code}"),
+              errors::none)
+        << lastErrorText();
+    std::vector<ValueType> types;
+    for (const auto& field : database().getTable(1)->listFields()) types.push_back(field->valueType());
+    constexpr ValueType number = ValueType::number, text = ValueType::string;
+    EXPECT_THAT(types, testing::ElementsAre(number, number, text, text, text));
 }
 
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {

@@ -110,6 +110,39 @@ bool namesComputedNumber(TextView statement, TextView column) {
     return false;
 }
 
+// Whether the statement calculates a column of that name, as in "price * 2 AS name". That gives numbers only.
+bool calculatesNumber(TextView statement, TextView column) {
+    constexpr TextView operators = u"+-*/%";
+    // Whether the column so far is a calculation, for each open parenthesis or CASE.
+    std::vector<bool> levels{false};
+    TextView previous;
+    while (!statement.empty()) {
+        const SqlToken token = firstSqlToken(statement);
+        statement.remove_prefix(token.text.size());
+        const auto is = [&token](TextView word) { return isSameEngineName(token.text, word); };
+        if (token.kind == SqlToken::Kind::space) continue;
+        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
+        const TextView name = isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
+        if (levels.back() && isSameEngineName(previous, u"AS") && isSameEngineName(name, column)) return true;
+        if (is(u"(") || is(u"CASE")) {
+            levels.push_back(false);
+        } else if (is(u")") || is(u"END")) {
+            if (levels.size() > 1) levels.pop_back();
+        } else if (is(u",") || is(u"SELECT") || is(u"DISTINCT") || is(u"FROM")) {
+            levels.back() = false;
+            previous = {};
+            continue;
+        } else if (token.text.size() == 1 && operators.find(token.text[0]) != TextView::npos) {
+            // A sign binds more closely than "||", and "->" takes a text out of JSON.
+            const bool isSign =
+                previous.empty() || TextView(u"|(=<>+-*/%").find(previous.back()) != TextView::npos;
+            if (!isSign && !statement.starts_with(u'>')) levels.back() = true;
+        }
+        previous = token.text;
+    }
+    return false;
+}
+
 // What tells a file from another that takes its name; none when there is no file.
 std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
     struct stat status;
@@ -453,6 +486,12 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
             field.length = fieldOfType(field.type).length;
             return true;
         });
+    }
+    for (const int column : untyped) {
+        QEField& field = fields[static_cast<std::size_t>(column)];
+        if (!calculatesNumber(statement.text, field.name)) continue;
+        field.type = ValueType::number;
+        field.length = fieldOfType(field.type).length;
     }
     return fields;
 }
