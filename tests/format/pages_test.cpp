@@ -86,6 +86,15 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.header(1).ownOptions().visible = false;
          },
          "1 1 2 3 3 / 4 4 5 6 6 / 7 7 8 9 9 / 10 10 11 12 12"},
+        {"page header above empty details",
+         [](Report& r) {
+             r.clear(r.details());
+             r.details().setHeight(0);
+             r.header(1).ownOptions().visible = false;
+             r.addField(r.field(u"@Id"), r.pageHeader(), column(1));
+             r.addText(u"End", r.footer(0), column(0));
+         },
+         "1 End"},
         {"page numbers of each group",
          [](Report& r) {
              r.numberGroups();

@@ -93,7 +93,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         page_->markHiddenSection(run.entry.flowLevel);
         return errors::none;
     }
-    bool shown = isShown(run, *options) && !entry.isEmpty();
+    bool shown = isShown(run, *options);
     if (opensRun && run.options->keepTogether && !run.isRepeated) run.start = mark;
 
     if (!run.isRepeated) {
@@ -101,6 +101,10 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         const bool isAskedFor = options->newPageBefore || (opensArea && run.options->newPageBefore);
         if (isAskedFor && !continuation && page_->hasBody()) isNewPagePending_ = true;
         if (isNewPagePending_ && !pendingMark_) pendingMark_ = mark;
+        // What shows nothing opens no page, and where it follows the end of one, the page header waits for
+        // the next section, which may belong to another group.
+        const bool opensPage = isNewPagePending_ || (!isPageHeaderDone_ && state_.start.section);
+        if (opensPage && entry.isEmpty()) shown = false;
         if (isNewPagePending_ && shown && options->suppressIfBlank && !continuation) {
             if (ErrorNumber error = testContents(entry, options, shown)) return error;
         }
