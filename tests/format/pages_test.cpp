@@ -147,13 +147,15 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          "A 1 Page 1 of 3 / 2 Page 2 of 3 / 3 Page 3 of 3 / B 4 Page 1 of 2 / 5 Page 2 of 2"},
         {"page numbers of each group, whose footer behind a new page may be blank",
          [](Report& r) {
-             r.select(u"{Orders.Id} in 2 to 5");
+             r.select(u"{Orders.Id} in [2, 3, 4, 5, 8]");
+             r.addField(r.field(u"@Id"), r.pageHeader(), column(1));
              r.numberGroups();
              r.details().ownOptions().newPageAfter = true;
              r.addField(r.field(u"Orders.Note"), r.footer(1), column(0));
              r.footer(1).ownOptions().suppressIfBlank = r.footer(1).ownOptions().newPageAfter = true;
          },
-         "A 2 Page 1 of 3 / 3 Page 2 of 3 / Note 3 Page 3 of 3 / B 4 Page 1 of 2 / 5 Page 2 of 2"},
+         "2 A 2 Page 1 of 3 / 3 3 Page 2 of 3 / 3 Note 3 Page 3 of 3 / 4 B 4 Page 1 of 2 / 5 5 Page 2 of 2 / "
+         "8 C 8 Page 1 of 1"},
         {"variables of each page",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum; ";

@@ -105,7 +105,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         // the next section, which may belong to another group.
         const bool opensPage = isNewPagePending_ || (!isPageHeaderDone_ && state_.start.section);
         if (opensPage && entry.isEmpty()) shown = false;
-        if (isNewPagePending_ && shown && options->suppressIfBlank && !continuation) {
+        if (opensPage && shown && options->suppressIfBlank && !continuation) {
             if (ErrorNumber error = testContents(entry, options, shown)) return error;
         }
         if (isNewPagePending_ && shown) {
@@ -252,8 +252,7 @@ void PageBuilder::finishArea(AreaRun& run) {
     if (!run.options->resetPageNumberAfter) return;
     // What is left of an area may be hidden or blank: then it has ended with the page before.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
-    if ((isPageHeaderDone_ && page_->hasBody()) ||
-        (isReportHeader && (run.firstIndex || !state_.start.section))) {
+    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !state_.start.section))) {
         restartsNumbering_ = true;
         if (pendingMark_) pendingMark_->restartsNumbering = true;
     }
