@@ -1,5 +1,6 @@
 #include "automation/charts/chart_style_members.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "charts/adapter/chart_interface.h"
 #include "model/analysis/detail_value_grid.h"
 
@@ -58,7 +59,8 @@ void Members::GraphType(RDChartObject& chart, host::QVGraphType given) {
     const LONG subtype = translatedType(given, &TypeNumber::forHosts, &TypeNumber::subtype);
     if (subtype == style.type.subtype) return;
     const ChartType type{static_cast<ChartFamily>(subtype / typesInFamily), subtype};
-    require(typeFitsValues(type, valuesOf(chart)), unsuitableType);
+    require(typeFitsValues(type, valuesOf(chart)), unsuitableType,
+            u"Change ConditionFields or SummaryFields first: a pie shows one condition field, for example.");
     style.type = type;
     showNewTemplate(chart);
 }
