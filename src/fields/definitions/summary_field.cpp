@@ -73,27 +73,12 @@ bool RDSummaryFieldDefinition::isAvailableAt(const SummaryPosition& position) co
 }
 
 bool RDSummaryFieldDefinition::isSameSummary(const RDSummaryFieldDefinition& other) const {
-    return getSummarizedField() == other.getSummarizedField() && operation_ == other.operation_ &&
-           getSecondaryField() == other.getSecondaryField() &&
-           operationParameter_ == other.operationParameter_ && isPercentage_ == other.isPercentage_ &&
-           percentageOfLevel() == other.percentageOfLevel() && hierarchicalType_ == other.hierarchicalType_ &&
-           crossTabPercentageKind_ == other.crossTabPercentageKind_;
+    return RDSummaryFieldDefinitionBase::settings() == other.RDSummaryFieldDefinitionBase::settings();
 }
 
 bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
-    if (this == &other) return true;
     const auto* summary = objectCast<RDSummaryFieldDefinition>(&other);
-    if (!summary || areaPair_ != summary->areaPair_ || crossTab_ != summary->crossTab_ ||
-        valueGrid_ != summary->valueGrid_) {
-        return false;
-    }
-    // For other summaries `percentageOfLevel` means nothing.
-    if (isPercentage_ || crossTab_) return isSameSummary(*summary);
-    return getSummarizedField() == summary->getSummarizedField() && operation_ == summary->operation_ &&
-           getSecondaryField() == summary->getSecondaryField() &&
-           operationParameter_ == summary->operationParameter_ && !summary->isPercentage_ &&
-           hierarchicalType_ == summary->hierarchicalType_ &&
-           crossTabPercentageKind_ == summary->crossTabPercentageKind_;
+    return summary && settings() == summary->settings();
 }
 
 void RDSummaryFieldDefinition::keep() {
@@ -106,7 +91,8 @@ SummarySettings RDSummaryFieldDefinition::settings() const {
     all.grid = crossTab_;
     all.valueGrid = valueGrid_;
     all.whole = whole_;
-    all.isOfGroupAround = isOfGroupAround_;
+    all.isOfGroupAround = whole_ && isOfGroupAround_;
+    if (areaPair_) all.percentageOfLevel = 0;
     return all;
 }
 

@@ -20,7 +20,7 @@ SummarySettings RDSummaryFieldDefinitionBase::settings() const {
             .secondField = secondaryField_.get(),
             .operationParameter = operationParameter_,
             .hierarchicalType = hierarchicalType_,
-            .percentageOfLevel = percentageOfLevel_,
+            .percentageOfLevel = percentageOfLevel(),
             .gridPercentageKind = crossTabPercentageKind_,
             .isPercentage = isPercentage_};
 }

@@ -32,6 +32,8 @@ struct SummarySettings {
     WORD percentageOfLevel = 0;
     DWORD gridPercentageKind = 0;
     bool isPercentage = false;
+
+    friend bool operator==(const SummarySettings&, const SummarySettings&) = default;
 };
 
 class RDFieldManagerBase : public CZObject {

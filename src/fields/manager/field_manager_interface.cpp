@@ -220,21 +220,7 @@ RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, W
 
 RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const SummarySettings& settings) const {
     return findNth(getFields(FieldKind::summary), 0, [&](const RDFieldDefinition& field) {
-        const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
-        // For other summaries the whole means nothing.
-        const bool hasWhole = settings.isPercentage || settings.grid;
-        return summary.areaPair() == settings.areaPair && summary.crossTab() == settings.grid &&
-               summary.valueGrid() == settings.valueGrid && summary.getSummarizedField() == settings.field &&
-               summary.operation() == settings.operation &&
-               summary.getSecondaryField() == settings.secondField &&
-               summary.operationParameter() == settings.operationParameter &&
-               summary.hierarchicalSummaryType() == settings.hierarchicalType &&
-               summary.crossTabPercentageKind() == settings.gridPercentageKind &&
-               summary.isPercentage() == settings.isPercentage &&
-               (!hasWhole ||
-                (summary.whole() == settings.whole &&
-                 summary.settings().isOfGroupAround == settings.isOfGroupAround &&
-                 (settings.areaPair || summary.percentageOfLevel() == settings.percentageOfLevel)));
+        return static_cast<const RDSummaryFieldDefinition&>(field).settings() == settings;
     });
 }
 
