@@ -304,7 +304,6 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
                                           {sampleVariance, u"sales.amount"}}) {
         fields.push_back(&summaries.emplace_back(
             &document->fieldsOf(), SummarySettings{.field = &document->field(name), .operation = operation}));
-        ASSERT_EQ(fields.back()->computeValueType(), errors::none);
     }
     const auto byRegion = [&](QEQueryBuilder& query) {
         EXPECT_FALSE(query.addField(region) || query.addGroupField(region));

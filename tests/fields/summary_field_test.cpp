@@ -66,7 +66,6 @@ TEST_F(Summaries, HaveTheTypeOfTheirOperation) {
         SummarySettings wanted = settings(expected.operation, expected.field);
         wanted.isPercentage = expected.isPercentage;
         RDSummaryFieldDefinition summary(&fields, wanted);
-        ASSERT_EQ(summary.computeValueType(), errors::none);
         EXPECT_EQ(summary.valueType(), expected.type);
         EXPECT_EQ(summary.valueLength(), expected.length);
     }

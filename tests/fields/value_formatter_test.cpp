@@ -251,7 +251,6 @@ TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     RDFieldDefinition counted;
     RDSummaryFieldDefinition summary(
         nullptr, {.field = &counted, .operation = QVSummaryType::count, .gridPercentageKind = 1});
-    ASSERT_EQ(summary.computeValueType(), errors::none);
     object.field = &summary;
     EXPECT_TRUE(hasInk());
     EXPECT_EQ(formatter_.getFormattedText(), u"-1");

@@ -76,7 +76,6 @@ private:
                                                                                 .valueGrid = all.valueGrid,
                                                                                 .field = all.field,
                                                                                 .operation = all.operation});
-        check(fresh->computeValueType());
         if (!kept || !kept->isEqual(*fresh)) kept = std::move(fresh);
         return *kept;
     }

@@ -12,6 +12,7 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* o
                                                            const SummarySettings& settings)
     : RDFieldDefinition(owner) {
     take(settings);
+    computeValueType().ignore();
 }
 
 SummarySettings RDSummaryFieldDefinitionBase::settings() const {

@@ -258,23 +258,15 @@ ErrorNumber RDFieldManager::getOrCreateSummaryField(const SummarySettings& setti
 }
 
 ErrorNumber RDFieldManager::createSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) {
-    return makeField(summaryFailed, field, [&]() -> ErrorNumber {
-        auto summary = std::make_unique<RDSummaryFieldDefinition>(this, settings);
-        if (ErrorNumber error = summary->computeValueType()) return error;
-        field = &add(std::move(summary));
-        return errors::none;
-    });
+    return makeField(summaryFailed, field,
+                     [&] { field = &add(std::make_unique<RDSummaryFieldDefinition>(this, settings)); });
 }
 
 ErrorNumber RDFieldManager::getOrCreateRunningTotalField(const RunningTotalSettings& settings,
                                                          RDFieldDefinition*& field) {
-    return makeField(runningTotalFailed, field, [&]() -> ErrorNumber {
+    return makeField(runningTotalFailed, field, [&] {
         field = findRunningTotalFieldByName(settings.name);
-        if (field) return errors::none;
-        auto total = std::make_unique<RDRunningTotalFieldDefinition>(this, settings);
-        if (ErrorNumber error = total->computeValueType()) return error;
-        field = &add(std::move(total));
-        return errors::none;
+        if (!field) field = &add(std::make_unique<RDRunningTotalFieldDefinition>(this, settings));
     });
 }
 

@@ -33,7 +33,6 @@ constexpr ItemListTags groupSortFields{40, 42};
 constexpr WORD wideLengthsVersion = 0x0702;
 constexpr BYTE hasRecordSelectionItem = 1;
 constexpr BYTE hasGroupSelectionItem = 2;
-constexpr ErrorNumber loadedSummariesFailed{29709};
 
 // Saves the state, or loads it.
 class StateFields {
@@ -171,20 +170,18 @@ private:
     WORD objectCount_ = 0;
 };
 
-ErrorNumber addLevelSummaryItems(AnalysisState& state) {
+void addLevelSummaryItems(AnalysisState& state) {
     auto& items = state.seen.summaryItems;
     if (state.context->includesDetails()) {
         for (AnalysisSummaryFieldItem& item : items) item.comesFromDatabase = false;
-        return errors::none;
+        return;
     }
-    if (ErrorNumber error = state.context->rebuildLevelSummaries())
-        return setError(loadedSummariesFailed, error);
+    state.context->rebuildLevelSummaries();
     const auto spare = std::ranges::stable_partition(
         items, [](const AnalysisSummaryFieldItem& item) { return item.field || !item.comesFromDatabase; });
     state.seen.spareSummaryItems.assign(spare.begin(), spare.end());
     items.erase(spare.begin(), spare.end());
     layOutAddedSummaries(state);
-    return errors::none;
 }
 
 // Loaded keys are used until the first check, and must read no other bytes than the layout allows.
@@ -228,7 +225,7 @@ ErrorNumber FirstPassAnalysisObject::load(TslvStream& stream) {
     reset();
     ErrorNumber error =
         loadFields(stream, [this](RecordFields& record) { StateFields(record, *state_).move(); });
-    if (!error) error = addLevelSummaryItems(*state_);
+    if (!error) addLevelSummaryItems(*state_);
     if (!error) error = takeStoredLayout(*state_);
     if (error) reset();
     // It fits its records as well as one that has compared the report.

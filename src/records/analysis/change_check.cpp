@@ -19,7 +19,6 @@ namespace {
 
 constexpr ErrorNumber groupWithoutField{29698};
 constexpr ErrorNumber changeCheckFailed{29706};
-constexpr ErrorNumber summaryItemsFailed{29709};
 
 bool isTextField(const RDFieldDefinition* field) {
     return field && field->valueType() == ValueType::string;
@@ -44,7 +43,7 @@ public:
         checkFormulas(state_, textOrderChanged_, changed_);
         checkRunningTotals();
         checkGroupSorting();
-        if (ErrorNumber error = checkSummaries()) return setError(summaryItemsFailed, error);
+        checkSummaries();
         checkSelections();
         if (takeTableNames(state_)) changes_.set(DataChange::linking);
         checkRowsOrigin();
@@ -151,7 +150,7 @@ private:
 
     // Totals are kept by the places of their summaries in the lists, so one that has gone is a change as
     // well.
-    ErrorNumber checkSummaries() {
+    void checkSummaries() {
         const DSReportContext::Summaries summaries = context_.collectSummaries(true);
         const auto isSame = [&](const AnalysisSummaryFieldItem& item,
                                 const RDSummaryFieldDefinition* summary) {
@@ -162,9 +161,9 @@ private:
             !std::ranges::equal(seen_.summaryItems, summaries, isSame)) {
             changes_.set(DataChange::summaryFields);
         }
-        if (!changes_.has(DataChange::summaryFields)) return errors::none;
+        if (!changes_.has(DataChange::summaryFields)) return;
         state_.totallerInfo.reset();
-        if (ErrorNumber error = context_.rebuildLevelSummaries()) return error;
+        context_.rebuildLevelSummaries();
         const bool areThere = takeSummaries(state_);
         const auto isOutdated = [&](const RDSummaryFieldDefinition* summary) {
             return dependsOnChanges(summary, changed_) || (textOrderChanged_ && summarizesTexts(*summary));
@@ -173,7 +172,6 @@ private:
             (!areThere || std::ranges::any_of(context_.collectSummaries(true), isOutdated))) {
             changes_.set(DataChange::databaseFields);
         }
-        return errors::none;
     }
 
     void checkSelections() {

@@ -61,7 +61,7 @@ bool DSReportContext::hasMissingLevelSummaries() const {
     return !findMissingLevelSummaries().empty();
 }
 
-ErrorNumber DSReportContext::rebuildLevelSummaries() {
+void DSReportContext::rebuildLevelSummaries() {
     fields_->releaseExtraFields();
     addedSummaries_.clear();
     for (const RDSummaryFieldDefinition* model : findMissingLevelSummaries()) {
@@ -72,10 +72,8 @@ ErrorNumber DSReportContext::rebuildLevelSummaries() {
                                        .operationParameter = model->operationParameter()};
         // `fields_` deletes no fields, so the summary doesn't end with its last use.
         auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
-        if (ErrorNumber error = summary->computeValueType()) return error;
         fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));
     }
-    return errors::none;
 }
 
 }  // namespace varnock

@@ -97,7 +97,7 @@ public:
     // The index in `list` of the first summary that has an area pair and computes the same; -1 without one.
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
-    ErrorNumber rebuildLevelSummaries();
+    void rebuildLevelSummaries();
 
     // --- Made when they are first asked for. The report must have a document.
     TempStreamCache& getTempStreamCache();
