@@ -4,6 +4,21 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDFormatOptionsBase, CZObject)
 
+DWORD maskOf(std::initializer_list<std::pair<DWORD, bool>> bits) noexcept {
+    DWORD mask = 0;
+    for (const auto& [bit, isSet] : bits) mask |= isSet ? bit : 0;
+    return mask;
+}
+
+BYTE packFlags(std::initializer_list<bool> flags) noexcept {
+    DWORD packed = 0, bit = 1;
+    for (const bool flag : flags) {
+        packed |= flag ? bit : 0;
+        bit <<= 1;
+    }
+    return static_cast<BYTE>(packed);
+}
+
 bool FormatOption::isDifferent(const RDFormatOptionsBase& a, const RDFormatOptionsBase& b) const {
     return text ? text(a) != text(b) : number(a) != number(b);
 }

@@ -23,6 +23,11 @@ namespace varnock {
 class RDFormulaFieldDefinition;
 struct FormatOption;
 
+// The bits of what is true.
+DWORD maskOf(std::initializer_list<std::pair<DWORD, bool>> bits) noexcept;
+// As pages store a row of flags: the first has the lowest bit.
+BYTE packFlags(std::initializer_list<bool> flags) noexcept;
+
 // Records belong to whoever has them as members or by unique_ptr. What evaluation answers is shared by
 // CountedPtr: the record itself, which its owner keeps, or one from `makeCounted`, which goes with its last
 // user.

@@ -177,14 +177,8 @@ void RDNumericFieldFormatInstance::archiveFields(ArchiveFields& archive) {
 }
 
 void RDNumericFieldFormatInstance::pageFields(RecordFields& record) {
-    const bool inFlags[] = {suppressIfZero,     thousandsSeparators, useLeadingZero,    useOneSymbolPerPage,
-                            allowFieldClipping, accountingFormat,    displayReverseSign};
-    BYTE flags = 0;
-    BYTE bit = 1;
-    for (const bool flag : inFlags) {
-        if (flag) flags |= bit;
-        bit = static_cast<BYTE>(bit << 1);
-    }
+    BYTE flags = packFlags({suppressIfZero, thousandsSeparators, useLeadingZero, useOneSymbolPerPage,
+                            allowFieldClipping, accountingFormat, displayReverseSign});
     record.int8(flags);
     record.packed15(negativeType);
     record.packed15(decimalPlaces_);

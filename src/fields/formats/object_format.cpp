@@ -99,12 +99,7 @@ void RDReportObjectFormatInstance::archiveFields(ArchiveFields& archive) {
 
 ErrorNumber RDReportObjectFormatInstance::writePageRecord(TslvStream& stream, WORD cssClassIndex) const {
     return saveRecord(stream, description().pageRecord, [&](RecordFields& record) {
-        BYTE flags = 0;
-        BYTE bit = 1;
-        for (const bool flag : {visible, openAtPageBreak, canGrow, flagA, flagB}) {
-            if (flag) flags |= bit;
-            bit = static_cast<BYTE>(bit << 1);
-        }
+        BYTE flags = packFlags({visible, openAtPageBreak, canGrow, flagA, flagB});
         QVAlignment alignment = horAlignment;
         WORD degrees = rotation;
         DWORD changed = changes;
@@ -126,17 +121,14 @@ ErrorNumber RDReportObjectFormat::evaluateInto(DSRecordCursor* records, const Ev
                                                RDReportObjectFormatInstance& result) const {
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
     if (result.rotation != 0) result.canGrow = false;
-    const std::pair<DWORD, bool> changed[] = {
+    result.changes = maskOf({
         {visibleChanged, result.visible != visible},
         {openAtPageBreakChanged, result.openAtPageBreak != openAtPageBreak},
         {canGrowChanged, result.canGrow != canGrow},
         {horAlignmentChanged, result.horAlignment != horAlignment},
         {rotationChanged, result.rotation != rotation},
-        {cssClassChanged, result.cssClass != cssClass}};
-    result.changes = 0;
-    for (const auto& [bit, isChanged] : changed) {
-        if (isChanged) result.changes |= bit;
-    }
+        {cssClassChanged, result.cssClass != cssClass},
+    });
     return errors::none;
 }
 

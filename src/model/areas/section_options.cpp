@@ -166,7 +166,7 @@ RDFormulaFieldDefinition* RDSectionOptions::getConditionFormula(ConditionId id) 
 ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
                                            RDSectionOptionsInstance& result) const {
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
-    const std::pair<DWORD, bool> overridden[] = {
+    result.overriddenMask = maskOf({
         {visibleOverridden, result.visible != visible},
         {newPageBeforeOverridden, result.newPageBefore != newPageBefore},
         {newPageAfterOverridden, result.newPageAfter != newPageAfter},
@@ -177,11 +177,8 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
         {underlaySectionOverridden, result.underlaySection != underlaySection},
         {backColorOverridden, result.backColor != backColor},
         {horizontalOffsetOverridden, result.horizontalOffset != horizontalOffset},
-        {cssClassOverridden, result.cssClass != cssClass}};
-    result.overriddenMask = 0;
-    for (const auto& [bit, isOverridden] : overridden) {
-        if (isOverridden) result.overriddenMask |= bit;
-    }
+        {cssClassOverridden, result.cssClass != cssClass},
+    });
     return errors::none;
 }
 

@@ -140,12 +140,7 @@ void RDAdornmentTypeInstance::archiveFields(ArchiveFields& archive) {
 }
 
 void RDAdornmentTypeInstance::pageFields(RecordFields& record) {
-    BYTE flags = 0;
-    BYTE bit = 1;
-    for (const bool flag : {tightHorizontal, tightVertical, dropShadow, gapToContent}) {
-        if (flag) flags |= bit;
-        bit = static_cast<BYTE>(bit << 1);
-    }
+    BYTE flags = packFlags({tightHorizontal, tightVertical, dropShadow, gapToContent});
     record.packed15(leftLineStyle);
     record.packed15(rightLineStyle);
     record.packed15(topLineStyle);

@@ -12,14 +12,9 @@ namespace varnock {
 
 namespace {
 
-struct Change {
-    DWORD bit;
-    bool isChanged;
-};
-
 DWORD changesOf(const RDAdornmentTypeInstance& border, const RDAdornmentTypeInstance& result) {
     using Border = RDAdornmentTypeInstance;
-    const Change changes[] = {
+    return maskOf({
         {Border::leftChanged, result.leftLineStyle != border.leftLineStyle},
         {Border::rightChanged, result.rightLineStyle != border.rightLineStyle},
         {Border::topChanged, result.topLineStyle != border.topLineStyle},
@@ -29,12 +24,8 @@ DWORD changesOf(const RDAdornmentTypeInstance& border, const RDAdornmentTypeInst
         {Border::borderColorChanged, result.borderColor != border.borderColor},
         {Border::backColorChanged, result.backColor != border.backColor},
         {Border::lineWidthChanged, result.lineWidth != border.lineWidth},
-        {Border::fillStyleChanged, result.fillStyle != border.fillStyle}};
-    DWORD bits = 0;
-    for (const Change& change : changes) {
-        if (change.isChanged) bits |= change.bit;
-    }
-    return bits;
+        {Border::fillStyleChanged, result.fillStyle != border.fillStyle},
+    });
 }
 
 // The lines of each kind of border that rules know. A rule with the first kind leaves the lines alone.
