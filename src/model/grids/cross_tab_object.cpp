@@ -17,8 +17,6 @@ std::unique_ptr<RDCrossTabObject> RDCrossTabObject::create(RDSection& section) {
     if (!report || report->grids().crossTabs().size() >= mostInReport) return nullptr;
     std::unique_ptr<RDCrossTabObject> crossTab(new RDCrossTabObject(section));
     if (crossTab->registerWithReport(true)) return nullptr;
-    crossTab->ownFormat().canGrow = true;
-    crossTab->ownFormat().keepTogether = false;
     for (const GridAxis axis : gridAxes) {
         if (crossTab->addEntry(axis, nullptr)) return nullptr;
     }

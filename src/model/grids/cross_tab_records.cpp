@@ -56,11 +56,7 @@ ErrorNumber RDCrossTabObject::loadBody(TslvStream& stream, RDSection& section) {
         return error;
     }
     if (ErrorNumber error = loadFormats(stream, section)) return error;
-    ownFormat().keepTogether = false;
-    ownFormat().setConditionFormula(nullptr, ConditionId::keepObjectTogether);
     if (ErrorNumber error = loadParts(stream, counts)) return error;
-    // Numbers are unique: summaries and group names find their cross-tab by them.
-    if (getReportDefinition()->grids().findCrossTab(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();
     return errors::none;

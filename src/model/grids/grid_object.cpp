@@ -15,7 +15,10 @@ VARNOCK_CLASS_RECORD(RDGridObject, RDReportObject)
 
 RDGridObject::RDGridObject() = default;
 
-RDGridObject::RDGridObject(RDSection* section) : RDReportObject(section) {}
+RDGridObject::RDGridObject(RDSection* section) : RDReportObject(section) {
+    ownFormat().canGrow = true;
+    ownFormat().keepTogether = false;
+}
 
 RDGridObject::~RDGridObject() {
     leaveReport();
@@ -24,11 +27,21 @@ RDGridObject::~RDGridObject() {
 ErrorNumber RDGridObject::registerWithReport(bool withNewId) {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return setError(errors::notSupported);
+    GridRegistry& grids = report->grids();
     if (withNewId) {
-        if (ErrorNumber error = report->grids().assignId(*this)) return error;
+        if (ErrorNumber error = grids.assignId(*this)) return error;
+    } else if (isOlapGrid() ? grids.findOlapGrid(gridId()) : grids.findCrossTab(gridId())) {
+        return setError(errors::invalidRecord);
     }
-    registry_ = &report->grids();
+    registry_ = &grids;
     registry_->add(*this);
+    return errors::none;
+}
+
+ErrorNumber RDGridObject::loadFormats(TslvStream& stream, RDSection& section) {
+    if (ErrorNumber error = RDReportObject::loadFormats(stream, section)) return error;
+    ownFormat().keepTogether = false;
+    ownFormat().setConditionFormula(nullptr, ConditionId::keepObjectTogether);
     return errors::none;
 }
 

@@ -200,8 +200,12 @@ protected:
         WORD cells = 0;
     };
 
-    // Until the grid ends or registers again. `withNewId`: under a number that no other grid has.
+    // Until the grid ends or registers again. Numbers are unique, as summaries, charts and saved data find
+    // their grid by them: `withNewId` gives it a free one, and a stored one that is taken makes an
+    // invalidRecord.
     ErrorNumber registerWithReport(bool withNewId);
+    // As for other objects, but a grid is never kept together.
+    ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
     // For the destructors of the kinds: dependants are told while the object is still whole.
     void leaveReport() noexcept;
     // The record that all grids have inside their own.

@@ -35,8 +35,6 @@ ErrorNumber RDOlapGridObject::create(RDSection& section, const OlapCubeSource& c
         return setError(errors::notSupported);
     std::unique_ptr<RDOlapGridObject> made(new RDOlapGridObject(section));
     if (ErrorNumber error = made->registerWithReport(true)) return error;
-    made->ownFormat().canGrow = true;
-    made->ownFormat().keepTogether = false;
     made->cube_ = &findOrAddCube(*report->getOlapCubes(), cube);
     made->style_ = style;
     made->style_.totalsFirst = {true, true};

@@ -159,8 +159,6 @@ ErrorNumber RDOlapGridObject::loadBody(TslvStream& stream, RDSection& section) {
         return error;
     }
     if (ErrorNumber error = loadFormats(stream, section)) return error;
-    ownFormat().keepTogether = false;
-    ownFormat().setConditionFormula(nullptr, ConditionId::keepObjectTogether);
     if (ErrorNumber error = loadElements(stream, parts)) return error;
     heading_ = std::make_unique<RDOlapGridSectionHeadingObject>(*this);
     if (ErrorNumber error = heading_->loadBody(stream, section)) return error;
@@ -170,8 +168,6 @@ ErrorNumber RDOlapGridObject::loadBody(TslvStream& stream, RDSection& section) {
     if (ErrorNumber error =
             loadMark(stream, std::ranges::count(endsOfOlapGrid, end) ? end : endsOfOlapGrid[0]))
         return error;
-    // Numbers are unique: charts and saved data find their grid by them.
-    if (getReportDefinition()->grids().findOlapGrid(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();
     return errors::none;
