@@ -61,19 +61,14 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     setModified();
 }
 
-void RDReportDefinition::deleteObjectsUsingField(RDFieldDefinition& field) {
-    const auto& all = grids_.analysisObjects();
-    const std::vector<ObservedPtr<RDAnalysisObject>> objects(all.rbegin(), all.rend());
+// The newest first, and the charts and maps before the cross-tabs that they may show.
+void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
+    const auto& charts = grids_.analysisObjects();
+    const auto& crossTabs = grids_.crossTabs();
+    std::vector<ObservedPtr<RDReportObject>> objects(charts.rbegin(), charts.rend());
+    objects.insert(objects.end(), crossTabs.rbegin(), crossTabs.rend());
     for (const auto& object : objects) {
         if (object && usesField(*object.get(), field)) deleteObject(*object.get(), true);
-    }
-}
-
-void RDReportDefinition::deleteGridsUsingField(RDFieldDefinition& field) {
-    const auto& all = grids_.crossTabs();
-    const std::vector<ObservedPtr<RDGridObject>> grids(all.rbegin(), all.rend());
-    for (const auto& grid : grids) {
-        if (grid && usesField(*grid.get(), field)) deleteObject(*grid.get(), true);
     }
 }
 

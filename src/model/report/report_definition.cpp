@@ -174,11 +174,6 @@ RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula w
     return nullptr;
 }
 
-void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
-    deleteObjectsUsingField(field);
-    deleteGridsUsingField(field);
-}
-
 // --- Telling others
 
 void RDReportDefinition::setDocumentError(ErrorNumber error) {

@@ -132,8 +132,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
                               WORD flags);
     // `fromStructure`: the object is deleted because something else is, or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
-    void deleteObjectsUsingField(RDFieldDefinition& field);
-    void deleteGridsUsingField(RDFieldDefinition& field);
     void deleteAllSubreports();
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
     // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it
