@@ -152,6 +152,8 @@ private:
     // By level: how far hierarchical groups move its sections to the right.
     std::vector<LONG> indents_;
     WORD copy_ = 1;
+    // Not where no records were found: groups and details are missing then.
+    bool showsDetails_ = true;
 
     std::optional<Break> break_;
     std::optional<KeptGroup> keptGroup_;

@@ -35,6 +35,7 @@ ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
 }  // namespace
 
 ErrorNumber PageBuilder::layoutRecords(const ResumePoint* resume) {
+    if (ErrorNumber error = cursor_.showsDetails(showsDetails_)) return setError(pageErrors::headers, error);
     for (;;) {
         if (ErrorNumber error = layoutHeaders(resume)) return setError(pageErrors::headers, error);
         if (hasEnded()) return errors::none;
@@ -54,11 +55,9 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
                : !cursor_.startsGroups()) {
         return errors::none;
     }
-    bool areGroupsShown = true;
-    if (ErrorNumber error = cursor_.showsDetails(areGroupsShown)) return error;
     cursor_.pageFlags.headerPass = true;
     const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
-    const WORD innermost = areGroupsShown ? lists_->groupCount() : 0;
+    const WORD innermost = showsDetails_ ? lists_->groupCount() : 0;
     for (WORD level = first; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         if (area.group) updateIndent(level);
@@ -76,10 +75,7 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
 }
 
 ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
-    if (resume && !isDetailsSection(*resume->section)) return errors::none;
-    bool areShown = true;
-    if (ErrorNumber error = cursor_.showsDetails(areShown)) return error;
-    if (!areShown) return errors::none;
+    if (!showsDetails_ || (resume && !isDetailsSection(*resume->section))) return errors::none;
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
@@ -95,10 +91,8 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
 
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
     if (!resume && !cursor_.endsGroups()) return errors::none;
-    bool areGroupsShown = true;
-    if (ErrorNumber error = cursor_.showsDetails(areGroupsShown)) return error;
     cursor_.pageFlags.footerPass = true;
-    const LONG innermost = resume ? resume->section->getLevel() : areGroupsShown ? lists_->groupCount() : 0;
+    const LONG innermost = resume ? resume->section->getLevel() : showsDetails_ ? lists_->groupCount() : 0;
     const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
     for (LONG level = innermost; level >= outermost; --level) {
         const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));
