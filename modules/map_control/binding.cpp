@@ -160,8 +160,7 @@ std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std:
         std::vector<double>& values = table->rows[region].values;
         for (std::size_t i = 0; i < values.size(); ++i) {
             if (table->fields[i + 1].averages) values[i] /= counts[region];
-            // Reports take numbers for equal when their first 15 digits are.
-            values[i] = DigitRun::fromDouble(values[i], 15).toDouble();
+            values[i] = roundToExactDigits(values[i]);
         }
     }
     return table;

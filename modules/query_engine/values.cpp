@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "database/engine/engine_properties.h"
+#include "platform/base/exact_number.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::engine {
@@ -166,7 +167,7 @@ void convertToText(QEValue& value, DWORD length) {
             printedText("%04d/%02d/%02d %02d:%02d:%02d.%02d", at.year, at.month, at.day, at.seconds / 3600,
                         at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
     } else if (value.kind != ValueKind::text) {
-        value.text = value.kind == ValueKind::real ? realText(roundTo15Digits(value.real))
+        value.text = value.kind == ValueKind::real ? realText(roundToExactDigits(value.real))
                                                    : integerText(value.integer);
     }
     value.kind = ValueKind::text;
@@ -278,13 +279,6 @@ CString isoText(const QEValue& value, bool withFraction) {
 std::optional<QEMoment> momentAfter(const QEMoment& moment, int seconds) {
     const std::int64_t days = std::chrono::sys_days(calendarDayOf(moment)).time_since_epoch().count();
     return momentSince1970((days * secondsInDay + moment.seconds + seconds) * 1000);
-}
-
-double roundTo15Digits(double value) {
-    char text[32];
-    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr,
-                    value);
-    return value;
 }
 
 }  // namespace varnock::engine

@@ -25,7 +25,5 @@ CString isoText(const QEValue& value, bool withFraction = false);
 
 // The moment that many seconds later; none behind the year 9999.
 std::optional<QEMoment> momentAfter(const QEMoment& moment, int seconds);
-// Reports compare numbers by their first 15 digits.
-double roundTo15Digits(double value);
 
 }  // namespace varnock::engine

@@ -41,6 +41,7 @@ TEST_F(Formulas, CalculateByPrecedence) {
         {"10 % 50", "20"},
         {"true and false or true", "true"},
         {"5 > 3 = true", "true"},
+        {"657353.0384326564 = 657353.038432656", "true"},
         {"1 = 1 eqv 2 = 3", "false"},
         {"\"a\" & 1", "\"a1.00\""},
         {"'it''s'", "\"it's\""},

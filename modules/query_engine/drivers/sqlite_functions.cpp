@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/base/exact_number.h"
 #include "platform/text/code_page.h"
 #include "query_engine/values.h"
 
@@ -70,7 +71,7 @@ double realOf(const QEValue& number) {
 
 void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
     const QEValue& number = argumentAsRead(arguments[0], ValueType::number);
-    if (!number.isNull()) sqlite3_result_double(context, roundTo15Digits(realOf(number)));
+    if (!number.isNull()) sqlite3_result_double(context, roundToExactDigits(realOf(number)));
 }
 
 // SQLite hands it out filled with zeros.
@@ -111,7 +112,7 @@ void finishSummary(sqlite3_context* context) noexcept {
     if (!state) return;
     if (operation == sum || operation == average) {
         const double total =
-            roundTo15Digits((std::isfinite(state->sum) ? state->sum + state->lost : state->sum) / 1e4);
+            roundToExactDigits((std::isfinite(state->sum) ? state->sum + state->lost : state->sum) / 1e4);
         return sqlite3_result_double(context, operation == sum ? total : total / state->count);
     }
     const double divisor =

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <span>
 
+#include "platform/base/exact_number.h"
 #include "query_engine/values.h"
 
 namespace varnock::engine {
@@ -37,13 +38,15 @@ bool holdsWholeNumbers(const QEOperand& operand) {
 
 std::optional<ValueCell> cellOfNumber(double number) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
-    const double size = roundTo15Digits(std::abs(number));
+    const double size = roundToExactDigits(std::abs(number));
     // Half of the 15th digit; just below a power of ten, that digit is a place further on.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
     const double below = size - half(size * (1 - 4e-15));
     const double above = size + half(size);
+    // A value half way between two numbers is the one that is further from 0.
     return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
-                      : ValueCell{QEValue::ofReal(-above), QEValue::ofReal(-below)};
+                      : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
+                                  QEValue::ofReal(std::nextafter(-below, 0))};
 }
 
 class ConditionWriter {

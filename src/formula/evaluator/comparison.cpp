@@ -4,19 +4,11 @@
 #include <cmath>
 
 #include "foundation/text/text_compare.h"
+#include "platform/base/exact_number.h"
 
 namespace varnock {
 
 namespace {
-
-double to15Digits(double value) {
-    if (value == 0 || !std::isfinite(value)) return value;
-    const double magnitude = std::abs(value);
-    const int digits = 14 - static_cast<int>(std::floor(std::log10(magnitude)));
-    const double scale = std::pow(10.0, digits);
-    if (!std::isfinite(scale) || scale == 0) return value;
-    return std::copysign(std::floor(magnitude * scale + 0.5) / scale, value);
-}
 
 template <class T>
 int order(T a, T b) {
@@ -174,7 +166,7 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
 }  // namespace
 
 int compareCloseNumbers(double a, double b) noexcept {
-    return order(to15Digits(a), to15Digits(b));
+    return order(roundToExactDigits(a), roundToExactDigits(b));
 }
 
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,

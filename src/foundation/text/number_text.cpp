@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "platform/base/exact_number.h"
 #include "platform/locale/locale_items.h"
 #include "platform/text/characters.h"
 
@@ -14,64 +15,22 @@ namespace varnock {
 
 namespace {
 
-// A double tells 17 digits from its neighbours; 15 are exact for every decimal number that it was made from.
-constexpr int digitsOfDouble = 17;
-constexpr int exactDigits = 15;
 constexpr int mostDecimals = 100;
 constexpr double largestQuick = 1e15;
 constexpr int quickDecimals = 15;
 constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                   1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 
-// The digits of a number and how many of them stand before its decimal point. Zeros follow without end.
-struct Digits {
-    char digit[20];
-    int count = 0;
-    int point = 0;
+// The digits of a number from 0 on. Zeros follow without end.
+struct Digits : DigitRun {
+    explicit Digits(double value) : DigitRun(fromDouble(value, std::numeric_limits<double>::max_digits10)) {}
 
+    // How many stand before the decimal point.
+    int point() const { return count + exponent; }
     char16_t operator[](int place) const {
-        return place >= 0 && place < count ? static_cast<char16_t>(digit[place]) : u'0';
-    }
-
-    // Keeps so many digits; halves are rounded up.
-    void round(int kept) {
-        if (kept >= count) return;
-        if (kept < 0) {
-            count = 0;
-            return;
-        }
-        const bool up = digit[kept] >= '5';
-        count = kept;
-        if (!up) return;
-        while (count > 0 && digit[count - 1] == '9') --count;
-        if (count > 0) {
-            ++digit[count - 1];
-        } else {
-            digit[count++] = '1';
-            ++point;
-        }
+        return place >= 0 && place < count ? static_cast<char16_t>(digits[place]) : u'0';
     }
 };
-
-void roundDigitsTo15(Digits& digits) {
-    digits.round(exactDigits);
-}
-
-// For finite values from 0 on.
-Digits digitsOf(double value) {
-    Digits result;
-    if (value == 0) return result;
-    char text[32];
-    const char* const end =
-        std::to_chars(text, std::end(text), value, std::chars_format::scientific, digitsOfDouble - 1).ptr;
-    const char* exponent = std::find<const char*>(text, end, 'e');
-    result.digit[0] = text[0];
-    std::copy<const char*>(text + 2, exponent, result.digit + 1);
-    result.count = digitsOfDouble;
-    std::from_chars(exponent + (exponent[1] == '+' ? 2 : 1), end, result.point);
-    ++result.point;
-    return result;
-}
 
 // Most numbers have so few digits that whole numbers hold them; none when the last one is in doubt.
 std::optional<std::uint64_t> quickDigits(double value, int decimals) {
@@ -153,15 +112,15 @@ bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals
         appendQuick(text, *quick, decimals);
         return true;
     }
-    Digits digits = digitsOf(std::fabs(value));
-    digits.round(digits.point + decimals);
-    roundDigitsTo15(digits);
-    if (digits.point <= 0) text.append(u'0');
-    for (int place = 0; place < digits.point; ++place) text.append(digits[place]);
+    Digits digits(std::fabs(value));
+    digits.round(digits.point() + decimals);
+    digits.round(exactDigits);
+    if (digits.point() <= 0) text.append(u'0');
+    for (int place = 0; place < digits.point(); ++place) text.append(digits[place]);
     // A value that its decimals can't show is a plain zero.
     if (decimals == 0 || (value != 0 && digits.count == 0)) return true;
     text.append(u'.');
-    for (int place = digits.point; place < digits.point + decimals; ++place) text.append(digits[place]);
+    for (int place = digits.point(); place < digits.point() + decimals; ++place) text.append(digits[place]);
     return true;
 }
 
@@ -180,14 +139,14 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
         return true;
     }
     decimals = std::clamp(decimals, 0, mostDecimals);
-    Digits digits = digitsOf(std::fabs(value));
+    Digits digits(std::fabs(value));
     digits.round(decimals + 1);
-    roundDigitsTo15(digits);
+    digits.round(exactDigits);
     NumberText result;
     result.append(digits[0]);
     if (decimals > 0) result.append(u'.');
     for (int place = 1; place <= decimals; ++place) result.append(digits[place]);
-    const int exponent = value == 0 ? 0 : digits.point - 1;
+    const int exponent = value == 0 ? 0 : digits.point() - 1;
     result.append(u'e');
     result.append(exponent < 0 ? u'-' : u'+');
     for (const int unit : {100, 10, 1}) {

@@ -32,6 +32,21 @@ void DigitRun::append(int digit) noexcept {
     digits[count++] = static_cast<char>('0' + digit);
 }
 
+void DigitRun::round(int kept) noexcept {
+    if (kept >= count) return;
+    const bool up = kept >= 0 && digits[kept] >= '5';
+    kept = std::max(kept, 0);
+    exponent += count - kept;
+    count = kept;
+    if (!up) return;
+    for (; count > 0 && digits[count - 1] == '9'; --count) ++exponent;
+    if (count > 0) {
+        ++digits[count - 1];
+    } else {
+        digits[count++] = '1';
+    }
+}
+
 double DigitRun::toDouble() const noexcept {
     if (count == 0) return negative ? -0.0 : 0.0;
     char text[capacity + 16];
@@ -152,6 +167,14 @@ DigitRun ExactNumber::digits() const noexcept {
         run.digits[run.count++] = static_cast<char>('0' + static_cast<int>(magnitude % 10));
     std::reverse(run.digits, run.digits + run.count);
     return run;
+}
+
+double roundToExactDigits(double value) noexcept {
+    if (!std::isfinite(value)) return value;
+    DigitRun run = DigitRun::fromDouble(value, std::numeric_limits<double>::max_digits10);
+    run.round(exactDigits);
+    const double rounded = run.toDouble();
+    return std::isfinite(rounded) ? rounded : value;
 }
 
 double roundHalfToEven(double value) noexcept {

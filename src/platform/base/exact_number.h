@@ -18,6 +18,8 @@ struct DigitRun {
 
     // Skips leading zeros; digits beyond the capacity only move the exponent.
     void append(int digit) noexcept;
+    // Keeps so many digits; halves are rounded up.
+    void round(int kept) noexcept;
     // Infinity for what is too large.
     double toDouble() const noexcept;
     // The value rounded to `precision` digits, without zeros at its end.
@@ -60,6 +62,11 @@ private:
     int scale_ = 0;
     bool negative_ = false;
 };
+
+// As far as a double is exact for every decimal number that it was made from: reports show no more digits,
+// and numbers that are the same then count as equal. Halves are rounded up.
+constexpr int exactDigits = 15;
+double roundToExactDigits(double value) noexcept;
 
 // To the nearest whole number, halves to even, whatever rounding mode the host has set.
 double roundHalfToEven(double value) noexcept;
