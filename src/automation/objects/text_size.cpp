@@ -14,6 +14,13 @@ LONG roomFor(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
 }
 
+// A page, whose units round otherwise, may find the words beyond a stop that they just don't reach here.
+LONG nextTab(std::int64_t width) {
+    constexpr LONG rounding = 3;
+    const auto stop = ParagraphFormat().getNextTab(roomFor(width + rounding), longestLength);
+    return stop ? stop->position : longestLength;
+}
+
 SIZE sizeOfWords(const RDTextObject& text) {
     LogicalFont* const font = text.getFont();
     const CString words = text.getText(true);
@@ -42,7 +49,12 @@ SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& f
     for (const auto part : std::views::split(text, u'\n')) {
         TextView line(part.begin(), part.end());
         if (line.ends_with(u'\r')) line.remove_suffix(1);
-        const std::int64_t width = context.getTextExtent(line).cx + std::int64_t{spacing} * std::ssize(line);
+        std::int64_t width = 0;
+        for (const auto piece : std::views::split(line, u'\t')) {
+            const TextView words(piece.begin(), piece.end());
+            if (words.data() != line.data()) width = nextTab(width);
+            width += context.getTextExtent(words).cx + std::int64_t{spacing} * std::ssize(words);
+        }
         size.cx = std::max(size.cx, roomFor(width));
         size.cy = std::min(size.cy + lineHeight, highestNewText);
     }

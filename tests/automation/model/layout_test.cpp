@@ -176,6 +176,8 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     }
     expected.back() = "Customers";
     expected.push_back("and orders");
+    header.AddTextObject("Customers\tby country", 0, 7000);
+    expected.push_back("Customers by country");
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(reopened(report)), expected);
 
