@@ -49,14 +49,18 @@ public:
                  {},
                  false,
                  true});
-        add({"sorting", [this](bool isThere) {
+        // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
+        // by what they are sorted by.
+        const bool isCounted = written(design).find("Counted") != std::string::npos;
+        add({"sorting",
+             [this, isCounted](bool isThere) {
                  while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
                  for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                      report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
-                 // Databases sort for formulas that count, and records without an order stay so.
-                 if (!isThere && written(design_).find("Counted") == std::string::npos) return;
-                 report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
-             }});
+                 if (isThere || isCounted) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+             },
+             {},
+             isCounted && design.isDistinct});
         if (!design.alert.empty())
             add({"alert", [this](bool isThere) {
                      if (isThere) {

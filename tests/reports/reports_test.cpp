@@ -145,6 +145,17 @@ TEST(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
          .details = {.figures = {{}}}});
 }
 
+TEST(Reports, CrossTabsOfTheOtherGroupsHaveWhatIsLeftOutInside) {
+    expectLaws(
+        {.orders = {{.customer = 1}, {.units = 4, .price = 10}, {.price = 14.93}},
+         .groups = {
+             {.by = "Customer",
+              .ordered = "Thrice",
+              .top = 1,
+              .footer = {.crossTabs = {{.amounts = {{.of = "Price"}}}}}},
+             {.by = "Known", .ordered = "Thrice", .top = 1, .discardsOthers = true, .descends = true}}});
+}
+
 TEST(Reports, ChartsOfCancelledPagesAreMadeAnew) {
     expectLaws({.orders = {{.units = 6}, {.product = "apple"}},
                 .groups = {{.descends = true}},

@@ -27,12 +27,24 @@ ErrorNumber DSCrossTabTotaller::addRecord(DSRecordValueBuffer& record) {
     Crossing crossing;
     if (ErrorNumber error = findLine(axes_.rows, record, crossing.first)) return error;
     if (ErrorNumber error = findLine(axes_.columns, record, crossing.second)) return error;
-    DSSummaryValues*& cell = cellsByCrossing_[crossing];
-    if (!cell) cell = &innermostCells_.emplace_back(crossing, info_.summaries.get()).second;
-    for (WORD i = 0; i < cell->size(); ++i) {
-        if (ErrorNumber error = cell->addValue(i, record)) return error;
+    DSSummaryValues& cell = findCell(crossing);
+    for (WORD i = 0; i < cell.size(); ++i) {
+        if (ErrorNumber error = cell.addValue(i, record)) return error;
     }
     return errors::none;
+}
+
+void DSCrossTabTotaller::addAll(const DSCrossTabTotaller& other) {
+    for (const auto& [crossing, values] : other.innermostCells_) {
+        findCell({&findLineLike(axes_.rows, *crossing.first), &findLineLike(axes_.columns, *crossing.second)})
+            .mergeSet(values);
+    }
+}
+
+DSSummaryValues& DSCrossTabTotaller::findCell(const Crossing& crossing) {
+    DSSummaryValues*& cell = cellsByCrossing_[crossing];
+    if (!cell) cell = &innermostCells_.emplace_back(crossing, info_.summaries.get()).second;
+    return *cell;
 }
 
 ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line) {
@@ -40,21 +52,9 @@ ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record
     for (Level& level : axis.levels) {
         GroupKeyView key;
         if (ErrorNumber error = level.keys.read(record, key)) return error;
-        const std::size_t linesBefore = axis.lines.size();
-        bool isRenamed = false;
-        Line& parent = *line;
-        if (!level.info.usesRecordOrder()) {
-            line = &static_cast<Line&>(level.finder.findOrAdd(
-                parent, key, isRenamed, [&]() -> Line& { return axis.lines.emplace_back(); }));
-        } else if (parent.children.empty() ||
-                   !level.keys.continues(*parent.children.back(), key, isRenamed)) {
-            line = parent.children.emplace_back(&axis.lines.emplace_back());
-            line->parent = &parent;
-            line->setKey(key);
-        } else {
-            line = parent.children.back();
-        }
-        if (axis.lines.size() == linesBefore && !isRenamed) continue;
+        bool needsName = false;
+        line = &findLineBelow(*line, key, level, axis, needsName);
+        if (!needsName) continue;
         if (axis.lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
         if (level.info.options.useGroupNameFormula()) {
             if (ErrorNumber error = getGroupNameText(record, level.info.options, line->name.emplace()))
@@ -64,12 +64,42 @@ ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record
     return errors::none;
 }
 
+DSCrossTabTotaller::Line& DSCrossTabTotaller::findLineLike(Axis& axis, const Line& other) {
+    if (!other.parent) return axis.lines.front();
+    Line& parent = findLineLike(axis, static_cast<const Line&>(*other.parent));
+    std::size_t depth = 0;
+    for (const GroupNode* outer = parent.parent; outer; outer = outer->parent) ++depth;
+    bool needsName = false;
+    Line& line = findLineBelow(parent, other.key(), axis.levels[depth], axis, needsName);
+    if (needsName) line.name = other.name;
+    return line;
+}
+
+DSCrossTabTotaller::Line& DSCrossTabTotaller::findLineBelow(Line& parent, const GroupKeyView& key,
+                                                            Level& level, Axis& axis, bool& needsName) {
+    const std::size_t linesBefore = axis.lines.size();
+    const auto add = [&]() -> Line& { return axis.lines.emplace_back(); };
+    Line* line = nullptr;
+    if (!level.info.usesRecordOrder()) {
+        line = &static_cast<Line&>(level.finder.findOrAdd(parent, key, needsName, add));
+    } else if (parent.children.empty() || !level.keys.continues(*parent.children.back(), key, needsName)) {
+        line = parent.children.emplace_back(&add());
+        line->parent = &parent;
+        line->setKey(key);
+    } else {
+        line = parent.children.back();
+    }
+    needsName = needsName || axis.lines.size() != linesBefore;
+    return *line;
+}
+
 // --- The grid
 
 ErrorNumber DSCrossTabTotaller::buildGrid(CountedPtr<DSCrossTabGrid>& grid) {
     grid.reset();
     if (!info_.crossTabObject()) return errors::none;
     for (const GridAxis axis : gridAxes) {
+        if (axes_[axis].lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
         for (const Level& level : axes_[axis].levels) {
             for (GroupNode* line : level.finder)
                 static_cast<Line*>(line->parent)->children.push_back(static_cast<Line*>(line));

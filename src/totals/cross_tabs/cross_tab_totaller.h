@@ -20,6 +20,8 @@ public:
     DSCrossTabTotaller& operator=(const DSCrossTabTotaller&) = delete;
 
     ErrorNumber addRecord(DSRecordValueBuffer& record);
+    // Of the same cross-tab, for the records of another group.
+    void addAll(const DSCrossTabTotaller& other);
     // Once, after the last record. No grid when the cross-tab has been deleted; an error for too many rows or
     // columns.
     ErrorNumber buildGrid(CountedPtr<DSCrossTabGrid>& grid);
@@ -57,6 +59,11 @@ private:
     };
 
     ErrorNumber findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line);
+    Line& findLineLike(Axis& axis, const Line& other);
+    // `needsName`: it is new, or another text stands for its values from now on.
+    static Line& findLineBelow(Line& parent, const GroupKeyView& key, Level& level, Axis& axis,
+                               bool& needsName);
+    DSSummaryValues& findCell(const Crossing& crossing);
     // In stored order.
     void addHeaders(GridAxis axis, Line& line, WORD level, std::vector<DSGridHeaderNode>& headers,
                     std::vector<Line*>& lines);

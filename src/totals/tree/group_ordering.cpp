@@ -50,8 +50,7 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
 
 void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) {
     DSSubtotaller& target = *groups.front();
-    // The cross-tabs of a merged group are computed from its records when somebody asks for them.
-    target.more().crossTabs.clear();
+    DSSubtotaller::Extras& all = target.more();
     std::vector<DSSubtotaller*> inner;
     std::vector<TotallerGroup::Range> ranges;
     for (DSSubtotaller* group : groups) {
@@ -65,9 +64,12 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
         if (group == &target) continue;
         target.summaryValues.mergeSet(group->summaryValues);
         target.numRecords += group->numRecords;
+        if (!group->extras) continue;
+        for (std::size_t i = 0; const auto& crossTab : std::exchange(group->extras->crossTabs, {}))
+            all.crossTabs[i++]->addAll(*crossTab);
     }
     target.isMerged = true;
-    target.extras->ranges = std::move(ranges);
+    all.ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
     // Equal groups below the merged ones become one, except on a level in record order.

@@ -34,7 +34,7 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
     if (ErrorNumber error = state_->index.grids.findGrid(level, group.firstRecord(), *crossTabInfo, found))
         return error;
     if (!found) {
-        // A group that was made of several has no grid yet, nor has one that is still open.
+        // A group that is still open has no grid yet.
         const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(group, visit); };
         if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
         if (found && isFinished()) {
