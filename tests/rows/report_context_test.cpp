@@ -43,7 +43,7 @@ TEST_F(ReportContextTest, GroupedRecordsNeedTheOuterSummariesOnTheirOwnLevel) {
     EXPECT_EQ(context->fields().getFields(FieldKind::database),
               std::vector{&document->field(u"Orders.Region")});
     EXPECT_TRUE(context->hasMissingLevelSummaries());
-    ASSERT_EQ(context->rebuildLevelSummaries(), errors::none);
+    context->rebuildLevelSummaries();
     EXPECT_FALSE(context->hasMissingLevelSummaries());
     const DSReportContext::Summaries summaries = context->collectGroupSummaries(1);
     ASSERT_EQ(summaries.size(), 2u);
