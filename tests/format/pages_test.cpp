@@ -165,6 +165,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
                  r.pageFooter(), column(0));
          },
          "A 1 2 3 =6 / B 4 5 6 =15 / 7 C 8 9 =24 / 10 11 12 =33"},
+        {"variables of formats in details that may be blank",
+         [](Report& r) {
+             const CString sum = u"WhilePrintingRecords; NumberVar sum";
+             r.header(1).ownOptions().visible = false;
+             r.details().ownOptions().suppressIfBlank = true;
+             r.details().objects().front()->setConditionFormula(
+                 addCondition(r.fields(), ConditionId::fontColour, sum + u" := sum + 1; Red"),
+                 static_cast<LONG>(ConditionId::fontColour));
+             r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.pageFooter(), column(0));
+         },
+         "1 2 3 4 =4 / 5 6 7 8 =8 / 9 10 11 12 =12"},
         {"no records",
          [](Report& r) {
              r.select(u"{Orders.Id} < 0");

@@ -138,11 +138,18 @@ ErrorNumber PageBuilder::testContents(const PFSectionWorkEntry& entry, const Opt
                                  .room = {setup_.contentSize.cx, 0},
                                  .width = setup_.contentSize.cx,
                                  .sheets = setup_.sheets};
+    CountedPtr<FLFormulaVariableSet> before;
+    if (entry.usesVariables) {
+        if (ErrorNumber error = currentVariables(before)) return error;
+    }
     SectionResult result;
-    const ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result);
-    if (entry.usesVariables) variables_.reset();
+    if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
+        return error;
     hasContents = !result.isBlank;
-    return error;
+    if (!entry.usesVariables) return errors::none;
+    variables_.reset();
+    // What has contents is formatted once more, and its formats compute anew.
+    return hasContents ? restoreVariables(before) : errors::none;
 }
 
 ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
