@@ -58,6 +58,16 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
         {"as it is", [](Report&) {}, "A 1 2 3 B / 4 5 6 7 C / 8 9 10 11 12"},
         {"headers again", [](Report& r) { r.group->repeatGroupHeader = true; },
          "A 1 2 3 B / B 4 5 6 7 / C 8 9 10 11 / C 12"},
+        {"headers again, but none of groups that have only a hidden end left",
+         [](Report& r) {
+             r.select(u"{Orders.Id} in [1, 2, 4]");
+             r.group->repeatGroupHeader = true;
+             r.addFormula(u"Inner", u"{Orders.Region}");
+             designs::groupBy(r, u"@Inner");
+             r.details().ownOptions().newPageAfter = true;
+             r.addText(u"End", r.footer(0), column(0));
+         },
+         "A 1 / A 2 / B 4 / End"},
         {"groups together", [](Report& r) { r.group->keepGroupTogether = true; },
          "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
         {"new page before", [](Report& r) { r.header(1).ownOptions().newPageBefore = true; },

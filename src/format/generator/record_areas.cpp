@@ -99,6 +99,10 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size()); error || hasEnded()) return error;
         if (keptGroup_ && keptGroup_->level >= level) keptGroup_.reset();
+        if (pendingMark_ && level > 0) {
+            WORD& openLevel = pendingMark_->point.openLevel;
+            openLevel = std::min(openLevel, static_cast<WORD>(level - 1));
+        }
     }
     return errors::none;
 }
@@ -111,7 +115,8 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
     CountedPtr<FLFormulaVariableSet> before;
-    for (WORD level = 1; level < own + isInHeader && !hasEnded(); ++level) {
+    const LONG innermost = std::min<LONG>(own - !isInHeader, state_.start.openLevel);
+    for (WORD level = 1; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();
         if (!area.group->repeatGroupHeader || count == 0) continue;

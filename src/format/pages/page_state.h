@@ -1,6 +1,7 @@
 // Where pages begin. Any page can be made from its state alone, without those before it.
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct ResumePoint {
     // What earlier pages show of the section, and of its area.
     LONG carriedHeight = 0;
     LONG areaHeight = 0;
+    // Groups of deeper levels end before anything more is shown: their headers aren't repeated.
+    WORD openLevel = std::numeric_limits<WORD>::max();
     // Of the objects that the page's end has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
 
