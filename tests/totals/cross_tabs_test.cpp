@@ -113,6 +113,18 @@ TEST_F(CrossTabValues, BelongToTheirGroupEvenToTheOthers) {
     expectGrid(crossTab, 5, "Oslo Rome * | *: 6 9 15");
 }
 
+TEST_F(CrossTabValues, OfTheOthersHaveARowForEachChangeOfATruth) {
+    addGroup(u"Orders.Region").setTopOrBottomN(1, false, false);
+    sortGroupsBy(addSummary(1, {}), QVSortDirection::descending);
+    addFormula(u"Big", u"{Orders.Amount} > 5");
+    RDCrossTabObject& crossTab = addCrossTab(1, {u"@Big"}, {u"Orders.City"});
+    changeRowGroup(crossTab, [](RDGroupOptions& options) { options.setCondition(1); });
+    addOrder(u"N", u"Oslo", 100);
+    addOrder(u"S", u"Oslo", 1);
+    for (const int amount : {10, 2, 20, 3}) addOrder(u"W", u"Oslo", amount);
+    expectGrid(crossTab, 5, "Oslo * | False: 1 1 | False: 12 12 | False: 23 23 | *: 36 36");
+}
+
 TEST_F(CrossTabValues, SortAndCutTheirRows) {
     RDCrossTabObject& crossTab = addCrossTab(0, {u"Orders.Region"}, {u"Orders.City"});
     addOrders();

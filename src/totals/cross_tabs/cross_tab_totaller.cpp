@@ -34,9 +34,9 @@ ErrorNumber DSCrossTabTotaller::addRecord(DSRecordValueBuffer& record) {
     return errors::none;
 }
 
-void DSCrossTabTotaller::addAll(const DSCrossTabTotaller& other) {
+void DSCrossTabTotaller::addAll(DSCrossTabTotaller& other) {
     for (const auto& [crossing, values] : other.innermostCells_) {
-        findCell({&findLineLike(axes_.rows, *crossing.first), &findLineLike(axes_.columns, *crossing.second)})
+        findCell({&takeLine(axes_.rows, *crossing.first), &takeLine(axes_.columns, *crossing.second)})
             .mergeSet(values);
     }
 }
@@ -64,33 +64,43 @@ ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record
     return errors::none;
 }
 
-DSCrossTabTotaller::Line& DSCrossTabTotaller::findLineLike(Axis& axis, const Line& other) {
+DSCrossTabTotaller::Line& DSCrossTabTotaller::takeLine(Axis& axis, Line& other) {
     if (!other.parent) return axis.lines.front();
-    Line& parent = findLineLike(axis, static_cast<const Line&>(*other.parent));
+    if (other.takenAs) return *other.takenAs;
+    Line& parent = takeLine(axis, static_cast<Line&>(*other.parent));
     std::size_t depth = 0;
     for (const GroupNode* outer = parent.parent; outer; outer = outer->parent) ++depth;
-    bool needsName = false;
-    Line& line = findLineBelow(parent, other.key(), axis.levels[depth], axis, needsName);
+    Level& level = axis.levels[depth];
+    // In record order, equal lines stay apart, as groups do.
+    bool needsName = level.info.usesRecordOrder();
+    Line& line = needsName ? addLine(axis, parent, other.key())
+                           : findLineBelow(parent, other.key(), level, axis, needsName);
     if (needsName) line.name = other.name;
+    other.takenAs = &line;
     return line;
 }
 
 DSCrossTabTotaller::Line& DSCrossTabTotaller::findLineBelow(Line& parent, const GroupKeyView& key,
                                                             Level& level, Axis& axis, bool& needsName) {
     const std::size_t linesBefore = axis.lines.size();
-    const auto add = [&]() -> Line& { return axis.lines.emplace_back(); };
     Line* line = nullptr;
     if (!level.info.usesRecordOrder()) {
-        line = &static_cast<Line&>(level.finder.findOrAdd(parent, key, needsName, add));
+        line = &static_cast<Line&>(level.finder.findOrAdd(
+            parent, key, needsName, [&]() -> Line& { return axis.lines.emplace_back(); }));
     } else if (parent.children.empty() || !level.keys.continues(*parent.children.back(), key, needsName)) {
-        line = parent.children.emplace_back(&add());
-        line->parent = &parent;
-        line->setKey(key);
+        line = &addLine(axis, parent, key);
     } else {
         line = parent.children.back();
     }
     needsName = needsName || axis.lines.size() != linesBefore;
     return *line;
+}
+
+DSCrossTabTotaller::Line& DSCrossTabTotaller::addLine(Axis& axis, Line& parent, const GroupKeyView& key) {
+    Line& line = *parent.children.emplace_back(&axis.lines.emplace_back());
+    line.parent = &parent;
+    line.setKey(key);
+    return line;
 }
 
 // --- The grid

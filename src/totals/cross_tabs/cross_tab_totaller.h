@@ -20,8 +20,8 @@ public:
     DSCrossTabTotaller& operator=(const DSCrossTabTotaller&) = delete;
 
     ErrorNumber addRecord(DSRecordValueBuffer& record);
-    // Of the same cross-tab, for the records of another group.
-    void addAll(const DSCrossTabTotaller& other);
+    // Once, of the same cross-tab for the records of another group.
+    void addAll(DSCrossTabTotaller& other);
     // Once, after the last record. No grid when the cross-tab has been deleted; an error for too many rows or
     // columns.
     ErrorNumber buildGrid(CountedPtr<DSCrossTabGrid>& grid);
@@ -30,6 +30,8 @@ private:
     // A row or column.
     struct Line : GroupNode {
         std::vector<Line*> children;
+        // The line that another totaller has added this one to.
+        Line* takenAs = nullptr;
         // What the group's name formula answered.
         std::optional<CString> name;
         bool isOthersGroup = false;
@@ -59,10 +61,11 @@ private:
     };
 
     ErrorNumber findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line);
-    Line& findLineLike(Axis& axis, const Line& other);
+    static Line& takeLine(Axis& axis, Line& other);
     // `needsName`: it is new, or another text stands for its values from now on.
     static Line& findLineBelow(Line& parent, const GroupKeyView& key, Level& level, Axis& axis,
                                bool& needsName);
+    static Line& addLine(Axis& axis, Line& parent, const GroupKeyView& key);
     DSSummaryValues& findCell(const Crossing& crossing);
     // In stored order.
     void addHeaders(GridAxis axis, Line& line, WORD level, std::vector<DSGridHeaderNode>& headers,
