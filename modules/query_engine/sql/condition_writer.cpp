@@ -41,8 +41,16 @@ std::optional<ValueCell> cellOfNumber(double number) {
     const double size = roundToExactDigits(std::abs(number));
     // Half of the 15th digit; just below a power of ten, that digit is a place further on.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
-    const double below = size - half(size * (1 - 4e-15));
-    const double above = size + half(size);
+    // The first value that is beyond, where `guess` is few values off.
+    const auto first = [](double guess, auto isBeyond) {
+        while (isBeyond(guess)) guess = std::nextafter(guess, 0);
+        while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
+        return guess;
+    };
+    const double below = first(size - half(size * (1 - 4e-15)),
+                               [size](double value) { return roundToExactDigits(value) >= size; });
+    const double above =
+        first(size + half(size), [size](double value) { return roundToExactDigits(value) > size; });
     // A value half way between two numbers is the one that is further from 0.
     return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
                       : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
