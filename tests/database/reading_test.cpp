@@ -175,16 +175,19 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
 TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('a', 2);");
     add(u"t");
-    ASSERT_EQ(document->addCommand(u"cmd",
-                                   u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
-                                   u"code || -n AS sign, CASE WHEN n - 1 > 0 THEN code END AS chosen, "
-                                   u"upper(code) AS big FROM t WHERE n - 1 > 0 AND code = {?Code}"),
-              errors::none)
+    ASSERT_EQ(
+        document->addCommand(u"cmd",
+                             u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
+                             u"((n + 1)) AS next, code || -n AS sign, (n + 1) || code AS joined, "
+                             u"CASE WHEN n - 1 > 0 THEN code END AS chosen, CAST(n * 2 AS text) AS text, "
+                             u"(SELECT max(code) FROM t WHERE n - 1 > 0) AS last, "
+                             u"upper(code) AS big FROM t WHERE n - 1 > 0 AND code = {?Code}"),
+        errors::none)
         << lastErrorText();
     std::vector<ValueType> types;
     for (const auto& field : database().getTable(1)->listFields()) types.push_back(field->valueType());
     constexpr ValueType number = ValueType::number, text = ValueType::string;
-    EXPECT_THAT(types, testing::ElementsAre(number, number, text, text, text));
+    EXPECT_THAT(types, testing::ElementsAre(number, number, number, text, text, text, text, text, text));
 }
 
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {

@@ -110,12 +110,18 @@ bool namesComputedNumber(TextView statement, TextView column) {
     return false;
 }
 
-// Whether the statement calculates a column of that name, as in "price * 2 AS name". That gives numbers only.
+// Whether the statement calculates a column of that name, as in "price * 2 AS name" or with parentheses
+// around it. That gives numbers only.
 bool calculatesNumber(TextView statement, TextView column) {
     constexpr TextView operators = u"+-*/%";
-    // Whether the column so far is a calculation, for each open parenthesis or CASE.
-    std::vector<bool> levels{false};
+    // An open parenthesis or CASE, and whether the column in it is a calculation so far.
+    struct Level {
+        TextView wordBefore;
+        bool calculates = false;
+    };
+    std::vector<Level> levels(1);
     TextView previous;
+    bool endsCalculation = false;
     while (!statement.empty()) {
         const SqlToken token = firstSqlToken(statement);
         statement.remove_prefix(token.text.size());
@@ -123,20 +129,27 @@ bool calculatesNumber(TextView statement, TextView column) {
         if (token.kind == SqlToken::Kind::space) continue;
         const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
         const TextView name = isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
-        if (levels.back() && isSameEngineName(previous, u"AS") && isSameEngineName(name, column)) return true;
+        if (std::exchange(endsCalculation, false) && (is(u"AS") || is(u")"))) levels.back().calculates = true;
+        if (levels.back().calculates && !isSameEngineName(levels.back().wordBefore, u"CAST") &&
+            isSameEngineName(previous, u"AS") && isSameEngineName(name, column)) {
+            return true;
+        }
         if (is(u"(") || is(u"CASE")) {
-            levels.push_back(false);
+            levels.push_back({previous});
         } else if (is(u")") || is(u"END")) {
+            const Level ended = levels.back();
+            endsCalculation =
+                is(u")") && ended.calculates && (ended.wordBefore.empty() || ended.wordBefore == u"(");
             if (levels.size() > 1) levels.pop_back();
         } else if (is(u",") || is(u"SELECT") || is(u"DISTINCT") || is(u"FROM")) {
-            levels.back() = false;
+            levels.back() = {token.text};
             previous = {};
             continue;
         } else if (token.text.size() == 1 && operators.find(token.text[0]) != TextView::npos) {
             // A sign binds more closely than "||", and "->" takes a text out of JSON.
             const bool isSign =
                 previous.empty() || TextView(u"|(=<>+-*/%").find(previous.back()) != TextView::npos;
-            if (!isSign && !statement.starts_with(u'>')) levels.back() = true;
+            if (!isSign && !statement.starts_with(u'>')) levels.back().calculates = true;
         }
         previous = token.text;
     }
