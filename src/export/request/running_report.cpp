@@ -126,7 +126,11 @@ ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, 
     }
     auto found = std::make_unique<DSReportParameters>(values.document());
     found->replaceParameterSet(values);
-    setRun(document_.getSharedObjectPool().importParameters(std::move(found)));
+    SharedObjectPool& pool = document_.getSharedObjectPool();
+    const bool isNew = !pool.findHandleForParameters(*found);
+    DSReportParametersRef& run = pool.importParameters(std::move(found));
+    run.isOfOneRecord |= isNew;
+    setRun(run);
     return errors::none;
 }
 

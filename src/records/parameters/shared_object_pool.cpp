@@ -34,7 +34,8 @@ DSReportParametersRef* SharedObjectPool::findHandleForParameters(const DSReportP
 DSReportParametersRef* SharedObjectPool::findParametersRef(const DataDocument& owner, bool skipDrillDowns,
                                                            bool skipSelections) const {
     return findHandle([&](const DSReportParametersRef& pooled) {
-        return pooled.getOwner() == &owner && !(skipDrillDowns && pooled.isDrillDown()) &&
+        const bool isDrillDown = pooled.isDrillDown() || pooled.isOfOneRecord;
+        return pooled.getOwner() == &owner && !(skipDrillDowns && isDrillDown) &&
                !(skipSelections && pooled.hasSelection());
     });
 }

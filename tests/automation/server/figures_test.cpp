@@ -314,6 +314,14 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {
         EXPECT_THAT(failureOf([&] { printedRows(printed); }).text, HasSubstr("Least"));
 }
 
+TEST_F(Figures, ASubreportThatIsPrintedAloneIsNotThatOfTheRecordInAView) {
+    const auto orders = customersWithOrders("D");
+    showPlainly(orders, "RF", {"Count({Orders.Id})"});
+    const auto view = report.PageEngine().CreatePageGenerator(arrayOf()).DrillOnSubreport(1, 1000, 2500);
+    EXPECT_GT(view.Pages().Count(), 0);
+    EXPECT_THAT(printedRows(orders), ElementsAre());
+}
+
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
