@@ -131,6 +131,14 @@ TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
     expectLaws({.orders = {{.customer = 4}, {.customer = 4}},
                 .isDistinct = true,
                 .details = {.figures = {{.of = "Customer"}, {.of = "After"}}}});
+    // A total that is only kept needs no column.
+    expectLaws({.orders = {{.customer = 2}, {.customer = 2, .units = 3}},
+                .isDistinct = true,
+                .reportHeader = {.figures = {{.of = "Customer", .total = "count"}}},
+                .details = {.figures = {{.of = "Known"}}},
+                .reportFooter = {.figures = {{.of = "Known", .total = "distinct"}}},
+                .countsPages = true,
+                .chance = 3});
 }
 
 TEST(Reports, WorkbooksHaveNoSignBeforeZero) {

@@ -91,12 +91,15 @@ private:
         };
         for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
                                           std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
-            for (const RDFieldDefinition* field : state_.fieldsOf(kind)) {
+            const std::vector<RDFieldDefinition*>& read = state_.fieldsOf(kind);
+            for (const RDFieldDefinition* field : read) {
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
-                // Fewer columns leave fewer records that differ.
-                if (!item.isInUse() && state_.report().databaseSettings.enableSelectDistinctRecords)
+                // Fewer columns leave fewer records that differ. Totals that nobody shows use some, but read
+                // none.
+                const bool isRead = item.isInUse() && std::ranges::count(read, item.field.get()) > 0;
+                if (!isRead && state_.report().databaseSettings.enableSelectDistinctRecords)
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
