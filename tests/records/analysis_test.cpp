@@ -142,7 +142,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
         {"a constant below a total",
          sumUpFormula,
          [](AnalysedReport& r) { r.setText(r.document->field(u"@rate"), u"1.07"); },
-         {summaryFields, constantFormulas, recurringFormulas}},
+         {summaryFields, constantFormulas, recurringFormulas, formulaValues}},
         {"a variable that a total reads",
          [](AnalysedReport& r) {
              r.showFormula(u"a", u"numberVar n := {Orders.Amount}");
@@ -150,7 +150,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
                     AreaPairKind::report, false);
          },
          [](AnalysedReport& r) { r.setText(r.document->field(u"@a"), u"numberVar n := -{Orders.Amount}"); },
-         {summaryFields, recurringFormulas}},
+         {summaryFields, recurringFormulas, formulaValues}},
         {"a counter while printing",
          nothing,
          [](AnalysedReport& r) { r.showFormula(u"f", u"WhilePrintingRecords; numberVar n := n + 1"); },
@@ -169,7 +169,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
              r.select(u"{Orders.Amount} > {@least}");
          },
          [](AnalysedReport& r) { r.setText(r.document->field(u"@least"), u"2"); },
-         {recordSelection, constantFormulas}},
+         {recordSelection, constantFormulas, formulaValues}},
         {"the group selection",
          nothing,
          [](AnalysedReport& r) {
@@ -206,7 +206,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
         {"others are needed again",
          discardOthers,
          [](AnalysedReport& r) { r.specifyOrder(OthersMode::oneGroup); },
-         {grouping, groupingRequiresRefresh, recurringFormulas, sorting}},
+         {grouping, groupingRequiresRefresh, recurringFormulas, formulaValues, sorting}},
         {"letter case",
          [](AnalysedReport& r) { r.report().setCaseInsensitiveCompare(StringComparison::ignoreCase); },
          [](AnalysedReport& r) { r.report().setCaseInsensitiveCompare(StringComparison::exact); },

@@ -127,6 +127,25 @@ TEST(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
                 .paperHeight = 700});
 }
 
+TEST(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
+    expectLaws(
+        {.customers = {{}, {}},
+         .orders = {{.customer = 1, .units = 7}, {.customer = 2, .units = 8}},
+         .join = "equal",
+         .groups = {{.by = "Units",
+                     .isDivided = true,
+                     .ordered = "Id",
+                     .header = {.figures = {{}, {}}},
+                     .footer = {.charts = {{}}}}},
+         .sorting = {{.by = "Known", .descends = true}},
+         .reportHeader = {.figures = {{}, {}}},
+         .reportFooter = {.figures = {{.total = "sum"}},
+                          .subreports = {{.link = "Known", .footer = {{.of = "Story", .total = "count"}}}},
+                          .keepTogether = true},
+         .paperHeight = 932,
+         .chance = 217});
+}
+
 TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
     expectLaws({.orders = {{.customer = 4}, {.customer = 4}},
                 .isDistinct = true,

@@ -24,6 +24,8 @@ enum class DataChange {
     recurringFormulas,
     printTimeFormulas,
     printTimeFormulaOrder,
+    // Says more about the formulas above: some aren't only new, or evaluated at another time.
+    formulaValues,
     linking,
     sorting,
     groupSorting,

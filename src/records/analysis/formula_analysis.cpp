@@ -88,8 +88,8 @@ public:
 
     void run() {
         checkCustomFunctions();
-        for (const EvaluationTime time : allEvaluationTimes) dropIdleItems(time);
         findChangedFormulas();
+        for (const EvaluationTime time : allEvaluationTimes) dropIdleItems(time);
         spreadChanges();
 
         const auto groupsInRecordOrder = static_cast<WORD>(state_.context->groupsInRecordOrder().size());
@@ -119,6 +119,7 @@ private:
         for (RDFieldDefinition* field : state_.fieldsOf(FieldKind::customFunction)) {
             const AnalysisFormulaFieldItem* item = findItem(seen_.customFunctionItems, *field);
             if (!item || item->isChanged() || comparesOtherwise(*field)) changed_.push_back(field);
+            if (item && item->isChanged()) withOtherValues_.push_back(field);
             items.emplace_back(static_cast<RDFormulaFieldDefinitionBase*>(field));
         }
         seen_.customFunctionItems.swap(items);
@@ -143,12 +144,19 @@ private:
     void findChangedFormulas() {
         for (RDFormulaFieldDefinition* formula : formulas_) {
             const EvaluationTime time = timeOf(*formula);
+            const auto isSame = [&](const AnalysisFormulaFieldItem& item) {
+                return !item.isChanged() && !comparesOtherwise(*formula) && !mayHaveOtherPresent(item);
+            };
             AnalysisFormulaFieldItem* item = findItem(seen_.formulasAt(time), *formula);
-            if (item && !item->isChanged() && !comparesOtherwise(*formula) && !mayHaveOtherPresent(*item)) {
+            if (item && isSame(*item)) {
                 item->refresh();
                 continue;
             }
             changed_.push_back(formula);
+            for (const EvaluationTime any : allEvaluationTimes) {
+                const AnalysisFormulaFieldItem* former = findItem(seen_.formulasAt(any), *formula);
+                if (former && !isSame(*former)) withOtherValues_.push_back(formula);
+            }
             if (item && item->hadSideEffects()) noteSideEffects(time);
         }
     }
@@ -166,6 +174,7 @@ private:
         }
         for (const RDFormulaFieldDefinition* formula : formulas_) {
             if (dependsOnChanges(formula, changed_)) changes_.set(changeOfFormulasAt(timeOf(*formula)));
+            if (dependsOnChanges(formula, withOtherValues_)) changes_.set(DataChange::formulaValues);
         }
         // Evaluating the constant formulas starts the variables anew, and printing needs what the records
         // made of them.
@@ -246,6 +255,7 @@ private:
     SeenReport& seen_;
     ReportChangeSet& changes_;
     ChangedFields& changed_;
+    ChangedFields withOtherValues_;
     const bool textOrderChanged_;
     // Those that have a value in records.
     std::vector<RDFormulaFieldDefinition*> formulas_;

@@ -70,8 +70,7 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     }
     abandonSeparatePass();
     const bool selectionChanged = maySelectOthers(run_, now);
-    if (run_.formulasDirty || changes.has(constantFormulas, recurringFormulas, printTimeFormulas))
-        ++age_.formulas;
+    if (run_.formulasDirty || changes.has(formulaValues)) ++age_.formulas;
     if (isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN)) {
         event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();
