@@ -50,7 +50,7 @@ public:
                  false,
                  true});
         // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
-        // by what they are sorted by.
+        // by what they are sorted by, and a report that shows no column has records only when it sorts.
         const bool isCounted = written(design).find("Counted") != std::string::npos;
         add({"sorting",
              [this, isCounted](bool isThere) {
@@ -60,7 +60,7 @@ public:
                  if (isThere || isCounted) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
              },
              {},
-             isCounted && design.isDistinct});
+             isCounted});
         if (!design.alert.empty())
             add({"alert", [this](bool isThere) {
                      if (isThere) {
