@@ -1,5 +1,6 @@
 #include "kit/html_styles.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 

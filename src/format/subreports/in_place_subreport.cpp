@@ -8,6 +8,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/objects/subreport_object.h"
+#include "platform/threads/job_cancel.h"
 #include "records/source/data_source_base.h"
 #include "records/source/subreport_data.h"
 
