@@ -98,8 +98,8 @@ private:
             for (const AnalysisDatabaseFieldItem& item : *items) {
                 // Fewer columns leave fewer records that differ. Totals that nobody shows use some, but read
                 // none.
-                const bool isRead = item.isInUse() && std::ranges::count(read, item.field.get()) > 0;
-                if (!isRead && state_.report().databaseSettings.enableSelectDistinctRecords)
+                if (state_.report().databaseSettings.enableSelectDistinctRecords &&
+                    (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
