@@ -19,4 +19,19 @@ inline int ownDescriptor(int opened) noexcept {
     return own;
 }
 
+// Closes it in the end; -1 stands for none.
+class Descriptor {
+public:
+    explicit Descriptor(int number) noexcept : number_(number) {}
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    operator int() const noexcept { return number_; }
+
+private:
+    int number_;
+};
+
 }  // namespace varnock

@@ -71,20 +71,6 @@ int ownDescriptorAt(const std::string& path) {
     return -1;
 }
 
-class Descriptor {
-public:
-    explicit Descriptor(int number) noexcept : number_(number) {}
-    ~Descriptor() {
-        if (number_ >= 0) ::close(number_);
-    }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-    operator int() const noexcept { return number_; }
-
-private:
-    int number_;
-};
-
 // Whoever reads a pipe may hang, so a cancel of the job ends the wait.
 int waitForRoom(int to) {
     constexpr int betweenLooks = 100;

@@ -1,18 +1,24 @@
 #include "platform/fonts/font_face.h"
 
 #include <cairo-ft.h>
+#include <fcntl.h>
 #include <hb-ot.h>
 #include <hb.h>
+#include <sys/mman.h>
+#include <sys/sendfile.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include FT_CID_H
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <new>
+#include <span>
+
+#include "platform/base/own_descriptor.h"
 
 namespace varnock {
 
@@ -159,16 +165,30 @@ hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
 }
 
 // A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
-// gone.
+// gone. The kernel makes it, and the process takes only the pages that it reads.
 FontBlob copyFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    const std::streamoff size = file.tellg();
-    if (size <= 0 || !std::in_range<unsigned>(size)) return nullptr;
-    auto copy = std::make_unique_for_overwrite<char[]>(static_cast<std::size_t>(size));
-    if (!file.seekg(0).read(copy.get(), size)) return nullptr;
-    char* const bytes = copy.release();
-    return FontBlob(hb_blob_create_or_fail(bytes, static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes,
-                                           [](void* all) { delete[] static_cast<char*>(all); }));
+    const Descriptor file(ownDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
+    int nameless = ::memfd_create("font", MFD_CLOEXEC);
+    // Some systems refuse memory that could hold a program.
+    if (nameless < 0) nameless = ::open(P_tmpdir, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const Descriptor copy(ownDescriptor(nameless));
+    constexpr std::size_t most = std::numeric_limits<unsigned>::max();
+    std::size_t size = 0;
+    ssize_t copied = 0;
+    while (size <= most && (copied = ::sendfile(copy, file, nullptr, most)) > 0)
+        size += static_cast<std::size_t>(copied);
+    if (copied < 0 || size == 0 || size > most) return nullptr;
+    using Bytes = std::span<char>;
+    auto owned = std::make_unique<Bytes>();
+    void* const start = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, copy, 0);
+    if (start == MAP_FAILED) throw std::bad_alloc();
+    Bytes* const bytes = owned.release();
+    *bytes = {static_cast<char*>(start), size};
+    return FontBlob(hb_blob_create_or_fail(bytes->data(), static_cast<unsigned>(size),
+                                           HB_MEMORY_MODE_READONLY, bytes, [](void* all) {
+                                               const std::unique_ptr<Bytes> mapped(static_cast<Bytes*>(all));
+                                               ::munmap(mapped->data(), mapped->size());
+                                           }));
 }
 
 // False while a file is being written, or when the disk was full: it names tables that lie beyond its end.
