@@ -135,6 +135,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // `answer` is false for tables of several databases, for look-up links, and mostly for procedures and
     // commands. May connect.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
+    // Whether records that are alike in the columns of the query are read once. Never connects.
+    static bool readsDistinctRecords(const RDReportDefinition& report);
     // tableNotFound for an index past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
     // The connection of one table, for a change. If other tables share it, the table first gets a copy,
@@ -204,6 +206,7 @@ private:
                                const std::vector<RDFieldDefinition*>& fields, QEExpression& expression) const;
 
     bool usesSeveralConnections() const;
+    bool allowsPushDown() const;
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
     ErrorNumber describeTable(QETable& table) const;
 

@@ -32,10 +32,6 @@ constexpr TextView capabilityNames[] = {
     u"Can Handle Parameterized Command",
 };
 
-bool allowsPushDown(const std::unique_ptr<QETableRef>& table) {
-    return table->getKind() != QETableKind::procedure && table->getKind() != QETableKind::command;
-}
-
 }  // namespace
 
 std::vector<QEObjectRef> DBDatabaseDefinition::collectConnections() const {
@@ -93,12 +89,22 @@ void DBDatabaseDefinition::closeIdleConnections(bool onlyIdle) {
     }
 }
 
+bool DBDatabaseDefinition::allowsPushDown() const {
+    return std::ranges::none_of(tables_, [](const auto& table) {
+        return table->getKind() == QETableKind::procedure || table->getKind() == QETableKind::command;
+    });
+}
+
+bool DBDatabaseDefinition::readsDistinctRecords(const RDReportDefinition& report) {
+    const DBDatabaseDefinition* database = of(report);
+    return report.databaseSettings.enableSelectDistinctRecords && database && database->allowsPushDown() &&
+           !database->usesSeveralConnections() && !database->links.hasSpecialJoins();
+}
+
 ErrorNumber DBDatabaseDefinition::getCapability(DatabaseCapability capability, bool& answer) const {
     answer = false;
     if (usesSeveralConnections() || links.hasSpecialJoins()) return errors::none;
-    if (capability != DatabaseCapability::executeAsynchronously &&
-        !std::ranges::all_of(tables_, allowsPushDown))
-        return errors::none;
+    if (capability != DatabaseCapability::executeAsynchronously && !allowsPushDown()) return errors::none;
     const auto index = static_cast<std::size_t>(capability) - 1;
     if (index >= std::size(capabilityNames)) return errors::notSupported;
     if (tables_.empty() || (capability == DatabaseCapability::pushDownSorting && hostClauses.orderBy.changed))

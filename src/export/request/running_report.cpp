@@ -1,5 +1,6 @@
 #include "export/request/running_report.h"
 
+#include "database/definition/database_definition.h"
 #include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
 #include "fields/definitions/database_field.h"
@@ -51,7 +52,7 @@ ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDa
         const bool needsOtherTable = std::ranges::any_of(tablesOf(field), [&](const CString& table) {
             return std::ranges::find(readTables, table) == readTables.end();
         });
-        if (!mayRead || needsOtherTable || report.databaseSettings.enableSelectDistinctRecords)
+        if (!mayRead || needsOtherTable || DBDatabaseDefinition::readsDistinctRecords(report))
             return setError(sourceErrors::searchNeedsOtherRecords, errors::none, field->getName());
     }
     return errors::none;

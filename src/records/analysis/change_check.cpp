@@ -89,6 +89,7 @@ private:
             changes_.set(field.isEvaluatedBeforeReading() ? DataChange::constantDatabaseFields
                                                           : DataChange::databaseFields);
         };
+        const bool isDistinct = DBDatabaseDefinition::readsDistinctRecords(state_.report());
         for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
                                           std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
             const std::vector<RDFieldDefinition*>& read = state_.fieldsOf(kind);
@@ -98,8 +99,7 @@ private:
             for (const AnalysisDatabaseFieldItem& item : *items) {
                 // Fewer columns leave fewer records that differ. Totals that nobody shows use some, but read
                 // none.
-                if (state_.report().databaseSettings.enableSelectDistinctRecords &&
-                    (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
+                if (isDistinct && (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());

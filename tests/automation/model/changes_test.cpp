@@ -103,6 +103,21 @@ TEST_F(ChangedReport, KeepsItsRecordsThroughSavesWithAFormulaThatCannotBeCompile
     EXPECT_EQ(printedRows(report), before);
 }
 
+TEST_F(ChangedReport, KeepsTheRecordsOfACommandThoughItWantsDistinctOnes) {
+    report = newReport({});
+    report.Database().AddADOCommand("Data Source=" + database, "SELECT Region, Kind FROM L");
+    report.EnableSelectDistinctRecords(true);
+    const std::string command = tablesOf(report).Item(1).Name();
+    put("D", "{" + command + ".Kind}");
+    const auto all = printedRows(report);
+    EXPECT_GT(all.size(), 20u);
+    const auto region = put("D", "{" + command + ".Region}");
+    printedRows(report);
+    std::filesystem::remove(database);
+    sectionOf(report, "D").DeleteObject(region);
+    EXPECT_EQ(printedRows(report), all);
+}
+
 TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     put("D", "{L.Id}").DecimalPlaces(0);
     const auto pages = [&](Report of) {
