@@ -4,7 +4,6 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <cstring>
 #include <map>
 #include <memory>
 
@@ -335,11 +334,8 @@ private:
         return difference != 0 ? static_cast<int>(difference) : first.compare(second);
     }
 
-    struct Close {
-        void operator()(sqlite3* database) const { sqlite3_close(database); }
-    };
     const Design& design_;
-    std::unique_ptr<sqlite3, Close> database_;
+    std::unique_ptr<sqlite3, int (*)(sqlite3*)> database_{nullptr, sqlite3_close};
 };
 
 }  // namespace varnock::reports

@@ -1,8 +1,6 @@
 // From a described report to the calls of a host.
 #pragma once
 
-#include <varnock.h>
-
 #include <algorithm>
 #include <functional>
 
@@ -35,40 +33,31 @@ public:
         report.ParameterFields().Add("Most", qvNumberField);
         // Kept records would be selected among.
         if (design.isDistinct)
-            add({"distinct",
-                 [this](bool isThere) { report.EnableSelectDistinctRecords(isThere).DiscardSavedData(); },
-                 {},
-                 false,
-                 true});
+            add("distinct", [this](bool isThere) {
+                report.EnableSelectDistinctRecords(isThere).DiscardSavedData();
+            }).readsAnew = true;
         if (!design.selection.empty())
-            add({"selection",
-                 [this](bool isThere) {
-                     report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
-                     if (!isThere) report.DiscardSavedData();
-                 },
-                 {},
-                 false,
-                 true});
+            add("selection", [this](bool isThere) {
+                report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
+                if (!isThere) report.DiscardSavedData();
+            }).readsAnew = true;
         // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
         // by what they are sorted by, and a report that shows no column has records only when it sorts.
         const bool isCounted = written(design).find("Counted") != std::string::npos;
-        add({"sorting",
-             [this, isCounted](bool isThere) {
-                 while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
-                 for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
-                     report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
-                 if (isThere || isCounted) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
-             },
-             {},
-             isCounted});
+        add("sorting", [this, isCounted](bool isThere) {
+            while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
+            for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
+                report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
+            if (isThere || isCounted) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+        }).isLasting = isCounted;
         if (!design.alert.empty())
-            add({"alert", [this](bool isThere) {
-                     if (isThere) {
-                         report.ReportAlerts().Add("Alert", "", true, textOf(design_.alert));
-                     } else {
-                         report.ReportAlerts().Delete(1);
-                     }
-                 }});
+            add("alert", [this](bool isThere) {
+                if (isThere) {
+                    report.ReportAlerts().Add("Alert", "", true, textOf(design_.alert));
+                } else {
+                    report.ReportAlerts().Delete(1);
+                }
+            });
         for (int number = 1; const Group& group : design_.groups) addGroup(group, number++);
         design_.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
             Place place{name, group, number, band.charts.empty() && band.crossTabs.empty() ? 400 : 3400};
@@ -78,7 +67,7 @@ public:
             }
             for (const Subreport& subreport : band.subreports) {
                 addSubreport(subreport, addTable, place);
-                place.number += static_cast<int>(subreport.size());
+                place.number += subreport.size();
             }
             for (const auto* grids : {&band.charts, &band.crossTabs}) {
                 for (const Grid& grid : *grids) {
@@ -86,28 +75,24 @@ public:
                     ++place.number;
                 }
             }
-            add({"options of " + name,
-                 [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); },
-                 {group}});
+            add("options of " + name,
+                [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); }, {group});
         });
         if (!design.largest.empty() && !design.groups.empty())
-            add({"group selection",
-                 [this](bool isThere) {
-                     report.GroupSelectionFormula(isThere ? totalIn(1, "sum", design_.largest) + " > 5" : "");
-                 },
-                 {1}});
+            add("group selection",
+                [this](bool isThere) {
+                    report.GroupSelectionFormula(isThere ? totalIn(1, "sum", design_.largest) + " > 5" : "");
+                },
+                {1});
         if (design.countsPages)
             addObject({"PF", 0, 0, 300}, "Pages", [](Section section) {
                 section.AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(figureWidth).Name("Pages");
             });
-        add({"page",
-             [this](bool) {
-                 report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
-                 report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(margin);
-                 report.Sections().Item("PF").Height(300);
-             },
-             {},
-             true});
+        add("page", [this](bool) {
+            report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
+            report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(margin);
+            report.Sections().Item("PF").Height(300);
+        }).isLasting = true;
     }
 
     host::Report whole() const {
@@ -134,9 +119,11 @@ private:
         int left() const { return number * figureWidth; }
     };
 
-    void add(Step step) { steps.push_back(std::move(step)); }
-    void addObject(const Place& place, const std::string& name, std::function<void(host::Section)> make,
-                   std::function<void()> afterwards = {}, std::vector<int> groups = {}) {
+    Step& add(std::string name, std::function<void(bool isThere)> set, std::vector<int> groups = {}) {
+        return steps.emplace_back(Step{std::move(name), std::move(set), std::move(groups)});
+    }
+    Step& addObject(const Place& place, const std::string& name, std::function<void(host::Section)> make,
+                    std::function<void()> afterwards = {}, std::vector<int> groups = {}) {
         groups.push_back(place.group);
         const auto set = [=, this](bool isThere) {
             const host::Section section = sectionOf(place);
@@ -148,7 +135,7 @@ private:
             }
             section.Height(place.height);  // or as much as the objects need
         };
-        add({name + " in " + place.band, set, groups});
+        return add(name + " in " + place.band, set, groups);
     }
 
     // The number that the group has now.
@@ -174,9 +161,7 @@ private:
     static host::QVSortDirection direction(bool descends) {
         return descends ? host::qvDescendingOrder : host::qvAscendingOrder;
     }
-    static host::QVSummaryType typeOf(const std::string& total) {
-        return host::QVSummaryType(named(totals, total).type);
-    }
+    static host::QVSummaryType typeOf(const std::string& total) { return named(totals, total).type; }
     static std::string textOf(const std::string& selection) { return named(selections, selection).formula; }
 
     // The column, or a formula that is made when first wanted.
@@ -188,7 +173,7 @@ private:
             }
             return in.SQLExpressionFields().Add(column, text.substr(1)).Name();
         }
-        return text.front() == '{' && text.find('}') == text.size() - 1 ? text : formula(in, column, text);
+        return named(columns, column).isColumn() ? text : formula(in, column, text);
     }
     std::string field(const std::string& column) const { return field(report, column); }
     static std::string formula(host::Report in, const std::string& name, const std::string& text) {
@@ -215,9 +200,9 @@ private:
     void addGroup(const Group& group, int number) {
         using namespace host;
         const auto make = [this, &group, number](bool) {
-            const int condition =
+            const auto condition =
                 group.period.empty() ? qvGCAnyValue : named(periods, group.period).condition;
-            report.AddGroup(static_cast<short>(placeOf(number)), field(group.by), QVGroupCondition(condition),
+            report.AddGroup(static_cast<short>(placeOf(number)), field(group.by), condition,
                             direction(group.descends));
             hasGroup_[static_cast<std::size_t>(number - 1)] = true;
             if (!group.isDivided) return;
@@ -231,13 +216,13 @@ private:
             areaOf(number).SortDirection(qvSpecifiedOrder).SpecifiedGroups(names);
         };
         const std::string name = "group " + std::to_string(number);
-        add({name, make, {}, true});
+        add(name, make).isLasting = true;
         const auto setOptions = [this, &group, number](bool isThere) {
             areaOf(number)
                 .RepeatGroupHeader(isThere && group.repeatsHeader)
                 .KeepGroupTogether(isThere && group.keepsTogether);
         };
-        add({"options of " + name, setOptions, {number}});
+        add("options of " + name, setOptions, {number});
         if (group.ordered.empty()) return;
         const auto order = [this, &group, number](bool isThere) {
             const auto listed = report.GroupSortFields();
@@ -264,7 +249,7 @@ private:
             listed.Delete(static_cast<int>(place - ordered_.begin()) + 1);
             ordered_.erase(place);
         };
-        add({"order of " + name, order, {number}});
+        add("order of " + name, order, {number});
     }
 
     void addFigure(const Figure& figure, const Place& place) {
@@ -320,12 +305,12 @@ private:
     void addSubreport(const Subreport& subreport, const AddTable& addTable, const Place& place) {
         using namespace host;
         const std::string name = "Sub" + std::to_string(place.number);
-        const int last = place.number + static_cast<int>(subreport.size()) - 1;
+        const int last = place.number + subreport.size() - 1;
         // The same group's.
         const Place footer{place.band == "RH" ? "RF" : "GF", place.group, last, 0};
         const auto make = [=, this, &subreport](Section section) {
             const auto object = section.AddSubreportObject(name, place.left(), 0);
-            object.Width(static_cast<int>(subreport.size()) * figureWidth).Height(300).Name(name);
+            object.Width(subreport.size() * figureWidth).Height(300).Name(name);
             const Report inner = object.OpenSubreport();
             addTable(inner.Database().Tables(), "Orders");
             inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
@@ -350,8 +335,7 @@ private:
         const auto afterwards = [=, this, &subreport] {
             if (subreport.addsUp) sectionOf(footer).DeleteObject(footer.name());
         };
-        addObject(place, name, make, afterwards);
-        steps.back().readsAnew = true;
+        addObject(place, name, make, afterwards).readsAnew = true;
     }
 
     void addGrid(const Grid& grid, bool isChart, const Place& place) {

@@ -75,7 +75,8 @@ bool makeSmaller(Type& part, const auto& stillFails) {
     bool isSmaller = false;
     const auto tryAs = [&](auto& value, auto&& smaller) {
         auto former = std::exchange(value, smaller);
-        if (stillFails()) return isSmaller = true;
+        // It may set the value itself, and to the former one.
+        if (stillFails() && !(value == former)) return isSmaller = true;
         value = std::move(former);
         return false;
     };

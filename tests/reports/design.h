@@ -1,6 +1,8 @@
 // A report as a plain value: its rows and its design.
 #pragma once
 
+#include <varnock.h>
+
 #include "reports/description.h"
 
 namespace varnock::reports {
@@ -48,7 +50,7 @@ struct Subreport {
         List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer, &Subreport::addsUp>;
 
     // In figures, with that which it hands over.
-    std::size_t size() const { return details.size() + footer.size() + 1; }
+    int size() const { return static_cast<int>(details.size() + footer.size()) + 1; }
 };
 
 struct Amount {
@@ -81,9 +83,9 @@ struct Band {
 
     // In figures.
     int size() const {
-        std::size_t count = figures.size() + charts.size() + crossTabs.size();
+        auto count = static_cast<int>(figures.size() + charts.size() + crossTabs.size());
         for (const Subreport& subreport : subreports) count += subreport.size();
-        return static_cast<int>(count);
+        return count;
     }
 };
 
@@ -167,6 +169,12 @@ struct Word {
     enum Kind { number, text, date } kind = number;
     bool isJoined = false;
     bool isLate = false;  // known only while the report is printed
+
+    // And no formula.
+    constexpr bool isColumn() const {
+        const std::string_view text = formula;
+        return text.front() == '%' || text.find('}') == text.size() - 1;
+    }
 };
 inline constexpr Word columns[] = {
     {"Id", "{Orders.Id}", "Id"},
@@ -206,33 +214,33 @@ inline constexpr Word selections[] = {
 struct Total {
     const char* name;
     const char* formula;
-    int type;  // of QVSummaryType
+    host::QVSummaryType type;
     const char* sql;
     bool isForNumbers = false;
     const char* ofNothing = "NULL";
 };
 inline constexpr Total totals[] = {
-    {"sum", "Sum", 0, "sum($)", true, "0"},
-    {"average", "Average", 1, "avg($)", true},
-    {"greatest", "Maximum", 4, "max(($) COLLATE report)"},
-    {"least", "Minimum", 5, "min(($) COLLATE report)"},
-    {"count", "Count", 6, "count($)", false, "0"},
-    {"distinct", "DistinctCount", 9, "count(DISTINCT $)", false, "0"},
+    {"sum", "Sum", host::qvSTSum, "sum($)", true, "0"},
+    {"average", "Average", host::qvSTAverage, "avg($)", true},
+    {"greatest", "Maximum", host::qvSTMaximum, "max(($) COLLATE report)"},
+    {"least", "Minimum", host::qvSTMinimum, "min(($) COLLATE report)"},
+    {"count", "Count", host::qvSTCount, "count($)", false, "0"},
+    {"distinct", "DistinctCount", host::qvSTDistinctCount, "count(DISTINCT $)", false, "0"},
 };
 
 struct Period {
     const char* name;
     const char* formula;
-    int condition;  // of QVGroupCondition
+    host::QVGroupCondition condition;
     const char* sql;
 };
 inline constexpr Period periods[] = {
-    {"day", "daily", 0, "$"},
-    {"week", "weekly", 1, "date($, '-6 days', 'weekday 0')"},
-    {"quarter", "quarterly", 5,
+    {"day", "daily", host::qvGCDaily, "$"},
+    {"week", "weekly", host::qvGCWeekly, "date($, '-6 days', 'weekday 0')"},
+    {"quarter", "quarterly", host::qvGCQuarterly,
      "date($, 'start of month', '-' || ((strftime('%m', $) - 1) % 3) || ' months')"},
-    {"month", "monthly", 4, "date($, 'start of month')"},
-    {"year", "annually", 7, "date($, 'start of year')"},
+    {"month", "monthly", host::qvGCMonthly, "date($, 'start of month')"},
+    {"year", "annually", host::qvGCAnnually, "date($, 'start of year')"},
 };
 
 template <class Entry, std::size_t count>

@@ -1,6 +1,5 @@
 #include "reports/laws.h"
 
-#include <filesystem>
 #include <set>
 
 #include "support/sql_databases.h"
@@ -9,16 +8,8 @@ namespace varnock::reports {
 
 using namespace host;
 
-// Nothing waits for a disk there.
-Trial::Folder::Folder() : path("/dev/shm/varnock_report_XXXXXX") {
-    if (!::mkdtemp(path.data())) throw std::runtime_error("no folder " + path);
-}
-Trial::Folder::~Folder() {
-    std::filesystem::remove_all(path);
-}
-
 AddTable Trial::tables() const {
-    return [file = folder.path + "/rows.db"](DatabaseTables to, const char* table) { to.Add(file, table); };
+    return [file = folder.path("rows.db")](DatabaseTables to, const char* table) { to.Add(file, table); };
 }
 
 Report Trial::report() const {
@@ -31,7 +22,7 @@ void Trial::giveParameters(Report to) {
 }
 
 std::string Trial::exported(Report what, QVExportFormatType format) const {
-    const std::string file = folder.path + "/exported";
+    const std::string file = folder.path("exported");
     giveParameters(what);
     what.ExportOptions()
         .FormatType(format)
@@ -40,8 +31,7 @@ std::string Trial::exported(Report what, QVExportFormatType format) const {
         .XMLFileName(file)
         .HTMLFileName(file);
     what.Export(false);
-    std::ifstream stream(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
+    return folder.read("exported");
 }
 
 Trial::Print Trial::print(Report what) {
@@ -59,9 +49,9 @@ void expectSame(const char* what, const Figures& shown, const Figures& expected)
             return found == figures.end() ? std::vector<std::string>() : found->second;
         };
         if (valuesIn(shown) != valuesIn(expected))
-            throw Broken(what + std::string(number == alertNumber ? ": alert" : "") + "\nF" +
-                         std::to_string(number) + " is  " + written(valuesIn(shown)) + "\nand not " +
-                         written(valuesIn(expected)));
+            throw std::runtime_error(what + std::string(number == alertNumber ? ": alert" : "") + "\nF" +
+                                     std::to_string(number) + " is  " + written(valuesIn(shown)) +
+                                     "\nand not " + written(valuesIn(expected)));
     }
 }
 
@@ -106,8 +96,10 @@ Figures withoutCounts(const Trial& trial, Figures figures) {
     });
     return figures;
 }
-Trial::Print withoutCounts(const Trial& trial, const Trial::Print& print) {
-    return {withoutCounts(trial, print.records), withoutCounts(trial, print.pages)};
+void expectSameButCounts(const Trial& trial, const char* what, const Trial::Print& shown,
+                         const Trial::Print& expected) {
+    expectSame(what, withoutCounts(trial, shown.records), withoutCounts(trial, expected.records));
+    expectSame(what, withoutCounts(trial, shown.pages), withoutCounts(trial, expected.pages));
 }
 
 void figuresAreThoseOfSql(Trial& trial) {
@@ -153,20 +145,15 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         steps.erase(next);
         if (trial.below(4) == 0) trial.print(building.report);
     }
-    expectSame("steps in another order", withoutCounts(trial, trial.print(building.report)),
-               withoutCounts(trial, expected));
+    expectSameButCounts(trial, "steps in another order", trial.print(building.report), expected);
 }
 
 void changedReportsAreAsIfMadeSo(Trial& trial) {
     Building changed(trial.design, trial.tables());
     changed.whole();
     trial.print(changed.report);
-    const auto expectSameFigures = [&](const char* what, const Trial::Print& now,
-                                       const Trial::Print& wanted) {
-        expectSame(what, withoutCounts(trial, now), withoutCounts(trial, wanted));
-    };
     const auto expectBack = [&](const char* what) {
-        expectSameFigures(what, trial.print(changed.report), trial.expected());
+        expectSameButCounts(trial, what, trial.print(changed.report), trial.expected());
     };
     std::set<int> undone;
     const auto change = [&](int number) {
@@ -186,7 +173,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             if (isThere || step.name.starts_with("options")) step.set(isThere);
         }
         const auto now = trial.print(changed.report);
-        expectSameFigures("as changed", now, trial.print(made.report));
+        expectSameButCounts(trial, "as changed", now, trial.print(made.report));
     }
     for (const int number : std::set(undone)) change(number);
     expectBack("changed and back");
@@ -226,7 +213,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
 
 void filesGiveReportsBack(Trial& trial) {
     const Report report = trial.report();
-    const std::string file = trial.folder.path + "/saved.rpt";
+    const std::string file = trial.folder.path("saved.rpt");
     const auto reopened = [&](Report what) {
         what.Save(file);
         return Application().OpenReport(file, qvOpenReportByTempCopy).DisplayProgressDialog(false);
@@ -257,31 +244,29 @@ void pagesMayBeAskedForInAnyOrder(Trial& trial) {
         const int number = trial.below(expected.size());
         const std::string text = textOf(pages[number + 1]);
         if (text != expected[static_cast<std::size_t>(number)])
-            throw Broken("a page out of turn\npage " + std::to_string(number + 1) + " is\n" + text +
-                         "\nand not\n" + expected[static_cast<std::size_t>(number)]);
+            throw std::runtime_error("a page out of turn\npage " + std::to_string(number + 1) + " is\n" +
+                                     text + "\nand not\n" + expected[static_cast<std::size_t>(number)]);
     }
 }
 
 void formatsHaveTheSameValues(Trial& trial) {
     const Report report = trial.report();
     const std::string xml = trial.exported(report, qvEFTXML);
-    const auto expect = [&](const char* what, const Values& values, const Values& expected) {
-        expectSame(what, {{0, values}}, {{0, expected}});
-    };
     const auto expectAll = [&](const char* what, const Values& values, const Values& shown) {
         Values missing;
         std::ranges::set_difference(values, shown, std::back_inserter(missing));
-        expect(what, missing, {});
+        expectSame(what, {{0, missing}}, Figures());
     };
     const Values values = valuesOfXml(xml, false);
-    expect("separated values", valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ','), values);
+    expectSame("separated values",
+               {{0, valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ',')}}, {{0, values}});
     trial.exported(report, qvEFTExcel97);
-    expectAll("workbook", values, valuesOfWorkbook(trial.folder.path + "/exported"));
+    expectAll("workbook", values, valuesOfWorkbook(trial.folder.path("exported")));
     std::string words;
     for (const auto& [place, texts] : trial.expected().pages)
         for (const std::string& text : texts) words += text.starts_with("picture") ? "" : text + " ";
     trial.exported(report, qvEFTPortableDocFormat);
-    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path + "/exported", "-raw")));
+    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
     if (trial.design.countsPages) return;
     // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
@@ -299,9 +284,8 @@ void hostsGetTheSameRows(Trial& trial) {
     Trial::giveParameters(report);
     const int count = static_cast<int>(trial.answers.run("SELECT 1 FROM r").size());
     if (count == 0 || !trial.design.details.hiddenWhen.empty()) return;
-    std::vector<Values> columns;
     const auto read = [&](int atOnce) {
-        columns.clear();
+        std::vector<Values> columns;
         for (int row = 1; row <= count; row += atOnce) {
             const auto cells = report.GetNextRows(row, atOnce).result.as<std::vector<Value>>();
             columns.resize(cells.size() / static_cast<std::size_t>(atOnce));
@@ -316,39 +300,74 @@ void hostsGetTheSameRows(Trial& trial) {
             }
         }
         for (Values& column : columns) column.resize(static_cast<std::size_t>(count));
+        return columns;
     };
-    read(count);
-    const std::vector<Values> whole = columns;
-    read(1 + trial.below(4));
+    const std::vector<Values> whole = read(count), inSteps = read(1 + trial.below(4));
     for (std::size_t i = 0; i < whole.size(); ++i)
-        expectSame("rows in steps", {{0, columns[i]}}, {{0, whole[i]}});
+        expectSame("rows in steps", {{0, inSteps[i]}}, {{0, whole[i]}});
     trial.design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
             const auto shown = trial.expected().records.find(number++);
             const bool isTotal = !figure.total.empty() && figure.runs != "variable";
             // Hosts get no SQL expressions.
             if (name != "D" || isTotal || shown == trial.expected().records.end() || figure.isInText ||
-                figure.of == "Thrice" || named(reports::columns, figure.of).kind == Word::date)
+                figure.of == "Thrice" || named(columns, figure.of).kind == Word::date)
                 continue;
             const Values& expected = shown->second;
             if (std::ranges::find(whole, expected) == whole.end())
-                throw Broken("rows lack a column\nof " + written(figure) + ": " + written(expected) + " in " +
-                             written(whole));
+                throw std::runtime_error("rows lack a column\nof " + written(figure) + ": " +
+                                         written(expected) + " in " + written(whole));
         }
     });
 }
 
-void theServerGroupsAsReportsDo(Trial& trial) {
-    const Report report = trial.report();
+// Only what a database can sum up by itself: columns, for groups by the values of others.
+Design summaryOf(Design design) {
+    const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
+    const auto simplify = [&](Band& band) {
+        std::vector<Figure> sums;
+        for (const Figure& figure : band.figures) {
+            const bool isForServer = figure.total != "average" && figure.total != "distinct";
+            if (!figure.total.empty() && isColumn(figure.of))
+                sums.push_back({.of = figure.of, .total = isForServer ? figure.total : "greatest"});
+        }
+        band = {.figures = sums, .newPageAfter = band.newPageAfter, .suppressIfBlank = band.suppressIfBlank};
+    };
+    std::erase_if(design.groups, [&](const Group& group) {
+        return !isColumn(group.by) || group.isDivided || !(group.ordered.empty() || isColumn(group.ordered));
+    });
+    for (Group& group : design.groups) {
+        simplify(group.header);
+        simplify(group.footer);
+    }
+    simplify(design.reportHeader);
+    simplify(design.reportFooter);
+    if (!design.largest.empty() && !isColumn(design.largest)) design.largest = "";
+    design.details = {};
+    design.sorting.clear();
+    design.isDistinct = false;
+    design.alert = "";
+    return design;
+}
+
+void expectSameWhoeverGroups(Trial& trial, const AddTable& tables) {
+    const Design summary = summaryOf(trial.design);
+    if (summary.groups.empty()) return;
+    const Report report = Building(summary, tables).whole();
     report.Areas().Item("D").HideForDrillDown(true);
     const auto expected = trial.print(report);
-    report.PerformGroupingOnServer(true);
+    // A report that still has its details groups these itself.
+    report.DiscardSavedData().PerformGroupingOnServer(true);
     expectSame("grouped on the server", trial.print(report), expected);
     report.PerformGroupingOnServer(false);
     expectSame("no more grouped on the server", trial.print(report), expected);
 }
 
-void serversGiveTheSamePages(Trial& trial) {
+void theServerGroupsAsReportsDo(Trial& trial) {
+    expectSameWhoeverGroups(trial, trial.tables());
+}
+
+void serversGiveTheSameFigures(Trial& trial) {
     // Its SQL expression is for the others.
     if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
     const auto print = [&](const char* source, const char* database, const char* user, const char* password) {
@@ -360,11 +379,7 @@ void serversGiveTheSamePages(Trial& trial) {
         // Their whole numbers are shown without decimals.
         expectSame(source, withoutCounts(trial, trial.print(report).records),
                    withoutCounts(trial, trial.expected().records));
-        if (trial.below(2)) return;
-        report.Areas().Item("D").HideForDrillDown(true);
-        const auto expected = trial.print(report);
-        report.PerformGroupingOnServer(true);
-        expectSame("grouped by a server", trial.print(report), expected);
+        if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables);
     };
     const std::string rows =
         "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
@@ -384,6 +399,7 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
     for (int count = 0; count < 3; ++count) {
         if (trial.below(2) == 0) {
             trial.history += "failure; ";
+            report.DiscardSavedData();
             // The least of all integers has no absolute value.
             trial.answers.run(
                 "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
@@ -421,7 +437,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"formats have the same values", formatsHaveTheSameValues},
                             {"hosts get the same rows", hostsGetTheSameRows, true},
                             {"the server groups as reports do", theServerGroupsAsReportsDo},
-                            {"servers give the same pages", serversGiveTheSamePages, true},
+                            {"servers give the same figures", serversGiveTheSameFigures, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
 
 }  // namespace varnock::reports

@@ -5,13 +5,9 @@
 #include <random>
 
 #include "reports/shown.h"
+#include "support/temp_folder.h"
 
 namespace varnock::reports {
-
-// Begins with a line that is the same for the same fault.
-struct Broken : std::runtime_error {
-    using std::runtime_error::runtime_error;
-};
 
 // A described report with its rows, and what laws do with it.
 class Trial {
@@ -21,15 +17,15 @@ public:
         Figures records, pages;
     };
 
-    explicit Trial(const Design& described)
-        : design(described), answers(folder.path + "/rows.db", described) {}
+    Trial(const Design& described, const std::string& in)
+        : design(described), folder(in), answers(folder.path("rows.db"), described) {}
 
     AddTable tables() const;
     host::Report report() const;  // as a host would make it
     // While it lives, the database is gone.
     class Away {
     public:
-        explicit Away(const Trial& trial) : file_(trial.folder.path + "/rows.db") {
+        explicit Away(const Trial& trial) : file_(trial.folder.path("rows.db")) {
             std::filesystem::rename(file_, file_ + ".away");
         }
         ~Away() { std::filesystem::rename(file_ + ".away", file_); }
@@ -55,11 +51,7 @@ public:
     int below(std::size_t count) { return static_cast<int>(random_() % count); }
 
     const Design& design;
-    const struct Folder {
-        Folder();
-        ~Folder();
-        std::string path;
-    } folder;
+    const TempFolder folder;
     const Answers answers;
     std::string history;  // what a law has done until now
 

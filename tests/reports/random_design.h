@@ -50,9 +50,7 @@ public:
             ++number;
         }
         for (Group& group : made.groups) settle(group.header, group.footer);
-        for (int count = below(2); count > 0; --count)
-            made.sorting.push_back(
-                {any(columns, [&](const Word& word) { return isKnown(word); }).name, oneIn(2)});
+        for (int count = below(2); count > 0; --count) made.sorting.push_back({anyKnown().name, oneIn(2)});
         made.reportHeader = band(0, true);
         made.reportFooter = band(0);
         made.details = band(-1);
@@ -96,6 +94,9 @@ private:
         return "20" + two(23, 3) + "-" + two(1, 12) + "-" + two(1, 28);
     }
     bool isKnown(const Word& word) const { return !word.isLate && (!word.isJoined || isJoined_); }
+    const Word& anyKnown() {
+        return any(columns, [&](const Word& word) { return isKnown(word); });
+    }
     std::string column(Word::Kind kind) {
         return any(columns, [&](const Word& word) { return isKnown(word) && word.kind == kind; }).name;
     }
@@ -140,8 +141,7 @@ private:
         }
     }
     Figure figure(int group) {
-        const Word& of =
-            oneIn(3) ? any(columns) : any(columns, [&](const Word& word) { return isKnown(word); });
+        const Word& of = oneIn(3) ? any(columns) : anyKnown();
         if (of.isJoined && !isJoined_) return {};
         Figure made{.of = of.name};
         if (of.kind == Word::text && oneIn(3)) made.isInText = true;

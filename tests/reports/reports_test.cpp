@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
 #include <iostream>
 #include <map>
 #include <span>
@@ -19,15 +18,17 @@ namespace varnock::reports {
 namespace {
 
 using Tried = std::span<const Law>;
+constexpr const char* inMemory = "/dev/shm";  // where nothing waits for a disk
 
 // Tells what is wrong under each law, or nothing.
-void tryHere(const Design& design, Tried tried, const std::function<void(const std::string&)>& tell) {
+void tryHere(const Design& design, Tried tried, const TempFolder& scratch,
+             const std::function<void(const std::string&)>& tell) {
     setUserLocale(design.locale);
     std::unique_ptr<Trial> trial;
     for (const Law& law : tried) {
         std::string fault;
         try {
-            if (!trial) trial = std::make_unique<Trial>(design);
+            if (!trial) trial = std::make_unique<Trial>(design, scratch.path());
             trial->begin();
             law.hold(*trial);
         } catch (const std::exception& error) {
@@ -41,43 +42,31 @@ void tryHere(const Design& design, Tried tried, const std::function<void(const s
 // What is wrong under each law, or nothing. Processes of their own stand in for this one, as they may crash
 // or hang. The first line is the same for the same fault.
 std::vector<std::string> faultsOf(const Design& design, Tried tried) {
-    int ends[2];
-    if (::pipe(ends) != 0) throw std::runtime_error("no pipe");
     std::cout.flush();
+    // Goes with all that a process leaves there when it crashes.
+    const TempFolder scratch(inMemory);
     const pid_t child = ::fork();
     if (child == 0) {
         // What the library would ask a user.
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
         ::alarm(100);
-        tryHere(design, tried, [&](const std::string& fault) {
-            [[maybe_unused]] const auto written = ::write(ends[1], fault.c_str(), fault.size() + 1);
+        std::ofstream told(scratch.path("faults"));
+        tryHere(design, tried, scratch, [&](const std::string& fault) {
+            told << fault << '\0' << std::flush;
             ::alarm(100);
         });
         ::_exit(0);
     }
-    ::close(ends[1]);
-    std::vector<std::string> faults(1);
-    char part[4096];
-    for (ssize_t size; (size = ::read(ends[0], part, sizeof part)) > 0;) {
-        for (const char c : std::string_view(part, static_cast<std::size_t>(size))) {
-            if (c) {
-                faults.back() += c;
-            } else {
-                faults.emplace_back();
-            }
-        }
-    }
-    ::close(ends[0]);
-    faults.pop_back();
     int status = 0;
     ::waitpid(child, &status, 0);
+    std::vector<std::string> faults;
+    std::istringstream told(scratch.read("faults"));
+    for (std::string fault; std::getline(told, fault, '\0');) faults.push_back(fault);
     if (faults.size() < tried.size()) {
         faults.push_back(
             WTERMSIG(status) == SIGALRM ? "hangs" : "crashes by signal " + std::to_string(WTERMSIG(status)));
-        if (faults.size() < tried.size()) {
-            for (std::string& fault : faultsOf(design, tried.subspan(faults.size())))
-                faults.push_back(std::move(fault));
-        }
+        if (faults.size() < tried.size())
+            std::ranges::copy(faultsOf(design, tried.subspan(faults.size())), std::back_inserter(faults));
     }
     return faults;
 }
@@ -103,7 +92,7 @@ std::string explained(const Design& design, const Law& law, const std::string& k
     };
     while (makeSmaller(smallest, stillFails)) {
     }
-    return faultsOf(smallest, {&law, 1}).front() + "\nTEST(Reports, ObeyAllLaws) {\n    expectLaws(" +
+    return faultsOf(smallest, {&law, 1}).front() + "\nTEST_F(Reports, ObeyAllLaws) {\n    expectLaws(" +
            written(smallest) + ");\n}\n";
 }
 
@@ -113,21 +102,32 @@ void expectLaws(const Design& design) {
         if (!faults[i].empty()) ADD_FAILURE() << written(design) << "\n" << laws[i].name << ": " << faults[i];
 }
 
-TEST(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
+class Reports : public testing::Test {
+protected:
+    // All processes have the same servers.
+    static void SetUpTestSuite() {
+        if (!std::getenv("REPORT_SERVERS")) return;
+        std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
+            << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
+            << "\nDatabase=shop\n";
+    }
+};
+
+TEST_F(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
     expectLaws({.orders = {{}, {.units = 4}}, .groups = {{}}, .alert = "counted"});
 }
 
-TEST(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
+TEST_F(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
     expectLaws({.details = {.subreports = {{.link = "Thrice"}}}});
 }
 
-TEST(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
+TEST_F(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
     expectLaws({.orders = {{.units = 1}, {.units = 2}, {.units = 3}},
                 .groups = {{.repeatsHeader = true, .header = {.subreports = {{.link = "Known"}}}}},
                 .paperHeight = 700});
 }
 
-TEST(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
+TEST_F(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
     expectLaws(
         {.customers = {{}, {}},
          .orders = {{.customer = 1, .units = 7}, {.customer = 2, .units = 8}},
@@ -146,7 +146,7 @@ TEST(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
          .chance = 217});
 }
 
-TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
+TEST_F(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
     expectLaws({.orders = {{.customer = 4}, {.customer = 4}},
                 .isDistinct = true,
                 .details = {.figures = {{.of = "Customer"}, {.of = "After"}}}});
@@ -160,19 +160,19 @@ TEST(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
                 .chance = 3});
 }
 
-TEST(Reports, WorkbooksHaveNoSignBeforeZero) {
+TEST_F(Reports, WorkbooksHaveNoSignBeforeZero) {
     expectLaws({.orders = {{.units = -1}, {.product = "apple", .units = 0}},
                 .reportHeader = {.crossTabs = {{.amounts = {{.shareOf = 0}}}}}});
 }
 
-TEST(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
+TEST_F(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
     expectLaws(
         {.orders = {{.product = "café"}, {.product = "Bread, dark", .price = 1}, {.product = "apple"}},
          .groups = {{.ordered = "Known", .top = 1, .descends = true}, {.by = "Price", .ordered = "Units"}},
          .details = {.figures = {{}}}});
 }
 
-TEST(Reports, CrossTabsOfTheOtherGroupsHaveWhatIsLeftOutInside) {
+TEST_F(Reports, CrossTabsOfTheOtherGroupsHaveWhatIsLeftOutInside) {
     expectLaws(
         {.orders = {{.customer = 1}, {.units = 4, .price = 10}, {.price = 14.93}},
          .groups = {
@@ -183,7 +183,7 @@ TEST(Reports, CrossTabsOfTheOtherGroupsHaveWhatIsLeftOutInside) {
              {.by = "Known", .ordered = "Thrice", .top = 1, .discardsOthers = true, .descends = true}}});
 }
 
-TEST(Reports, ChartsOfCancelledPagesAreMadeAnew) {
+TEST_F(Reports, ChartsOfCancelledPagesAreMadeAnew) {
     expectLaws({.orders = {{.units = 6}, {.product = "apple"}},
                 .groups = {{.descends = true}},
                 .largest = "Known",
@@ -194,19 +194,14 @@ TEST(Reports, ChartsOfCancelledPagesAreMadeAnew) {
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
-TEST(Reports, FromSeedsObeyAllLaws) {
+TEST_F(Reports, FromSeedsObeyAllLaws) {
     unsigned first = 2, count = 3;
     if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
     const char* const seconds = std::getenv("FUZZ_SECONDS");
     const auto end =
         std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 1'000'000);
-    if (std::getenv("REPORT_SERVERS")) {
-        std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
-            << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
-            << "\nDatabase=shop\n";
-    }
     // What is loaded now is there in all processes.
-    tryHere({}, laws, [](const std::string& fault) { EXPECT_EQ(fault, ""); });
+    tryHere({}, laws, TempFolder(inMemory), [](const std::string& fault) { EXPECT_EQ(fault, ""); });
     std::map<std::string, int> kinds;
     for (unsigned seed = first; seed - first < count && std::chrono::steady_clock::now() < end; ++seed) {
         const Design design = RandomDesign(seed).design();

@@ -4,7 +4,6 @@
 #include <varnock.h>
 
 #include <cmath>
-#include <fstream>
 
 #include "reports/answers.h"
 #include "reports/building.h"
@@ -37,14 +36,17 @@ private:
     std::size_t at_ = 0;
 };
 
+inline void replaceAll(std::string& text, std::string_view mark, std::string_view other) {
+    for (std::size_t at = 0; (at = text.find(mark, at)) != std::string::npos; at += other.size())
+        text.replace(at, mark.size(), other);
+}
+
 inline std::string withoutMarkup(std::string text) {
     for (std::size_t at = 0; (at = text.find('<', at)) != std::string::npos;)
         text.erase(at, text.find('>', at) + 1 - at);
     for (const auto& [name, letter] :
-         {std::pair("&lt;", "<"), {"&gt;", ">"}, {"&quot;", "\""}, {"&#39;", "'"}, {"&amp;", "&"}}) {
-        for (std::size_t at = 0; (at = text.find(name, at)) != std::string::npos; ++at)
-            text.replace(at, std::strlen(name), letter);
-    }
+         {std::pair("&lt;", "<"), {"&gt;", ">"}, {"&quot;", "\""}, {"&#39;", "'"}, {"&amp;", "&"}})
+        replaceAll(text, name, letter);
     return text;
 }
 
@@ -101,14 +103,8 @@ inline Values valuesOfXml(const std::string& xml, bool asShown) {
     return sorted(values);
 }
 inline Values wordsOf(std::string text) {
-    // Around what is read from the right, or within that from the left.
-    for (const char* mark : {"\u202a", "\u202b", "\u202c"}) {
-        for (std::size_t at = 0; (at = text.find(mark, at)) != std::string::npos;)
-            text.replace(at, std::strlen(mark), " ");
-    }
-    for (char& c : text) {
-        if (std::strchr("\n\f<>", c)) c = ' ';
-    }
+    // The first three stand around what is read from the right, or within that from the left.
+    for (const char* mark : {"\u202a", "\u202b", "\u202c", "\n", "\f", "<", ">"}) replaceAll(text, mark, " ");
     Values words;
     for (Reader reader(text + " "); !reader.isAtEnd();) words.push_back(reader.until(" "));
     return sorted(words);
@@ -140,23 +136,25 @@ inline Values valuesOfTable(const std::string& text, char separator) {
     for (std::string& value : values) {
         if (separator != ',' || !value.starts_with('"')) continue;
         value = value.substr(1, value.size() - 2);
-        for (std::size_t at = 0; (at = value.find("\"\"", at)) != std::string::npos; ++at) value.erase(at, 1);
+        replaceAll(value, "\"\"", "\"");
     }
     return sorted(values);
 }
 
 // In pages as HTML, where each figure has its own distance from the left. Nobody sees those without text.
 inline Figures figuresOfPages(const std::string& html) {
+    const auto placeAt = [](const Reader& reader) {
+        return static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
+    };
     std::map<std::string, int> places;
     for (Reader reader(html); reader.skipTo(".page .");) {
         const std::string name = reader.until("{");
-        if (reader.skipTo("left:", "}"))
-            places[name] = static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
+        if (reader.skipTo("left:", "}")) places[name] = placeAt(reader);
     }
     Figures figures;
     for (Reader reader(html); reader.skipTo("<img ");) {
         reader.skipTo("left:");
-        const int place = static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
+        const int place = placeAt(reader);
         reader.skipTo("src=\"");
         figures[place].push_back(nameOfPicture(reader.until("\"")));
     }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <string>
 
 #include "platform/files/native_path.h"
@@ -12,9 +13,11 @@ namespace varnock {
 
 class TempFolder {
 public:
-    TempFolder() {
-        std::string pattern = (std::filesystem::temp_directory_path() / "varnock_test_XXXXXX").native();
-        path_ = ::mkdtemp(pattern.data());
+    TempFolder() : TempFolder(std::filesystem::temp_directory_path()) {}
+    explicit TempFolder(const std::filesystem::path& parent) {
+        std::string pattern = (parent / "varnock_test_XXXXXX").native();
+        if (!::mkdtemp(pattern.data())) throw std::runtime_error("no folder " + pattern);
+        path_ = pattern;
     }
     ~TempFolder() { std::filesystem::remove_all(path_); }
     TempFolder(const TempFolder&) = delete;
