@@ -70,6 +70,15 @@ TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
             const LONG left = n % 4 * width, top = n / 4 * height;
             chart.drawOn(paper, {left + margin, top + margin, left + width - margin, top + height - margin});
             ++n;
+            if (&sheet == std::end(sheets) - 1) continue;
+            // What stands out is cut off when it is drawn, but was laid out all the same.
+            constexpr LONG far = 1'000'000'000;
+            constexpr RECT whole{0, 0, virtualExtent, virtualExtent}, everywhere{-far, -far, far, far};
+            Selection* list = Select_AllocList();
+            const short inside = SelectDetNodesInRect(chart.graph, 1, list, &whole, 0, 0);
+            EXPECT_EQ(inside, SelectDetNodesInRect(chart.graph, 1, list, &everywhere, 0, 0))
+                << sheet.name << ' ' << type.major << ", " << type.minor;
+            Select_FreeList(list);
         }
         for (LONG y = 0; y < paper->height(); ++y) {
             for (LONG x = 0; x < paper->width(); x += width)

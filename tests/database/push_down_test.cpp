@@ -253,6 +253,8 @@ TEST_P(PushDown, FindsTheSameRowsWhenAskedAgainAndAgain) {
         u"{t.d} = Date(2024, 2, 29)",
         u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)",
     };
+    // With a log beside it, the file itself stays as it is when somebody writes, and so does the link.
+    if (!onServer()) run("PRAGMA journal_mode = WAL;");
     for (const bool matchCase : {false, true}) {
         setRules(matchCase);
         for (const char16_t* selection : selections) {

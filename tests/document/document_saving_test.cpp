@@ -66,9 +66,14 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTh
         EXPECT_TRUE(document->getSaveDataWithReport());
         ASSERT_EQ(std::filesystem::exists(folder_.path("report.rpt")), isSaved);
         if (!isSaved) continue;
+        // The database would give what the file lacks.
+        std::filesystem::rename(folder_.path("orders.db"), folder_.path("away.db"));
         const Document again = open("report.rpt");
         EXPECT_TRUE(again->hasSavedData());
-        EXPECT_EQ(wordsOf(*again), "pears plums");
+        const bool isRefreshed = answer == MessageBoxButton::yes;
+        if (!isRefreshed) select(*again, {});
+        EXPECT_EQ(wordsOf(*again), isRefreshed ? "pears plums" : "pears apples plums");
+        std::filesystem::rename(folder_.path("away.db"), folder_.path("orders.db"));
     }
 }
 

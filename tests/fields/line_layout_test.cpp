@@ -148,6 +148,12 @@ TEST_F(LineLayout, JustifiesWrappedLinesOnly) {
     formatter.draw(screen, {0, 0, width, box.size.cy}, bounds);
     const LONG edge = screen.toDevicePoint({width, 0}).x;
     EXPECT_NEAR(inkBox(*paper).right, edge, 3);
+    // The last line has half as many characters as there is room for.
+    const BitmapPtr rest = whitePaper(400, 400);
+    CZDrawContext below{createBitmapContext(rest)};
+    below.intersectClipRect({0, lineHeight(), width, box.size.cy});
+    formatter.draw(below, {0, 0, width, box.size.cy}, bounds);
+    EXPECT_NEAR(inkBox(*rest).right, edge / 2, 3);
     formatter.removeLinesFrom(1);
     ASSERT_EQ(formatter.lines().size(), 1u);
 }

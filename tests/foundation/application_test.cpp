@@ -147,11 +147,14 @@ TEST(ApplicationObject, servesMessagesAndIdleWork) {
 TEST(ApplicationObject, readsOldTextsInTheCodePageThatIsSet) {
     const TempFolder folder;
     const std::string key = "[" + narrow(CString(registry::productKey)) + "]\n";
-    for (const char* setting : {"CodePage = 1251", "CodePage = 77", "CodePage = 66787"}) {
+    const std::pair<const char*, const char16_t*> cases[] = {
+        {"CodePage = 1251", u"\u041F"}, {"CodePage = 77", u"\u00CF"}, {"CodePage = 66787", u"\u00CF"}};
+    for (const auto& [setting, letter] : cases) {
+        setAnsiCodePage(1252);
         registry::setFile(folder.write("registry.ini", key + setting));
         Application application;
         EXPECT_TRUE(application.InitInstance());
-        EXPECT_EQ(toWideString("\xCF"), u"\u041F") << setting;
+        EXPECT_EQ(toWideString("\xCF"), letter) << setting;
         application.ExitInstance();
     }
     registry::setFile({});

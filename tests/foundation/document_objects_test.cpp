@@ -233,12 +233,20 @@ TEST_F(DocumentObjects, ThatCannotBeRunKeepTheirPicture) {
 TEST_F(DocumentObjects, AnObjectThatCannotBeSavedKeepsTheOldOne) {
     const CString path = folder.text("report");
     CZOleItem& item = add(*document);
-    ASSERT_TRUE(item.createRebinding({.path = folder.write("a.note", "ful")}));
+    ASSERT_TRUE(item.createRebinding({.path = folder.write("a.note", "full")}));
     EXPECT_EQ(item.kind(), ItemKind::embedded);
     ASSERT_TRUE(document->saveDocument(path, 0));
-    EXPECT_FALSE(add(*document).createRebinding({.path = folder.write("b.note", "full")}));
+    document->SetPathName(path);
+    ASSERT_TRUE(item.activate());
+    EXPECT_FALSE(document->saveDocument(path, 0));
+    EXPECT_TRUE(item.isModified());
+    EXPECT_EQ(length(*open(path)->pictures.at(0)), 4);
+    ASSERT_TRUE(item.activate());
+    EXPECT_TRUE(document->saveDocument(path, 0)) << "now it can be";
+    EXPECT_EQ(length(*open(path)->pictures.at(0)), 6);
+
+    EXPECT_FALSE(add(*document).createRebinding({.path = folder.write("b.note", "full!")}));
     EXPECT_EQ(document->pictures.back()->lastStatus(), STG_E_MEDIUMFULL);
-    EXPECT_EQ(length(*open(path)->pictures.at(0)), 3);
 }
 
 TEST_F(DocumentObjects, AreChangedByCommands) {

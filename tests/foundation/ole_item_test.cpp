@@ -212,10 +212,10 @@ TEST_F(OleItem, DamagedObjectsDoNoHarm) {
     const Bytes link = linkStream(u"source");
     const Bytes picture = pictureStream(packedBitmap(), 700, 500);
     const auto load = [&](const Bytes& damagedLink, const Bytes& damagedPicture) {
-        putObject(1, {{u"\001Ole", damagedLink}, {u"\002OlePres000", damagedPicture}});
         CZOleItem item(document.get());
-        item.loadObject().ignore();
-        document->rootStorage()->DestroyElement(u"Embedding 1");
+        putObject(item.itemNumber(), {{u"\001Ole", damagedLink}, {u"\002OlePres000", damagedPicture}});
+        EXPECT_EQ(item.loadObject(), errors::none) << "at worst, there is no link and no picture";
+        item.destroyStorage();
     };
     for (std::size_t size = 0; size < std::max(link.size(), picture.size()); ++size) {
         Bytes shortLink = link;

@@ -75,7 +75,9 @@ TEST_F(FieldObjectTest, HasRoomForBothHalvesOfTheDay) {
 }
 
 TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {
-    RDReportObject& amount = placeField(u"Orders.Amount");
+    // `placeField` would ask.
+    auto made = std::make_unique<RDFieldObject>(&details(), &document_->field(u"Orders.Amount"), font(), 0);
+    RDReportObject& amount = report().insertObject(std::move(made), details(), {100, 40, 2100, 340});
     const auto pageRecord = [&] {
         TslvStream stream = memoryStream();
         EXPECT_EQ(amount.writeGeometry(stream), errors::none);

@@ -319,9 +319,10 @@ TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {
     EXPECT_FALSE(report.databaseSettings.convertNullFieldToDefault);
     report.setSuppressPrintingIfNoRecords(false);
     report.beginChangingReportStructure();
+    document->setModified(false, false);
     report.setShowAllHeadersOnDrillDown(true);
     document->setModified(true, false);
-    EXPECT_FALSE(document->isModified() && document->changes.empty());
+    EXPECT_FALSE(document->isModified());
     EXPECT_THAT(document->changes, ElementsAre(1064u));
 }
 

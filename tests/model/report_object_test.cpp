@@ -178,7 +178,7 @@ TEST_F(ReportObjects, FollowTheObjectThatPlacesThem) {
 TEST_F(ReportObjects, AreExchangedWithComponents) {
     const FormatComponent component;
     const CountedPtr<OutsidePlacedObject> outside(new OutsidePlacedObject);
-    RDBoxObject& box = addBox(section(0));
+    RDBoxObject& box = addBox(section(0), {.lineStyle = QVLineStyle::dashed});
     box.setRect({100, 200, 1100, 500});
     section(0).beginFormatEvent();
     box.setWidth(7);
@@ -189,7 +189,7 @@ TEST_F(ReportObjects, AreExchangedWithComponents) {
     RDBoxObject& other = addBox(section(0));
     EXPECT_EQ(other.importFromExchange(outside.get(), false), S_OK);
     EXPECT_EQ(other.getSize(), (SIZE{1000, 300}));
-    EXPECT_EQ(other.getBorderFormat().leftLineStyle, QVLineStyle::single);
+    EXPECT_EQ(other.getBorderFormat().leftLineStyle, QVLineStyle::dashed);
     EXPECT_EQ(other.importFromExchange(nullptr, false), E_INVALIDARG);
     CString text;
     EXPECT_EQ(box.writeExchangeDescription(text), errors::notSupported);

@@ -216,6 +216,8 @@ TEST_F(TextExchange, TextsTravelAndFieldsStay) {
 
     elementOf(*outside_, 1).text = u"until";
     outside_->MaximumLines = 2;
+    format = ParagraphFormat();
+    text.setSuppressIfDuplicated(false);
     // What comes back takes the place of what was there, as often as it comes.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(text.importFromExchange(outside_.get(), true), S_OK);

@@ -38,7 +38,7 @@ public:
 
     HRESULT IsDirty() override { return text_ == saved_ ? S_FALSE : S_OK; }
     HRESULT Save(IStorage* storage, BOOL isOwnStorage) override {
-        if (text_.ends_with("full")) return STG_E_MEDIUMFULL;
+        if (text_.ends_with("full!")) return STG_E_MEDIUMFULL;
         written_ = text_;
         savesOwn_ = isOwnStorage;
         return writeElement(*storage, u"Note", {reinterpret_cast<const BYTE*>(text_.data()), text_.size()});

@@ -1,9 +1,11 @@
 #include "platform/drawing/picture_decoder.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <random>
 
+#include "platform/base/byte_order.h"
 #include "platform/drawing/bitmap.h"
 #include "support/ink.h"
 #include "support/photograph.h"
@@ -150,6 +152,8 @@ TEST(PictureDecoder, NamesItsFailures) {
     std::vector<BYTE> huge = pngFile();
     huge[18] = 0x40;  // 16386 pixels wide and high, in a few bytes
     huge[22] = 0x40;
+    // With a wrong checksum, nobody would look at them.
+    storeBig(&huge[29], static_cast<DWORD>(::crc32(0, &huge[12], 17)));
     EXPECT_EQ(decodePicture(huge).failure, PictureFailure::damaged);
 }
 

@@ -84,8 +84,13 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
         if (rights == 0555) {
             EXPECT_EQ(put(folder.path("open"), "new"), 0);
             EXPECT_EQ(put(folder.path("another"), "new"), EACCES);
+            // The new bytes are complete, and only the target has no room for them.
+            const std::string longer(5000, 'b');
+            ReplacementFile late;
+            EXPECT_EQ(late.create(folder.path("open")), 0);
+            EXPECT_EQ(late.write(longer.data(), longer.size()), 0);
             const FileSizeLimit fullDisk(4000);
-            EXPECT_EQ(put(folder.path("open"), std::string(5000, 'b')), EFBIG);
+            EXPECT_EQ(late.replaceTarget(), EFBIG);
         }
         becomeUser(0);
     }

@@ -23,6 +23,7 @@ void Trial::giveParameters(Report to) {
 
 std::string Trial::exported(Report what, QVExportFormatType format) const {
     const std::string file = folder.path("exported");
+    std::filesystem::remove(file);
     giveParameters(what);
     what.ExportOptions()
         .FormatType(format)
@@ -180,7 +181,10 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
 
     trial.history += "a group and back; ";
     const auto place = static_cast<short>(trial.below(trial.design.groups.size() + 1));
-    changed.report.AddGroup(place, "{Orders.Units}", qvGCAnyValue, qvAscendingOrder);
+    // Totals name a group by its column, so no two have the same.
+    const Word* by = &named(columns, "Customer");
+    while (std::ranges::count(trial.design.groups, by->name, &Group::by) > 0) ++by;
+    changed.report.AddGroup(place, by->formula, qvGCAnyValue, qvAscendingOrder);
     if (trial.below(2) == 0) trial.print(changed.report);
     changed.report.DeleteGroup(static_cast<short>(place + 1));
     expectBack("a group and back");

@@ -83,8 +83,10 @@ protected:
         what.ExportOptions().FormatType(format).DestinationType(host::qvEDTDiskFile).DiskFileName(file);
         what.Export(false);
     }
-    // Exports to `pdf`.
+    // Exports to `pdf`. An export that is cancelled throws nothing and leaves an older file as it is, which
+    // must not answer for it.
     std::vector<std::string> printedRows(host::Report what) const {
+        std::filesystem::remove(pdf);
         exportTo(what, pdf);
         EXPECT_EQ(faultsOfPdf(pdf), "");
         return rowsOfText(textOfPdf(pdf));

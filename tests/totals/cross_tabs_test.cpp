@@ -70,6 +70,8 @@ protected:
             const std::unique_ptr<DSTotaller> loaded = storedAndLoaded(*made);
             ASSERT_TRUE(loaded);
             loaded->releaseBuffers();
+            // A grid that isn't found would be made of the records again.
+            view.clear();
             for (DSTotaller* totaller : {made.get(), loaded.get()}) {
                 CountedPtr<DSValueGrid> grid;
                 ASSERT_EQ(totaller->getCrossTabGrid(recordIndex, crossTab, grid), errors::none);
@@ -209,6 +211,7 @@ TEST_F(CrossTabValues, ComeBackFromTheImplodedTotalsOfTheOldestFiles) {
     CountedPtr<DSValueGrid> grid;
     ASSERT_EQ(DSTotaller::load(imploded, {.offset = 6}, {.isImploded = true}, *info, *this, totaller),
               errors::none);
+    view.clear();
     ASSERT_EQ(totaller->getCrossTabGrid(0, crossTab, grid), errors::none);
     EXPECT_EQ(describeGrid(*grid), "Oslo Rome * | *: 26 24 50");
 }

@@ -118,6 +118,7 @@ TEST_F(PromptingDialogTest, PickedAndEarlierDaysAreKeptInEveryCalendar) {
         setUserLocale(locale);
         releaseDefaultFieldFormats();
         listed.setSingleValue(early.asValue(ValueType::dateTime).get());
+        single.clearValues();
         EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
             dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
             dialog.use(discreteSlot.timePicker, {.kind = wire::EventKind::picked, .first = 0});

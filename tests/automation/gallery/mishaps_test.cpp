@@ -106,6 +106,7 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
 // Those that fuzzers begin with, or once failed on. The sanitizer tells of what goes wrong unseen.
 TEST_F(Mishaps, TheKeptFilesOfTheFuzzersHavePages) {
     for (const auto& file : std::filesystem::directory_iterator(PROJECT_SOURCES "/tests/fuzzers/reports")) {
+        std::filesystem::remove(pdf);
         exportTo(application.OpenReport(file.path().native()), pdf);
         EXPECT_EQ(faultsOfPdf(pdf), "") << file.path();
     }

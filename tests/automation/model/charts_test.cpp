@@ -28,11 +28,13 @@ protected:
         return names;
     }
     std::string printedText(Report what) const {
+        std::filesystem::remove(pdf);
         exportTo(what, pdf);
         return textOfPdf(pdf, "-raw");
     }
     // As many dots as show a marker or a gridline.
     std::string printedPicture(Report what) const {
+        std::filesystem::remove(pdf);
         exportTo(what, pdf);
         return runShell("pdftoppm -r 40 -l 1 " + pdf + " | cksum");
     }

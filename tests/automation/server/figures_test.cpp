@@ -28,6 +28,9 @@ protected:
         return object.OpenSubreport();
     }
 
+    // Else the next run shows the finished pages of the last one again.
+    void forgetPages() const { report.TopMargin(report.TopMargin()); }
+
     // In a variable that the report shares with its subreports.
     static void addUp(Report subreport, const char* section, const std::string& number) {
         const std::string text = "WhilePrintingRecords; Shared NumberVar all := all + " + number + "; ''";
@@ -60,8 +63,10 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
     addFormula(report, "Reset", "WhilePrintingRecords; NumberVar sum := 0; ''");
     show(report, "D", {"{@Add}"});
     showPlainly(report, "GF1", {"{@Show}", "{@Reset}"});
-    for (int run = 0; run < 2; ++run)
+    for (int run = 0; run < 2; ++run) {
         EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
+        forgetPages();
+    }
 }
 
 TEST_F(Figures, AReportThatReadsNothingIsShownOnceOrRefusedWhole) {
@@ -236,6 +241,7 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
         "SELECT CustomerId, sum(Quantity) + 1000 * count(*), sum(count(*)) OVER (ORDER BY CustomerId) FROM "
         "Orders GROUP BY 1");
     EXPECT_EQ(printedRows(report), expected);
+    forgetPages();
     EXPECT_EQ(printedRows(report), expected);
     const auto lastOfRows = [&] {
         const auto cells = report.GetNextRows(1, static_cast<int>(expected.size())).result;
@@ -296,7 +302,10 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasItsOwnSharedVariables) {
     addFormula(orders, "So far", "Shared NumberVar all := all + {Orders.Quantity}");
     showPlainly(orders, "D", {"{@So far}"});
     const auto sums = sqlRows("SELECT sum(Quantity) OVER (ORDER BY Id) FROM Orders");
-    for (const Report& printed : {report, orders, orders}) EXPECT_EQ(printedRows(printed), sums);
+    for (const Report& printed : {report, orders, orders}) {
+        EXPECT_EQ(printedRows(printed), sums);
+        forgetPages();
+    }
 }
 
 TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {

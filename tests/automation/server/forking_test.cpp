@@ -48,6 +48,7 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
             application = nullptr;
         });
     }
+    std::filesystem::remove(pdf);
     for (int time = 0; time < 5; ++time) exportTo(opened(), pdf);
     for (const ForkedChild& child : children) EXPECT_TRUE(child.succeeds());
     EXPECT_TRUE(textOfPdf(pdf) == expected);

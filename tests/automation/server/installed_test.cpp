@@ -126,6 +126,7 @@ TEST_F(InstalledLibrary, ServesThreadsUntilTheProcessHasEnded) {
     folder.write("host.cpp", R"(
         #include <varnock.h>
         #include <atomic>
+        #include <cstdio>
         #include <thread>
         std::atomic<bool> isEnding;
         struct Worker {
@@ -153,6 +154,7 @@ TEST_F(InstalledLibrary, ServesThreadsUntilTheProcessHasEnded) {
             makeReport(argv[1]);
             worker.thread = std::thread([database = argv[1]] {
                 isEnding.wait(false);
+                std::remove("orders.pdf");
                 makeReport(database);
             });
         })");
@@ -198,7 +200,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                " SALES_PASSWORD=\"$(cat " + folder.path("password") + ")\" " + folder.path("host") + " " +
                server.dataSource + " " + folder.path();
     };
-    std::filesystem::remove(folder.path("sales.pdf"));
+    for (const char* former : {"sales.pdf", "sales_again.pdf"}) std::filesystem::remove(folder.path(former));
     const ShellAnswer refused = tryShell(onServer("wrong;one"));
     EXPECT_FALSE(refused.succeeded);
     EXPECT_THAT(refused.text,

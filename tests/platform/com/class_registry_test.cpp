@@ -53,15 +53,22 @@ TEST(ClassRegistry, createsWhatModulesInTheSettingsOffer) {
                      "[SOFTWARE\\Classes\\Test.Served\\CLSID]\n"
                      "= \"{11111111-2222-3333-0102-030405060708}\"\n"
                      "[SOFTWARE\\Classes\\CLSID\\{11111111-2222-3333-0102-030405060708}\\InprocServer32]\n"
-                     "= \"" TEST_MODULES "class_server.dll\"\n"
-                     "[SOFTWARE\\Classes\\CLSID\\{00000001-0002-0003-0400-000000000000}\\InprocServer32]\n"
-                     "= \"class_server.dll\"\n"));
+                     "= \"" TEST_MODULES "class_server.dll\"\n"));
     CLSID id;
     EXPECT_EQ(classIdFromProgramId(u"Test.Served", id), S_OK);
     CountedPtr<IUnknown> made;
     EXPECT_EQ(createInstance(id, made), S_OK);
     EXPECT_TRUE(made);
-    EXPECT_EQ(numberOfNew(), REGDB_E_CLASSNOTREG) << "only full paths are loaded";
+    EXPECT_EQ(numberOfNew(), REGDB_E_CLASSNOTREG);
+
+    registry::setFile(
+        folder.write("relative.ini",
+                     "[SOFTWARE\\Classes\\CLSID\\{11111111-2222-3333-0102-030405060708}\\InprocServer32]\n"
+                     "= \"./class_server.dll\"\n"));
+    const std::filesystem::path former = std::filesystem::current_path();
+    std::filesystem::current_path(TEST_MODULES);
+    EXPECT_EQ(createInstance(id, made), REGDB_E_CLASSNOTREG) << "only full paths are loaded";
+    std::filesystem::current_path(former);
     EXPECT_EQ(classIdFromProgramId(u"Test.Numbered.1", id), REGDB_E_CLASSNOTREG);
     registry::setFile({});
 }
