@@ -5,6 +5,7 @@
 
 #include "platform/drawing/device_context.h"
 #include "support/changed_variable.h"
+#include "support/file_size_limit.h"
 #include "support/ink.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
@@ -128,6 +129,15 @@ TEST_F(FontCatalogueTest, AFontOutlivesItsFile) {
     EXPECT_NE(inkOf(u"A"), RECT{});
     folder.write("DejaVuSans.ttf", {});
     EXPECT_NE(inkOf(u"ж"), RECT{});
+}
+
+TEST_F(FontCatalogueTest, FontsAreReadWhereFilesMayNotGrow) {
+    const TempFolder folder;
+    std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());
+    FontCatalogue::useFolders({folder.path()});
+    const FileSizeLimit limit(1000);
+    std::signal(SIGXFSZ, SIG_DFL);  // which ends whoever writes more
+    EXPECT_NE(FontCatalogue::fallbackFor(U'ж'), 0);
 }
 
 TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {

@@ -5,14 +5,16 @@
 #include <hb-ot.h>
 #include <hb.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/sendfile.h>
+#include <sys/stat.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include FT_CID_H
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <new>
@@ -164,24 +166,21 @@ hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     return isDrawn ? hb_face_reference_table(static_cast<hb_face_t*>(face), tag) : hb_blob_get_empty();
 }
 
-// A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
-// gone. The kernel makes it, and the process takes only the pages that it reads.
-FontBlob copyFile(const std::string& path) {
+// The kernel makes this copy, and the process takes only the pages that it reads. None where that may not be:
+// a file in memory counts as any other, and a process that writes larger ones than it may is ended.
+FontBlob copyByKernel(const std::string& path) {
     const Descriptor file(ownDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
-    int nameless = ::memfd_create("font", MFD_CLOEXEC);
-    // Some systems refuse memory that could hold a program.
-    if (nameless < 0) nameless = ::open(P_tmpdir, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-    const Descriptor copy(ownDescriptor(nameless));
-    constexpr std::size_t most = std::numeric_limits<unsigned>::max();
-    std::size_t size = 0;
-    ssize_t copied = 0;
-    while (size <= most && (copied = ::sendfile(copy, file, nullptr, most)) > 0)
-        size += static_cast<std::size_t>(copied);
-    if (copied < 0 || size == 0 || size > most) return nullptr;
+    struct stat status {};
+    rlimit most{};
+    if (::fstat(file, &status) != 0 || ::getrlimit(RLIMIT_FSIZE, &most) != 0) return nullptr;
+    const auto size = static_cast<std::size_t>(status.st_size);
+    if (size > most.rlim_cur || !std::in_range<unsigned>(size)) return nullptr;
+    const Descriptor copy(ownDescriptor(::memfd_create("font", MFD_CLOEXEC)));
+    if (::sendfile(copy, file, nullptr, size) != status.st_size) return nullptr;
     using Bytes = std::span<char>;
     auto owned = std::make_unique<Bytes>();
     void* const start = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, copy, 0);
-    if (start == MAP_FAILED) throw std::bad_alloc();
+    if (start == MAP_FAILED) return nullptr;
     Bytes* const bytes = owned.release();
     *bytes = {static_cast<char*>(start), size};
     return FontBlob(hb_blob_create_or_fail(bytes->data(), static_cast<unsigned>(size),
@@ -189,6 +188,20 @@ FontBlob copyFile(const std::string& path) {
                                                const std::unique_ptr<Bytes> mapped(static_cast<Bytes*>(all));
                                                ::munmap(mapped->data(), mapped->size());
                                            }));
+}
+
+// A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
+// gone.
+FontBlob copyFile(const std::string& path) {
+    if (FontBlob copy = copyByKernel(path)) return copy;
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file.tellg();
+    if (size <= 0 || !std::in_range<unsigned>(size)) return nullptr;
+    auto copy = std::make_unique_for_overwrite<char[]>(static_cast<std::size_t>(size));
+    if (!file.seekg(0).read(copy.get(), size)) return nullptr;
+    char* const bytes = copy.release();
+    return FontBlob(hb_blob_create_or_fail(bytes, static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes,
+                                           [](void* all) { delete[] static_cast<char*>(all); }));
 }
 
 // False while a file is being written, or when the disk was full: it names tables that lie beyond its end.
