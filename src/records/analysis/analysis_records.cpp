@@ -1,6 +1,7 @@
 // The state of the analysis, as it is saved with the records.
 #include <algorithm>
 
+#include "database/definition/database_definition.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_definition.h"
@@ -210,6 +211,7 @@ ErrorNumber takeStoredLayout(AnalysisState& state) {
     if (!areKeysInLayout(state.sortKeys, *state.layout)) state.sortKeys = DSKeyList(seen.textOrder);
 
     // What the state doesn't hold is taken from the report that was loaded with it.
+    seen.hasDistinctRecords = DBDatabaseDefinition::readsDistinctRecords(state.report());
     seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
     seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
     takeRunningTotals(state);

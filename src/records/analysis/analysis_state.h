@@ -62,6 +62,8 @@ struct SeenReport {
     RecordSizes sizes;
     // The slots of texts have a byte for each character.
     bool hasNarrowTexts = false;
+    // Records that are alike may have been read once.
+    bool hasDistinctRecords = false;
     // Anything but `recordsAreRead` for the state of an older file.
     LONG mode = recordsAreRead;
     // Only read from files, and saved again.

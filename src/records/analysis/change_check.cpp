@@ -89,7 +89,8 @@ private:
             changes_.set(field.isEvaluatedBeforeReading() ? DataChange::constantDatabaseFields
                                                           : DataChange::databaseFields);
         };
-        const bool isDistinct = DBDatabaseDefinition::readsDistinctRecords(state_.report());
+        // The records stay when the report no longer wants distinct ones.
+        seen_.hasDistinctRecords |= DBDatabaseDefinition::readsDistinctRecords(state_.report());
         for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
                                           std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
             const std::vector<RDFieldDefinition*>& read = state_.fieldsOf(kind);
@@ -99,7 +100,8 @@ private:
             for (const AnalysisDatabaseFieldItem& item : *items) {
                 // Fewer columns leave fewer records that differ. Totals that nobody shows use some, but read
                 // none.
-                if (isDistinct && (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
+                if (seen_.hasDistinctRecords &&
+                    (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
@@ -292,6 +294,7 @@ private:
             seen_.sizes.databaseLength == 0) {
             layOutDatabaseFields(state_);
             dropOlderLayout();
+            seen_.hasDistinctRecords = DBDatabaseDefinition::readsDistinctRecords(state_.report());
         }
         if (ErrorNumber error = layOutSpecialFields(state_)) return error;
         RecordLayoutPtr layout = makeLayout(state_);

@@ -302,7 +302,7 @@ ErrorNumber FirstPassAnalysisObject::prepareTablesForReading(SelectionSource& so
         if (ErrorNumber error = query.setParameterValue(*value)) return error;
     }
     const RDReportDefinition& report = state_->report();
-    const bool isDistinct = report.databaseSettings.enableSelectDistinctRecords &&
+    const bool isDistinct = DBDatabaseDefinition::readsDistinctRecords(report) &&
                             canDatabase(report, DatabaseCapability::selectDistinct);
     return isDistinct ? query.setDistinct(true) : errors::none;
 }

@@ -118,6 +118,20 @@ TEST_F(ChangedReport, KeepsTheRecordsOfACommandThoughItWantsDistinctOnes) {
     EXPECT_EQ(printedRows(report), all);
 }
 
+TEST_F(ChangedReport, HasAllRecordsAgainWhenDistinctOnesNoLongerFit) {
+    for (const bool isOpened : {false, true}) {
+        report = newReport({"L"});
+        report.EnableSelectDistinctRecords(true);
+        put("D", "{L.Region}");
+        put("D", "{L.Kind}");
+        printedRows(report);
+        if (isOpened) report = reopened(report);
+        report.EnableSelectDistinctRecords(false);
+        sectionOf(report, "D").DeleteObject(2);
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT Region FROM L")) << isOpened;
+    }
+}
+
 TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     put("D", "{L.Id}").DecimalPlaces(0);
     const auto pages = [&](Report of) {
