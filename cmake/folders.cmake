@@ -44,6 +44,17 @@ function(varnock_unite target parts)
   endforeach()
 endfunction()
 
+# varnock_test_parts(name number)
+# Runs the tests of `name`_tests in so many processes, which begin before the others.
+function(varnock_test_parts name number)
+  foreach(part RANGE 1 ${number})
+    math(EXPR index "${part} - 1")
+    add_test(NAME ${name}/${part} COMMAND ${name}_tests)
+    set_tests_properties(${name}/${part} PROPERTIES COST 100
+        ENVIRONMENT "GTEST_TOTAL_SHARDS=${number};GTEST_SHARD_INDEX=${index}")
+  endforeach()
+endfunction()
+
 # varnock_folder(name [USES folder...] [TEST_PARTS number])
 # Makes the library of src/<name> and its test program <name>_tests. A program that takes longer than all others runs in
 # parts, beside each other.
@@ -96,12 +107,7 @@ function(varnock_folder name)
     varnock_link(${name}_tests ${name} ${used})
     target_link_libraries(${name}_tests PRIVATE test_main)
     if(FOLDER_TEST_PARTS)
-      foreach(part RANGE 1 ${FOLDER_TEST_PARTS})
-        math(EXPR index "${part} - 1")
-        add_test(NAME ${name}/${part} COMMAND ${name}_tests)
-        set_tests_properties(${name}/${part} PROPERTIES COST 100
-            ENVIRONMENT "GTEST_TOTAL_SHARDS=${FOLDER_TEST_PARTS};GTEST_SHARD_INDEX=${index}")
-      endforeach()
+      varnock_test_parts(${name} ${FOLDER_TEST_PARTS})
     else()
       add_test(NAME ${name} COMMAND ${name}_tests)
     endif()

@@ -6,4 +6,4 @@ target_compile_options(reports_tests PRIVATE ${VARNOCK_WARNINGS} -Wno-missing-fi
 target_link_libraries(reports_tests PRIVATE runtime platform test_main PkgConfig::SQLITE)
 varnock_precompile(reports_tests <gtest/gtest.h>)
 add_dependencies(reports_tests library)
-add_test(NAME reports COMMAND reports_tests)
+varnock_test_parts(reports 2)

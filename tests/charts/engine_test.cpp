@@ -34,6 +34,7 @@ TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
         Table table;
         bool isAwkward = false;  // long names, depth, labels, the legend below
         TextView look = u"DefaultChart";
+        bool isExtreme = false;  // its texts have no room anywhere
     };
     const Sheet sheets[] = {
         {"plain", plainSales},
@@ -44,7 +45,11 @@ TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
         {"one", {{1234567}}},
         {"many", manyGroups()},
         {"grey", plainSales, false, u"BlackAndWhiteBarChart"},
-        {"extreme", {{1e290, -1e290, 1e-300, 0, 1e308}, {{}, {}, 5e-324, 0, NAN}}}};
+        {"extreme",
+         {{1e290, -1e290, 1e-300, 0, 1e308}, {{}, {}, 5e-324, 0, NAN}},
+         false,
+         u"DefaultChart",
+         true}};
     for (const Sheet& sheet : sheets) {
         constexpr LONG width = 640, height = 400, margin = 4;
         const BitmapPtr paper = whitePaper(4 * width, 7 * height);
@@ -70,7 +75,7 @@ TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
             const LONG left = n % 4 * width, top = n / 4 * height;
             chart.drawOn(paper, {left + margin, top + margin, left + width - margin, top + height - margin});
             ++n;
-            if (&sheet == std::end(sheets) - 1) continue;
+            if (sheet.isExtreme) continue;
             // What stands out is cut off when it is drawn, but was laid out all the same.
             constexpr LONG far = 1'000'000'000;
             constexpr RECT whole{0, 0, virtualExtent, virtualExtent}, everywhere{-far, -far, far, far};

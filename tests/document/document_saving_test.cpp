@@ -74,6 +74,7 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTh
         if (!isRefreshed) select(*again, {});
         EXPECT_EQ(wordsOf(*again), isRefreshed ? "pears plums" : "pears apples plums");
         std::filesystem::rename(folder_.path("away.db"), folder_.path("orders.db"));
+        EXPECT_EQ(wordsOf(*open("report.rpt")), "pears plums");
     }
 }
 

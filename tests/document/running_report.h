@@ -86,6 +86,8 @@ protected:
         EXPECT_EQ(options.setFormatType(pdf), S_OK);
         options.destinationType = ExportDestinationType::diskFile;
         options.diskFileName = folder_.text("pages.pdf");
+        // One that is cancelled leaves an older file as it is.
+        std::filesystem::remove(folder_.path("pages.pdf"));
         if (request.exportReport(Variant(false), IID{}) != S_OK) return "failed";
         std::istringstream text(textOfPdf(folder_.path("pages.pdf")));
         std::string words;

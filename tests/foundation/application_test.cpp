@@ -148,9 +148,9 @@ TEST(ApplicationObject, readsOldTextsInTheCodePageThatIsSet) {
     const TempFolder folder;
     const std::string key = "[" + narrow(CString(registry::productKey)) + "]\n";
     const std::pair<const char*, const char16_t*> cases[] = {
-        {"CodePage = 1251", u"\u041F"}, {"CodePage = 77", u"\u00CF"}, {"CodePage = 66787", u"\u00CF"}};
+        {"CodePage = 1251", u"\u041F"}, {"CodePage = 77", u"\u010E"}, {"CodePage = 66787", u"\u010E"}};
     for (const auto& [setting, letter] : cases) {
-        setAnsiCodePage(1252);
+        setAnsiCodePage(1250);
         registry::setFile(folder.write("registry.ini", key + setting));
         Application application;
         EXPECT_TRUE(application.InitInstance());

@@ -80,6 +80,7 @@ TEST_F(ImplodedChunks, StayWithinTheGivenRoom) {
     EXPECT_EQ(length, 1000);
     EXPECT_EQ(room, data);
     EXPECT_FALSE(decompressImplodedChunk(*chunks(file), tag, std::span(room).first(999), length));
+    EXPECT_FALSE(decompressImplodedChunk(*chunks(Bytes(file.begin(), file.end() - 1)), tag, room, length));
     // A whole chunk, whose data ends too early.
     Bytes half = imploded(data);
     half.resize(half.size() / 2);

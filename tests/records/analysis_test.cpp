@@ -475,6 +475,9 @@ TEST(GroupByAnalysis, TheServerGroupsDownToWhatTheReportNeeds) {
         {"converted nulls",
          [](AnalysedReport& r) { r.report().databaseSettings.convertNullFieldToDefault = true; },
          {3}},
+        {"distinct records",
+         [](AnalysedReport& r) { r.report().databaseSettings.enableSelectDistinctRecords = true; },
+         {3}},
         {"not wanted", [](AnalysedReport& r) { r.report().setGroupingOnServer(false, false); }, {3}},
     };
     for (const auto& each : cases) {

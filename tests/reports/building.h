@@ -44,11 +44,11 @@ public:
         // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
         // by what they are sorted by, and a report that shows no column has records only when it sorts.
         const bool isCounted = written(design).find("Counted") != std::string::npos;
-        add("sorting", [this, isCounted](bool isThere) {
+        add("sorting", [this](bool isThere) {
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
             for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                 report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
-            if (isThere || isCounted) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
+            if (isThere) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
         }).isLasting = isCounted;
         if (!design.alert.empty())
             add("alert", [this](bool isThere) {

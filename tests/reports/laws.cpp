@@ -63,8 +63,9 @@ void expectSame(const char* what, const Trial::Print& shown, const Trial::Print&
 
 namespace {
 
-// Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
-// names. Texts that go on there are put together.
+// Without what may stand on several pages: headers that are repeated, and
+// cross-tabs, which repeat their names. Texts that go on there are put
+// together.
 Figures shownOnce(const Trial& trial, Figures figures) {
     trial.design.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
         const bool isRepeated = name.starts_with("GH") && band.hiddenWhen != "again" &&
@@ -91,16 +92,16 @@ Figures shownOnce(const Trial& trial, Figures figures) {
 }
 
 // The order of reading decides these.
-Figures withoutCounts(const Trial& trial, Figures figures) {
-    trial.design.forEachFigure([&](const Figure& figure, int number) {
+Figures withoutCounts(const Design& design, Figures figures) {
+    design.forEachFigure([&](const Figure& figure, int number) {
         if (!named(columns, figure.of).sql) figures.erase(number);
     });
     return figures;
 }
-void expectSameButCounts(const Trial& trial, const char* what, const Trial::Print& shown,
+void expectSameButCounts(const Design& design, const char* what, const Trial::Print& shown,
                          const Trial::Print& expected) {
-    expectSame(what, withoutCounts(trial, shown.records), withoutCounts(trial, expected.records));
-    expectSame(what, withoutCounts(trial, shown.pages), withoutCounts(trial, expected.pages));
+    expectSame(what, withoutCounts(design, shown.records), withoutCounts(design, expected.records));
+    expectSame(what, withoutCounts(design, shown.pages), withoutCounts(design, expected.pages));
 }
 
 void figuresAreThoseOfSql(Trial& trial) {
@@ -111,7 +112,7 @@ void figuresAreThoseOfSql(Trial& trial) {
             if (value.starts_with("picture")) value = "picture";
         }
     }
-    expectSame("XML has other figures", withoutCounts(trial, records), trial.answers.figures());
+    expectSame("XML has other figures", withoutCounts(trial.design, records), trial.answers.figures());
 }
 
 void pagesShowWhatRecordsHave(Trial& trial) {
@@ -146,7 +147,7 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         steps.erase(next);
         if (trial.below(4) == 0) trial.print(building.report);
     }
-    expectSameButCounts(trial, "steps in another order", trial.print(building.report), expected);
+    expectSameButCounts(trial.design, "steps in another order", trial.print(building.report), expected);
 }
 
 void changedReportsAreAsIfMadeSo(Trial& trial) {
@@ -154,7 +155,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     changed.whole();
     trial.print(changed.report);
     const auto expectBack = [&](const char* what) {
-        expectSameButCounts(trial, what, trial.print(changed.report), trial.expected());
+        expectSameButCounts(trial.design, what, trial.print(changed.report), trial.expected());
     };
     std::set<int> undone;
     const auto change = [&](int number) {
@@ -174,7 +175,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             if (isThere || step.name.starts_with("options")) step.set(isThere);
         }
         const auto now = trial.print(changed.report);
-        expectSameButCounts(trial, "as changed", now, trial.print(made.report));
+        expectSameButCounts(trial.design, "as changed", now, trial.print(made.report));
     }
     for (const int number : std::set(undone)) change(number);
     expectBack("changed and back");
@@ -194,7 +195,8 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             try {
                 if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
             } catch (const Error&) {
-                // An inner group has no share of an outer one that stands inside it now.
+                // An inner group has no share of an outer one that stands inside it
+                // now.
             }
             changed.report.SwapGroups(1, 2);
         }
@@ -272,7 +274,8 @@ void formatsHaveTheSameValues(Trial& trial) {
     trial.exported(report, qvEFTPortableDocFormat);
     expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
     if (trial.design.countsPages) return;
-    // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
+    // It is made of pages, where some values come again, and groups of cross-tabs
+    // have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
     Values inXml = valuesOfXml(xml, true);
     if (xml.find("<FormattedGrid") != std::string::npos)
@@ -325,7 +328,8 @@ void hostsGetTheSameRows(Trial& trial) {
     });
 }
 
-// Only what a database can sum up by itself: columns, for groups by the values of others.
+// Only what a database can sum up by itself: columns, for groups by the values
+// of others.
 Design summaryOf(Design design) {
     const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
     const auto simplify = [&](Band& band) {
@@ -354,17 +358,27 @@ Design summaryOf(Design design) {
     return design;
 }
 
+// A database can group few reports; all others must do it themselves, whatever
+// they are told.
 void expectSameWhoeverGroups(Trial& trial, const AddTable& tables) {
-    const Design summary = summaryOf(trial.design);
-    if (summary.groups.empty()) return;
-    const Report report = Building(summary, tables).whole();
-    report.Areas().Item("D").HideForDrillDown(true);
-    const auto expected = trial.print(report);
-    // A report that still has its details groups these itself.
-    report.DiscardSavedData().PerformGroupingOnServer(true);
-    expectSame("grouped on the server", trial.print(report), expected);
-    report.PerformGroupingOnServer(false);
-    expectSame("no more grouped on the server", trial.print(report), expected);
+    std::vector<Design> designs{trial.design, summaryOf(trial.design)};
+    if (designs.back().groups.empty()) designs.pop_back();
+    for (const Design& design : designs) {
+        const Report report = Building(design, tables).whole();
+        report.Areas().Item("D").HideForDrillDown(true);
+        const auto expected = trial.print(report);
+        report.PerformGroupingOnServer(true);
+        expectSame("to be grouped on the server", trial.print(report), expected);
+        // Which it is only without the details that the report has kept.
+        report.DiscardSavedData();
+        expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
+        // Else this law would hold nothing.
+        const bool canGroup = &design != &designs.front() && design.selection.empty();
+        if (canGroup && report.SQLQueryString().find("GROUP BY") == std::string::npos)
+            throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
+        report.PerformGroupingOnServer(false);
+        expectSame("no more grouped on the server", trial.print(report), expected);
+    }
 }
 
 void theServerGroupsAsReportsDo(Trial& trial) {
@@ -381,8 +395,8 @@ void serversGiveTheSameFigures(Trial& trial) {
         };
         const Report report = Building(trial.design, tables).whole();
         // Their whole numbers are shown without decimals.
-        expectSame(source, withoutCounts(trial, trial.print(report).records),
-                   withoutCounts(trial, trial.expected().records));
+        expectSame(source, withoutCounts(trial.design, trial.print(report).records),
+                   withoutCounts(trial.design, trial.expected().records));
         if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables);
     };
     const std::string rows =
@@ -391,7 +405,8 @@ void serversGiveTheSameFigures(Trial& trial) {
     print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
           PostgresCluster::password);
     sharedMariaDbServer().run(
-        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
+        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET "
+        "utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
         rows);
     print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
 }
@@ -406,7 +421,8 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
             report.DiscardSavedData();
             // The least of all integers has no absolute value.
             trial.answers.run(
-                "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
+                "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * "
+                "FROM Kept WHERE "
                 "abs(-9223372036854775807 - (Id = " +
                 std::to_string(1 + trial.below(trial.design.orders.size() + 1)) + "))");
             try {

@@ -195,7 +195,7 @@ TEST_F(Reports, ChartsOfCancelledPagesAreMadeAnew) {
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
 TEST_F(Reports, FromSeedsObeyAllLaws) {
-    unsigned first = 2, count = 3;
+    unsigned first = 2, count = 4;
     if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
     const char* const seconds = std::getenv("FUZZ_SECONDS");
     const auto end =

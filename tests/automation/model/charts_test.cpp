@@ -36,6 +36,7 @@ protected:
     std::string printedPicture(Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);
+        EXPECT_EQ(faultsOfPdf(pdf), "");
         return runShell("pdftoppm -r 40 -l 1 " + pdf + " | cksum");
     }
 
