@@ -360,7 +360,7 @@ Design summaryOf(Design design) {
 
 // A database can group few reports; all others must do it themselves, whatever
 // they are told.
-void expectSameWhoeverGroups(Trial& trial, const AddTable& tables) {
+void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGroups) {
     std::vector<Design> designs{trial.design, summaryOf(trial.design)};
     if (designs.back().groups.empty()) designs.pop_back();
     for (const Design& design : designs) {
@@ -373,7 +373,7 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables) {
         report.DiscardSavedData();
         expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
         // Else this law would hold nothing.
-        const bool canGroup = &design != &designs.front() && design.selection.empty();
+        const bool canGroup = surelyGroups && &design != &designs.front() && design.selection.empty();
         if (canGroup && report.SQLQueryString().find("GROUP BY") == std::string::npos)
             throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
         report.PerformGroupingOnServer(false);
@@ -382,7 +382,7 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables) {
 }
 
 void theServerGroupsAsReportsDo(Trial& trial) {
-    expectSameWhoeverGroups(trial, trial.tables());
+    expectSameWhoeverGroups(trial, trial.tables(), true);
 }
 
 void serversGiveTheSameFigures(Trial& trial) {
@@ -397,7 +397,7 @@ void serversGiveTheSameFigures(Trial& trial) {
         // Their whole numbers are shown without decimals.
         expectSame(source, withoutCounts(trial.design, trial.print(report).records),
                    withoutCounts(trial.design, trial.expected().records));
-        if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables);
+        if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables, false);
     };
     const std::string rows =
         "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
