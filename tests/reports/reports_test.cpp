@@ -117,6 +117,10 @@ TEST_F(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
     expectLaws({.orders = {{}, {.units = 4}}, .groups = {{}}, .alert = "counted"});
 }
 
+TEST_F(Reports, AlertsTellOfRecordsWhoeverGroups) {
+    expectLaws({.orders = {{}, {}}, .groups = {{.by = "Id"}}, .alert = "even"});
+}
+
 TEST_F(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
     expectLaws({.details = {.subreports = {{.link = "Thrice"}}}});
 }

@@ -158,6 +158,7 @@ private:
         }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
+            if (isGrouping_ && asksRecords(*alert)) requireDetails(u"Alert tells of records");
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
@@ -210,6 +211,17 @@ private:
             const RDFormulaFieldDefinition* formula = asRecordFormula(*field);
             return formula &&
                    ((back && formula->facts().looksBack) || (ahead && formula->facts().looksAhead));
+        });
+    }
+
+    // Such an alert has an instance for each record, and a row of the server stands for many.
+    static bool asksRecords(const RDReportAlert& alert) {
+        FieldCollector used(FieldCollector::Choice::all, true, false);
+        if (RDFormulaFieldDefinition* condition = alert.conditionFormula()) condition->collectFields(used);
+        return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* field) {
+            return (field->getKind() == FieldKind::database ||
+                    field->getKind() == FieldKind::sqlExpression) &&
+                   !field->isEvaluatedBeforeReading();
         });
     }
 
