@@ -87,12 +87,13 @@ public:
         setText(*report().getSpecialFormula(SpecialFormula::recordSelection), text);
     }
     RDGroupOptions& options(LONG group) { return report().getGroupAreaPair(group)->groupOptions(); }
-    void specifyOrder(OthersMode others, const CString& formula = u"{Orders.Region} = 'North'") {
+    void specifyOrder(OthersMode others, const CString& formula = u"{Orders.Region} = 'North'",
+                      LONG group = 0) {
         RDValueRangeList groups;
         groups.ranges = {{u"North", formula}};
         groups.othersMode = others;
-        options(0).setSortDirection(QVSortDirection::specifiedOrder);
-        options(0).setSpecifiedGroups(&groups);
+        options(group).setSortDirection(QVSortDirection::specifiedOrder);
+        options(group).setSpecifiedGroups(&groups);
     }
     void addCrossTab() {
         RDSection& footer = section(AreaPairKind::report, false);
@@ -472,6 +473,23 @@ TEST(GroupByAnalysis, TheServerGroupsDownToWhatTheReportNeeds) {
          {3}},
         {"a selection that can't", [](AnalysedReport& r) { r.select(u"Length({Orders.City}) > 1"); }, {3}},
         {"a specified order", [](AnalysedReport& r) { r.specifyOrder(OthersMode::oneGroup); }, {3}},
+        {"a hidden group that selects",
+         [](AnalysedReport& r) { r.specifyOrder(OthersMode::discard, u"{Orders.City} = 'York'", 1); },
+         {3}},
+        {"a day of each month",
+         [](AnalysedReport& r) {
+             RDFieldDefinition& date = r.document->field(u"Orders.Date");
+             r.options(0).setConditionField(&date);
+             r.options(0).setCondition(4);
+             r.show(date, AreaPairKind::group, false);
+         },
+         {3}},
+        {"a formula that counts records",
+         [](AnalysedReport& r) {
+             r.show(r.document->addFormula(u"n", u"WhileReadingRecords; numberVar n := n + 1"),
+                    AreaPairKind::report, false);
+         },
+         {3}},
         {"converted nulls",
          [](AnalysedReport& r) { r.report().databaseSettings.convertNullFieldToDefault = true; },
          {3}},

@@ -208,6 +208,7 @@ inline constexpr Word selections[] = {
      "Price > 10 OR (Price IS NOT NULL AND Day >= '2024-03-01')"},
     {"even", "{Orders.Id} mod 2 = 0", "Id % 2 = 0"},
     {"few", "{?Most} >= {Orders.Units}", "Units <= 5"},
+    {"many", "{?Most} > 3", "1"},
     {"again", "InRepeatedGroupHeader", "0", Word::number, false, true},
 };
 

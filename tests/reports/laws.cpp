@@ -332,11 +332,11 @@ void hostsGetTheSameRows(Trial& trial) {
 // of others.
 Design summaryOf(Design design) {
     const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
-    const auto simplify = [&](Band& band) {
+    const auto simplify = [&](Band& band, const std::string& by = "") {
         std::vector<Figure> sums;
         for (const Figure& figure : band.figures) {
             const bool isForServer = figure.total != "average" && figure.total != "distinct";
-            if (!figure.total.empty() && isColumn(figure.of))
+            if (figure.total.empty() ? figure.of == by : isColumn(figure.of))
                 sums.push_back({.of = figure.of, .total = isForServer ? figure.total : "greatest"});
         }
         band = {.figures = sums, .newPageAfter = band.newPageAfter, .suppressIfBlank = band.suppressIfBlank};
@@ -345,8 +345,8 @@ Design summaryOf(Design design) {
         return !isColumn(group.by) || group.isDivided || !(group.ordered.empty() || isColumn(group.ordered));
     });
     for (Group& group : design.groups) {
-        simplify(group.header);
-        simplify(group.footer);
+        simplify(group.header, group.by);
+        simplify(group.footer, group.by);
     }
     simplify(design.reportHeader);
     simplify(design.reportFooter);
@@ -354,7 +354,6 @@ Design summaryOf(Design design) {
     design.details = {};
     design.sorting.clear();
     design.isDistinct = false;
-    design.alert = "";
     return design;
 }
 
@@ -366,6 +365,11 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
     for (const Design& design : designs) {
         const Report report = Building(design, tables).whole();
         report.Areas().Item("D").HideForDrillDown(true);
+        const int groups = static_cast<int>(design.groups.size());
+        for (int level = 1 + trial.below(design.groups.size() + 1); level <= groups; ++level) {
+            for (const char* area : {"GH", "GF"})
+                report.Areas().Item(area + std::to_string(level)).HideForDrillDown(true);
+        }
         const auto expected = trial.print(report);
         report.PerformGroupingOnServer(true);
         expectSame("to be grouped on the server", trial.print(report), expected);
@@ -373,8 +377,13 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         report.DiscardSavedData();
         expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
         // Else this law would hold nothing.
-        const bool canGroup = surelyGroups && &design != &designs.front() && design.selection.empty();
-        if (canGroup && report.SQLQueryString().find("GROUP BY") == std::string::npos)
+        bool asksRecords = &design == &designs.front() || !design.selection.empty() || !design.alert.empty();
+        design.forEachBand([&](auto&&, const Band& band, int group, int) {
+            // A month has many days.
+            if (group > 0 && !design.groups[static_cast<std::size_t>(group - 1)].period.empty())
+                asksRecords = asksRecords || std::ranges::count(band.figures, "", &Figure::total) > 0;
+        });
+        if (surelyGroups && !asksRecords && report.SQLQueryString().find("GROUP BY") == std::string::npos)
             throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
         report.PerformGroupingOnServer(false);
         expectSame("no more grouped on the server", trial.print(report), expected);
@@ -456,7 +465,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"pages may be asked for in any order", pagesMayBeAskedForInAnyOrder, true},
                             {"formats have the same values", formatsHaveTheSameValues},
                             {"hosts get the same rows", hostsGetTheSameRows, true},
-                            {"the server groups as reports do", theServerGroupsAsReportsDo},
+                            {"the server groups as reports do", theServerGroupsAsReportsDo, true},
                             {"servers give the same figures", serversGiveTheSameFigures, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
 

@@ -119,6 +119,7 @@ TEST_F(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
 
 TEST_F(Reports, AlertsTellOfRecordsWhoeverGroups) {
     expectLaws({.orders = {{}, {}}, .groups = {{.by = "Id"}}, .alert = "even"});
+    expectLaws({.orders = {{}, {}}, .groups = {{}}, .alert = "many"});
 }
 
 TEST_F(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {

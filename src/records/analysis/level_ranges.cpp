@@ -1,6 +1,7 @@
 #include "records/analysis/level_ranges.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 #include "database/definition/database_definition.h"
@@ -17,6 +18,7 @@
 #include "model/report/report_definition.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/selection_walker.h"
+#include "rows/values/field_values.h"
 
 namespace varnock {
 
@@ -49,6 +51,7 @@ public:
           groups_(report.groups()),
           details_(static_cast<WORD>(groups_.size() + 1)),
           isGrouping_(purpose != GroupByPurpose::formatting),
+          isReading_(purpose == GroupByPurpose::grouping),
           isKeeping_(purpose == GroupByPurpose::keeping),
           event_(u"Analyzing report for group by") {}
 
@@ -101,6 +104,10 @@ private:
             requireDetails(u"Converting null to default prevents group-by");
         // The database would sum up the rows before it drops those that are alike.
         if (report_.databaseSettings.enableSelectDistinctRecords) require(details_);
+        if (isReading_ && std::ranges::any_of(groups_, [](const RDGroupAreaPair* group) {
+                return group->groupOptions().isSpecifiedOrderDiscardingOthers();
+            }))
+            requireDetails(u"A group selects records, even while it is hidden");
         if (!isDone() && !canPushSelection()) requireDetails(u"Selection too complex to push down");
     }
 
@@ -124,13 +131,30 @@ private:
         for (const auto& pair : report_.areaPairs()) {
             // Without the fields that summaries sum up, which only the database reads.
             FieldCollector used(FieldCollector::Choice::all, true, false);
-            pair->collectFields(used, true);
-            (pair->areaPairKind() == AreaPairKind::page ? pageFields_ : levelFields_[levelOf(*pair)]) =
-                used.fields();
+            pair->headerArea().collectFields(used, true);
+            pair->footerArea().collectFields(used, true);
+            LevelFields& fields =
+                pair->areaPairKind() == AreaPairKind::page ? pageFields_ : levelFields_[levelOf(*pair)];
+            fields = used.fields();
+            if (const auto* group = objectCast<RDGroupAreaPair>(pair.get())) addOptionFields(*group, fields);
         }
         for (WORD level = 0; level <= details_; ++level) {
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
+        if (!isReading_) return;
+        // What runs while records are read runs for each of them, wherever it is shown.
+        for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
+            if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
+        }
+    }
+
+    // Without the group's own column, of which only those who show it need more than the group.
+    static void addOptionFields(const RDGroupAreaPair& group, LevelFields& fields) {
+        FieldCollector used(FieldCollector::Choice::all, true, false);
+        group.groupOptions().collectFields(used, true);
+        std::ranges::copy_if(used.fields(), std::back_inserter(fields), [&](const RDFieldDefinition* field) {
+            return field != group.groupField() || field->valueType() == ValueType::boolean;
+        });
     }
 
     void noteSideEffects(const RDFieldDefinition& field, WORD level) {
@@ -158,7 +182,8 @@ private:
         }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
-            if (isGrouping_ && asksRecords(*alert)) requireDetails(u"Alert tells of records");
+            // It has an instance for each record, and a row of the server stands for many.
+            if (isReading_ && alert->isDetailLevel()) requireDetails(u"Alert tells of records");
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
@@ -211,17 +236,6 @@ private:
             const RDFormulaFieldDefinition* formula = asRecordFormula(*field);
             return formula &&
                    ((back && formula->facts().looksBack) || (ahead && formula->facts().looksAhead));
-        });
-    }
-
-    // Such an alert has an instance for each record, and a row of the server stands for many.
-    static bool asksRecords(const RDReportAlert& alert) {
-        FieldCollector used(FieldCollector::Choice::all, true, false);
-        if (RDFormulaFieldDefinition* condition = alert.conditionFormula()) condition->collectFields(used);
-        return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* field) {
-            return (field->getKind() == FieldKind::database ||
-                    field->getKind() == FieldKind::sqlExpression) &&
-                   !field->isEvaluatedBeforeReading();
         });
     }
 
@@ -284,8 +298,13 @@ private:
         return level;
     }
 
+    // The outermost one whose groups have a single value of the column; those by months have many days.
     LONG levelOfColumn(const RDFieldDefinition& column) const {
-        const auto group = std::ranges::find(groups_, &column, &RDGroupAreaPair::groupField);
+        const LONG exact = exactCondition(column.valueType());
+        const auto group = std::ranges::find_if(groups_, [&](const RDGroupAreaPair* pair) {
+            return pair->groupField() == &column &&
+                   (!isReading_ || pair->groupOptions().condition() == exact);
+        });
         return group == groups_.end() || column.valueType() == ValueType::boolean ? details_
                                                                                   : (*group)->getLevel();
     }
@@ -316,9 +335,17 @@ private:
         }
     }
 
-    // The main report may read what the deeper levels of a subreport leave in shared variables.
+    bool sharesVariables() const {
+        return (report_.document() && report_.document()->isSubreport()) ||
+               (!isKeeping_ &&
+                std::ranges::any_of(report_.subreports().definitions(), [](const RDReportDefinition* inner) {
+                    return inner->getFieldManager()->collectSharedVariables(nullptr);
+                }));
+    }
+
+    // The main report, or a subreport, may read what deeper levels leave in shared variables.
     void checkSharedVariables() {
-        if (!report_.document() || !report_.document()->isSubreport()) return;
+        if (isDone() || !sharesVariables()) return;
         for (WORD level = details_; level > level_; --level) {
             if (std::ranges::any_of(levelFields_[level], hasSharedVariable)) require(details_);
         }
@@ -328,6 +355,7 @@ private:
     const std::vector<RDGroupAreaPair*> groups_;
     const WORD details_;
     const bool isGrouping_;
+    const bool isReading_;
     const bool isKeeping_;
     DiagnosticsEvent event_;
     // Needed so far.

@@ -325,7 +325,9 @@ private:
             const DSPromptingVarValue* given = walk_.parameters(field);
             return given && given->valueType() == field.valueType() ? givenValues(field, *given) : Symbol();
         }
-        // Any value of the type shows whether the selection could be told.
+        // One that is a condition decides which others are asked. Else any value of the type shows whether
+        // the selection could be told.
+        if (field.valueType() == ValueType::boolean) return {};
         alignas(double) static constexpr BYTE zero[8] = {};
         const auto& defaults = field.defaultValues();
         return givenValues(

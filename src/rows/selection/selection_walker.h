@@ -15,8 +15,9 @@ class SelectionConditionTree;
 using ParameterLookup = std::function<const DSPromptingVarValue*(const RDPromptingVarFieldDefinition&)>;
 
 // Adds the formula's conditions to the tree. True when they say all that the formula says; otherwise it must
-// still be evaluated for each record. Without a look-up, parameters have their first default values. With
-// `formulasAsFields` the conditions may be on formula fields; otherwise those are walked in place.
+// still be evaluated for each record. Without a look-up, parameters have their first default values, and
+// nothing is known of those that are true or false. With `formulasAsFields` the conditions may be on formula
+// fields; otherwise those are walked in place.
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
                              SelectionConditionTree& tree, bool formulasAsFields = false);
 

@@ -246,6 +246,33 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
     }
 }
 
+TEST_F(HostTotals, HiddenRecordsHandTheirSumToSubreportsWhoeverGroups) {
+    for (const bool onServer : {false, true}) {
+        report = newReport({"L"});
+        groupBy({"Region"});
+        addFormula(report, "Adds", "WhilePrintingRecords; Shared NumberVar s := s + {L.Weight}");
+        put("D", "{@Adds}");
+        const auto subreport = addSubreport(report, "GF1", "Sum").Left(3000).Top(0).OpenSubreport();
+        addFormula(subreport, "Sum", "WhilePrintingRecords; Shared NumberVar s");
+        show(subreport, "RH", {"{@Sum}"});
+        report.PerformGroupingOnServer(onServer);
+        expectFigures("SELECT Region, sum(sum(Weight)) OVER (ORDER BY Region) FROM L GROUP BY 1");
+    }
+}
+
+TEST_F(HostTotals, AParameterChoosesTheSelectionWhoeverGroups) {
+    groupBy({"Region"});
+    summarize(1, "{L.Weight}", qvSTSum);
+    const auto isShort = addParameter(report, "Short", qvBooleanField);
+    report.RecordSelectionFormula("If {?Short} Then Length({L.Region}) = 4 Else {L.Region} = 'North'");
+    report.PerformGroupingOnServer(true);
+    for (const bool wanted : {false, true}) {
+        isShort.SetCurrentValue(wanted);
+        expectFigures("SELECT Region, sum(Weight) FROM L WHERE " +
+                      std::string(wanted ? "length(Region) = 4" : "Region = 'North'") + " GROUP BY 1");
+    }
+}
+
 TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     runSqlite(
         database,
