@@ -292,7 +292,7 @@ TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {
     regions.setGroupOptions(best);
     sales.startAnew();
     EXPECT_EQ(shownValues(), "West: Sum of Amount : 3167\n");
-    sales.report().removeGroupSortField(0);
+    sales.report().changeGroupSort([&] { sales.report().groupSort().remove(0); });
 
     // The last of thirty groups, far beyond the colours that repeat.
     sales.clear(sales.header(0));

@@ -59,17 +59,28 @@ TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
 
 TEST_F(ReportUpkeep, ShowsAllGroupsAgainWithoutTheirSortFields) {
     RDGroupAreaPair& group = document->addGroup(u"Orders.Region");
-    RDGroupOptions top(group.groupOptions());
-    top.setTopOrBottomN(5, false, 0);
-    group.setGroupOptions(top);
-    for (WORD i = 0; i < 2; ++i) {
-        report().groupSort().set(i, std::make_unique<RDSortField>(&sumOf(u"Orders.Amount", &group)));
-    }
-    EXPECT_TRUE(report().removeGroupSortField(0));
+    KeyFields<RDSortField>& order = report().groupSort();
+    const auto limit = [&] {
+        RDGroupOptions top(group.groupOptions());
+        top.setTopOrBottomN(5, false, 0);
+        group.setGroupOptions(top);
+    };
+    const auto sort = [&] { order.add(std::make_unique<RDSortField>(&sumOf(u"Orders.Amount", &group))); };
+    sort();
+    sort();
+    limit();
+    report().changeGroupSort([&] { order.remove(0); });
     EXPECT_EQ(group.groupOptions().topN(), 5);
-    EXPECT_TRUE(report().removeGroupSortField(0));
+    report().changeGroupSort([&] { order.remove(0); });
     EXPECT_EQ(group.groupOptions().topN(), 0);
-    EXPECT_FALSE(report().removeGroupSortField(0));
+
+    // The next order has no limit that another one has left.
+    sort();
+    limit();
+    document->fieldsOf().deleteField(*order.at(0)->getField());
+    EXPECT_TRUE(order.all().empty());
+    report().changeGroupSort(sort);
+    EXPECT_EQ(group.groupOptions().topN(), 0);
 }
 
 TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {

@@ -95,6 +95,12 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
 
     values.addGroupOptions(groupsOf(u"Orders.City"));
     EXPECT_EQ(describeGrid(*build()), "N W S | Oslo: 20 6 . | Rome: 15 4 5");
+
+    // A group keeps its order when the one before it goes.
+    values.groupSortFields[1].push_back(
+        std::make_unique<RDSortField>(values.getSummaryField(0), QVSortDirection::ascending));
+    values.removeGroupOptions(0);
+    EXPECT_EQ(describeGrid(*build()), "Rome Oslo | Sum of Amount: 24 26");
 }
 
 TEST_F(ChartValues, HaveAPointForEachRecordOfTheChartsGroup) {

@@ -143,6 +143,13 @@ TEST_F(CrossTabValues, SortAndCutTheirRows) {
     expectGrid(crossTab, 0, "Oslo Rome * | N: 20 15 35 | Others: 6 9 15 | *: 26 24 50");
     limit(0, 90, true);
     expectGrid(crossTab, 0, "Oslo Rome * | N: 20 15 35 | W: 6 4 10 | *: 26 24 50");
+
+    // Also when the totals before it have gone.
+    EXPECT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
+              errors::none);
+    changeRowGroup(crossTab, [](RDGroupOptions& options) { options.setSortPairs({{0, 0}, {1, 1}}); });
+    crossTab.removeSummaryAt(0);
+    EXPECT_EQ(crossTab.getGroupOptions(GridAxis::rows, 0).sortPairs(), (RDGroupOptions::SortPairs{{1, 0}}));
 }
 
 TEST_F(CrossTabValues, MayBePercentagesOfARowOrColumn) {

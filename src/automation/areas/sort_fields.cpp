@@ -23,6 +23,11 @@ FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool 
     return field;
 }
 
+void changeSort(RDReportDefinition& report, bool sortsRecords, const std::function<void()>& change) {
+    sortsRecords ? change() : report.changeGroupSort(change);
+    report.changed(ReportChange::sortFields);
+}
+
 struct SortFieldMembers {
     static RDReportDocument* Parent(RDSortField& sort) { return reportOf(sort).document(); }
 
@@ -41,8 +46,8 @@ struct SortFieldMembers {
         RDReportDefinition& report = changeableReportOf(sort);
         const bool sortsRecords = std::ranges::any_of(report.recordSort().all(),
                                                       [&](const auto& one) { return one.get() == &sort; });
-        sort.setField(fieldToSortBy(report, field, sortsRecords).get());
-        report.changed(ReportChange::sortFields);
+        const FieldReference other = fieldToSortBy(report, field, sortsRecords);
+        changeSort(report, sortsRecords, [&] { sort.setField(other.get()); });
     }
 };
 using RDSortFieldProxy = Proxy<RDSortField, ISortFieldFace, SortFieldMembers>;
@@ -67,15 +72,14 @@ struct SortFieldsMembers : ReportCollectionMembers {
         const QVSortDirection order = upOrDown(direction);
         auto sort =
             std::make_unique<RDSortField>(fieldToSortBy(report, field, list.sortsRecords).get(), order);
-        list.keys().set(narrowed<WORD>(Count(list)), std::move(sort));
-        report.changed(ReportChange::sortFields);
+        const WORD place = narrowed<WORD>(Count(list));
+        changeSort(report, list.sortsRecords, [&] { list.keys().set(place, std::move(sort)); });
     }
 
     static void Delete(SortFieldList& list, LONG index) {
         RDReportDefinition& report = changeable(*list.subject());
         const auto place = static_cast<WORD>(placeOf(index, Count(list), E_INVALIDARG));
-        list.sortsRecords ? report.recordSort().remove(place) : report.removeGroupSortField(place);
-        report.changed(ReportChange::sortFields);
+        changeSort(report, list.sortsRecords, [&] { list.keys().remove(place); });
     }
 };
 using CMSortFields = Collection<SortFieldList, ISortFieldsFace, SortFieldsMembers>;

@@ -50,6 +50,18 @@ void RDDetailValueGridDefinition::attachCondition(WORD index) {
     conditions_[index]->attach(&report(), number, GroupKind::unnamed, true);
 }
 
+void RDDetailValueGridDefinition::removeGroupOptions(WORD index) {
+    if (index >= getConditionCount()) return;
+    RDStandardValueGridDefinition::removeGroupOptions(index);
+    // Those behind it move up, each with its order.
+    if (index < groupSortFields.size()) {
+        std::rotate(groupSortFields.begin() + index, groupSortFields.begin() + index + 1,
+                    groupSortFields.end());
+        groupSortFields.back().clear();
+    }
+    for (WORD i = index; i < getConditionCount(); ++i) attachCondition(i);
+}
+
 void RDDetailValueGridDefinition::setForEachRecord(bool each) {
     forEachRecord_ = each;
     removeAllGroupOptions();
@@ -64,8 +76,7 @@ void RDDetailValueGridDefinition::setGroupOptions(WORD index, const RDGroupOptio
 void RDDetailValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
     if (getConditionCount() >= mostConditions) return;
     conditions_.push_back(copyOfGroupSettings(options));
-    // A condition that was removed may have left the others their old numbers.
-    for (WORD i = 0; i < getConditionCount(); ++i) attachCondition(i);
+    attachCondition(getConditionCount() - 1);
 }
 
 std::vector<RDGroupOptions*> RDDetailValueGridDefinition::groupOptions() {

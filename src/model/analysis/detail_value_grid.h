@@ -34,6 +34,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
     // Does nothing once there are as many as a chart can have.
     void addGroupOptions(const RDGroupOptions& options) override;
+    void removeGroupOptions(WORD index) override;
     std::vector<RDGroupOptions*> groupOptions();
     // For the first and the second condition: the summaries of this definition by which its groups are
     // sorted.

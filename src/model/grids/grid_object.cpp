@@ -145,6 +145,7 @@ RDFieldDefinition* RDGridObject::getSummaryField(WORD index) const {
 void RDGridObject::removeSummaryAt(WORD index) {
     if (index >= getSummaryFieldCount()) return;
     definition_.removeSummaryAt(index);
+    for (RDGroupOptions* options : groupOptions()) options->summaryRemoved(index);
     computeLayout();
 }
 

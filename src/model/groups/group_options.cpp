@@ -225,6 +225,13 @@ void RDGroupOptions::setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD to
     if (topN == 0) topNOthersName_ = defaultOthersName();
 }
 
+void RDGroupOptions::summaryRemoved(LONG index) {
+    if (std::erase_if(sortPairs_, [=](const auto& pair) { return pair.second == index; }) > 0 &&
+        sortPairs_.empty())
+        setTopOrBottomN(0, false, 0);
+    for (auto& [direction, summary] : sortPairs_) summary -= summary > index;
+}
+
 void RDGroupOptions::setGroupNameFormula(RDFormulaFieldDefinition* formula) {
     replaceFieldReference(groupNameFormula_, formula);
     if (!formula) useGroupNameFormula_ = false;

@@ -103,6 +103,8 @@ class RDGroupOptions : public CZObject {
     using SortPairs = std::vector<std::pair<LONG, LONG>>;
     const SortPairs& sortPairs() const noexcept { return sortPairs_; }
     void setSortPairs(SortPairs pairs) { sortPairs_ = std::move(pairs); }
+    // That summary has left the cross-tab.
+    void summaryRemoved(LONG index);
     bool isSortPairListEqual(const SortPairs& other) const { return sortPairs_ == other; }
 
     // --- Names in the formulas of the specified groups.

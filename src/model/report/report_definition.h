@@ -3,6 +3,7 @@
 // files of the operations under them; without one it is report_definition.cpp.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -111,8 +112,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
-    // From `groupSort`. Without its last sort field, a group has no top or bottom N any more.
-    bool removeGroupSortField(WORD index);
+    // Of `groupSort`. A group that is no longer sorted by a total has no top or bottom N any more.
+    void changeGroupSort(const std::function<void()>& change);
     // At its own index in its area.
     void addSection(std::unique_ptr<RDSection> section);
     // Its objects go too. Without `deleteObjects`, the caller gets the section.

@@ -249,21 +249,23 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
     changed(ReportChange::areas);
 }
 
-bool RDReportDefinition::removeGroupSortField(WORD index) {
-    // The level of the group that the field's totals order.
-    const auto levelOf = [](const RDSortField* field) {
-        const auto* summary = field ? objectCast<RDSummaryFieldDefinition>(field->getField()) : nullptr;
-        return summary ? summary->getGroupLevel() : -1;
+void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
+    const auto endLimits = [this] {
+        for (RDGroupAreaPair* group : groups()) {
+            const bool isSorted = std::ranges::any_of(groupSort_.all(), [group](const auto& sort) {
+                const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
+                return total && total->areaPair() == group;
+            });
+            if (isSorted || !group->groupOptions().hasLimit()) continue;
+            RDGroupOptions options(group->groupOptions());
+            options.setTopOrBottomN(0, false, 0);
+            group->setGroupOptions(options);
+        }
     };
-    const LONG level = levelOf(groupSort_.at(index));
-    RDGroupAreaPair* group = level > 0 ? getGroupAreaPair(level - 1) : nullptr;
-    const auto isOfGroup = [&](const auto& field) { return levelOf(field.get()) == level; };
-    if (group && std::ranges::count_if(groupSort_.all(), isOfGroup) == 1) {
-        RDGroupOptions options(group->groupOptions());
-        options.setTopOrBottomN(0, false, 0);
-        group->setGroupOptions(options);
-    }
-    return groupSort_.remove(index);
+    // The total by which a group was sorted may have gone with its column.
+    endLimits();
+    change();
+    endLimits();
 }
 
 void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
