@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "database/queries/field_reader.h"
+#include "fields/definitions/database_field.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/environment/record_source.h"
 #include "platform/locale/locale_settings.h"
@@ -132,7 +133,7 @@ protected:
         columns.clear();
         for (const char16_t* name : {u"t.id", u"t.s", u"t.x", u"t.n", u"t.d", u"t.at", u"t.tm", u"t.b"}) {
             columns.push_back(&document->field(name));
-            EXPECT_EQ(columns.back()->computeValueType(), errors::none);
+            static_cast<RDDatabaseFieldDefinition*>(columns.back())->computeValueType();
         }
         bool isExact = false;
         EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSelection, isExact), errors::none);

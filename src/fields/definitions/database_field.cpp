@@ -59,7 +59,7 @@ FieldDatabase* RDDatabaseFieldDefinition::ownersDatabase() const {
 
 void RDDatabaseFieldDefinition::rebind(DatabaseColumnPtr column) {
     column_ = std::move(column);
-    computeValueType().ignore();
+    computeValueType();
 }
 
 void RDDatabaseFieldDefinition::takeTableFromColumn() {
@@ -67,13 +67,12 @@ void RDDatabaseFieldDefinition::takeTableFromColumn() {
     knownBeforeReading_ = column_->isKnownBeforeReading();
 }
 
-ErrorNumber RDDatabaseFieldDefinition::computeValueType() {
-    if (!column_) return errors::none;
+void RDDatabaseFieldDefinition::computeValueType() {
+    if (!column_) return;
     takeTableFromColumn();
     setName(column_->columnName());
     storeValueType(column_->valueType());
     storeValueLength(column_->valueLength());
-    return errors::none;
 }
 
 CString RDDatabaseFieldDefinition::computeName() const {

@@ -40,7 +40,7 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     // Another column takes the place of this one; the caller tells the dependants.
     void rebind(CountedPtr<DatabaseColumn> column);
     // Reads everything again from the column.
-    ErrorNumber computeValueType() override;
+    void computeValueType();
 
     bool isEvaluatedBeforeReading() const override { return knownBeforeReading_; }
     bool isEvaluatedWhileReading() const override { return !knownBeforeReading_; }

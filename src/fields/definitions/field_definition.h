@@ -55,7 +55,6 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // The type that the field's values have in records and formulas.
     virtual ValueType recordValueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
-    virtual ErrorNumber computeValueType() { return errors::none; }
     bool canBeGroupField() const;
 
     // Counted claims; FieldReference takes and gives them. The first use and the end of the last one are

@@ -40,10 +40,10 @@ RecordKind RDOlapGridSummaryFieldDefinition::recordKind() const {
 
 // --- Dimensions
 
-ErrorNumber RDOlapDimensionFieldDefinition::computeValueType() {
-    if (dimensionName_.empty()) return errors::memoryFull;
-    setName(dimensionName_);
-    return errors::none;
+RDOlapDimensionFieldDefinition::RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner,
+                                                               RDOlapCubeInfo& cube, const CString& name)
+    : OlapMemberField(owner), cube_(&cube), dimensionName_(name) {
+    setName(name);
 }
 
 RDOLAPCubeManager* RDOlapDimensionFieldDefinition::reportCubes() const {

@@ -31,16 +31,14 @@ class RDOlapDimensionFieldDefinition : public OlapMemberField {
     VARNOCK_RUNTIME_CLASS(RDOlapDimensionFieldDefinition)
 
     explicit RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner = nullptr) : OlapMemberField(owner) {}
-    RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner, RDOlapCubeInfo& cube, const CString& name)
-        : OlapMemberField(owner), cube_(&cube), dimensionName_(name) {}
+    // The field has the name of its dimension.
+    RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner, RDOlapCubeInfo& cube, const CString& name);
 
     FieldKind getKind() const override { return FieldKind::olapDimension; }
     // None when the report has lost it.
     RDOlapCubeInfo* cube() const noexcept { return cube_.get(); }
     const CString& dimensionName() const noexcept { return dimensionName_; }
     CString getDisplayName() const override { return dimensionName_; }
-    // Only names the field after its dimension.
-    ErrorNumber computeValueType() override;
 
     RecordKind recordKind() const override;
     void fields(RecordFields& record) override;

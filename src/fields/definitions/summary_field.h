@@ -21,6 +21,9 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     RDFieldDefinition* getSecondaryField() const noexcept { return secondaryField_.get(); }
     QVSummaryType operation() const noexcept { return operation_; }
     WORD operationParameter() const noexcept { return operationParameter_; }
+    SummaryComputation computation() const noexcept {
+        return {summarizedField_.get(), secondaryField_.get(), operation_, operationParameter_};
+    }
 
     bool isPercentage() const noexcept { return isPercentage_; }
     // The group level whose total is 100%; 0 is the report.
@@ -38,8 +41,6 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     void change(const SummarySettings& settings);
     // -1 for the page or no place, 0 for the report, then the groups.
     virtual LONG getGroupLevel() const { return -1; }
-
-    ErrorNumber computeValueType() override;
 
     bool isEvaluatedWhilePrinting() const override { return true; }
     bool isUsedAtMostOnce() const override;
@@ -70,6 +71,7 @@ protected:
     bool isPercentage_ = false;
 
 private:
+    void computeValueType();
     bool suitOperationTo(ValueType type);
     void announceChange(ValueType oldType, DWORD oldLength);
 };

@@ -12,7 +12,7 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* o
                                                            const SummarySettings& settings)
     : RDFieldDefinition(owner) {
     take(settings);
-    computeValueType().ignore();
+    computeValueType();
 }
 
 SummarySettings RDSummaryFieldDefinitionBase::settings() const {
@@ -42,7 +42,7 @@ void RDSummaryFieldDefinitionBase::change(const SummarySettings& settings) {
     const DWORD oldLength = valueLength();
     take(settings);
     if (summarizedField_) suitOperationTo(summarizedField_->valueType());
-    computeValueType().ignore();
+    computeValueType();
     announceChange(oldType, oldLength);
 }
 
@@ -66,7 +66,7 @@ void RDSummaryFieldDefinitionBase::announceChange(ValueType oldType, DWORD oldLe
     }
 }
 
-ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
+void RDSummaryFieldDefinitionBase::computeValueType() {
     ValueShape shape{ValueType::string, longestStringLength};
     if (summarizedField_) {
         const bool wasUnsigned = valueType() == ValueType::int32u;
@@ -77,7 +77,6 @@ ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
     }
     storeValueType(shape.type);
     storeValueLength(shape.length);
-    return errors::none;
 }
 
 bool RDSummaryFieldDefinitionBase::isUsedAtMostOnce() const {
@@ -120,14 +119,14 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     if (hint1 == hint::deleted) {
         summarizedField_.set(nullptr);
         secondaryField_.set(nullptr);
-        computeValueType().ignore();
+        computeValueType();
         // Comes last: a listener may release the summary, which ends it.
         notifyDependants(hint::deleted);
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
         const ValueType oldType = valueType();
         const DWORD oldLength = valueLength();
         const bool isOther = suitOperationTo(changed->valueType());
-        computeValueType().ignore();
+        computeValueType();
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);
     } else if (hint1 == hint::evaluationTimeChanged) {

@@ -28,6 +28,18 @@ enum class QVSummaryType : LONG {
     nthMostFrequent
 };
 
+class RDFieldDefinition;
+
+// Which values a summary sums up and how, wherever it stands and whether or not it shows a share of them.
+struct SummaryComputation {
+    const RDFieldDefinition* field = nullptr;
+    const RDFieldDefinition* secondField = nullptr;
+    QVSummaryType operation = QVSummaryType::sum;
+    WORD parameter = 0;
+
+    friend bool operator==(const SummaryComputation&, const SummaryComputation&) = default;
+};
+
 bool takesSecondField(QVSummaryType operation);
 // The N of the n-th largest and its like, and the P of percentiles.
 bool takesParameter(QVSummaryType operation);

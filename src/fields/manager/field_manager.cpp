@@ -285,11 +285,9 @@ RDOlapDimensionFieldDefinition* RDFieldManager::findOlapDimensionField(const RDO
 ErrorNumber RDFieldManager::getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, const CString& dimensionName,
                                                           RDOlapDimensionFieldDefinition*& field) {
     return makeField(olapFieldFailed, field, [&]() -> ErrorNumber {
+        if (dimensionName.empty()) return errors::memoryFull;
         field = findOlapDimensionField(cube, dimensionName);
-        if (field) return errors::none;
-        auto dimension = std::make_unique<RDOlapDimensionFieldDefinition>(this, cube, dimensionName);
-        if (ErrorNumber error = dimension->computeValueType()) return error;
-        field = &add(std::move(dimension));
+        if (!field) field = &add(std::make_unique<RDOlapDimensionFieldDefinition>(this, cube, dimensionName));
         return errors::none;
     });
 }

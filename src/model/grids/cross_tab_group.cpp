@@ -26,10 +26,6 @@ const StoredClassRegistration archivedColumns{archivedColumnClass};
 RDCrossTabGroup::RDCrossTabGroup(GridAxis axis, RDGridObject* grid, RDFieldDefinition* field)
     : RDGridGroup(axis, grid), options_(field, 0, QVSortDirection::ascending) {}
 
-RDCrossTabGroup::~RDCrossTabGroup() {
-    deleteObjects();
-}
-
 bool RDCrossTabGroup::hasTotal() const {
     return index() == 0 || getNextGroup();
 }

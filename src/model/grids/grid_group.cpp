@@ -46,10 +46,13 @@ RDGridGroup::~RDGridGroup() {
     notifyDependants(hint::deleted);
 }
 
-void RDGridGroup::deleteObjects() noexcept {
-    labels_.clear();
-    totalHeader_.reset();
-    header_.reset();
+void RDGridGroup::operator delete(RDGridGroup* group, std::destroying_delete_t) noexcept {
+    group->labels_.clear();
+    group->totalHeader_.reset();
+    group->header_.reset();
+    void* const block = dynamic_cast<void*>(group);
+    group->~RDGridGroup();
+    operator delete(block);
 }
 
 RDGridGroup* RDGridGroup::getNextGroup() const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <new>
 #include <vector>
 
 #include "model/grids/grid_axis.h"
@@ -25,6 +26,11 @@ class RDGridGroup : public CZObjectWithDependencies {
 
     explicit RDGridGroup(GridAxis axis, RDGridObject* grid = nullptr);
     ~RDGridGroup() override;
+    // The objects end before the condition, whose fields they show.
+    static void operator delete(RDGridGroup* group, std::destroying_delete_t) noexcept;
+    // The ordinary operators: a class with a destroying `delete` must have these two beside it.
+    static void* operator new(std::size_t size) { return CZObjectWithDependencies::operator new(size); }
+    static void operator delete(void* block) noexcept { CZObjectWithDependencies::operator delete(block); }
 
     GridAxis axis() const noexcept { return axis_; }
     bool isRow() const noexcept { return axis_ == GridAxis::rows; }
@@ -84,8 +90,6 @@ class RDGridGroup : public CZObjectWithDependencies {
 protected:
     // Prepares the fields that depend on the group's index.
     virtual void attach() {}
-    // Called before the condition ends, whose fields the objects show.
-    void deleteObjects() noexcept;
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);
     // `condition` reads what stands between the two headers. Cross-tabs have no extents there.
@@ -126,7 +130,6 @@ class RDCrossTabGroup : public RDGridGroup {
     VARNOCK_RUNTIME_CLASS(RDCrossTabGroup)
 
     explicit RDCrossTabGroup(GridAxis axis, RDGridObject* grid = nullptr, RDFieldDefinition* field = nullptr);
-    ~RDCrossTabGroup() override;
 
     const RDGroupOptions& groupOptions() const noexcept { return options_; }
     // The header follows, and highlighting rules that no longer fit go.

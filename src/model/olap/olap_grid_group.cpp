@@ -65,10 +65,6 @@ RDOlapGridGroup::RDOlapGridGroup(GridAxis axis, RDGridObject& grid, RDOlapGenera
     takesCells_ = takesCells;
 }
 
-RDOlapGridGroup::~RDOlapGridGroup() {
-    deleteObjects();
-}
-
 const RDOlapGenerationFieldDefinition* RDOlapGridGroup::generation() const {
     return objectCast<RDOlapGenerationFieldDefinition>(field_.get());
 }

@@ -17,7 +17,6 @@ class RDOlapGridGroup : public RDGridGroup {
     explicit RDOlapGridGroup(GridAxis axis, RDGridObject* grid = nullptr) : RDGridGroup(axis, grid) {}
     RDOlapGridGroup(GridAxis axis, RDGridObject& grid, RDOlapGenerationFieldDefinition& field,
                     bool takesCells);
-    ~RDOlapGridGroup() override;
 
     RDFieldDefinition* getConditionField() const override { return field_.get(); }
     RDFieldDefinition* getHeaderField() const override { return field_.get(); }

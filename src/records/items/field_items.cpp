@@ -103,10 +103,8 @@ void SummaryOperationItem::take(const RDFieldDefinition& field) {
 
 bool SummaryOperationItem::isChanged(const RDFieldDefinition& field, const ChangedFields& changed) const {
     const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(field);
-    return summary.getSummarizedField() != summarizedField.get() ||
-           summary.getSecondaryField() != secondaryField.get() || summary.operation() != operation ||
-           summary.operationParameter() != operationParameter ||
-           summary.hierarchicalSummaryType() != hierarchicalType || summary.isPercentage() != isPercentage ||
+    return summary.computation() != computation() || summary.hierarchicalSummaryType() != hierarchicalType ||
+           summary.isPercentage() != isPercentage ||
            summary.crossTabPercentageKind() != crossTabPercentageKind ||
            ((isPercentage || crossTabPercentageKind != 0) &&
             summary.percentageOfLevel() != percentageOfLevel) ||
@@ -138,11 +136,8 @@ bool AnalysisSummaryFieldItem::isChanged(const RDSummaryFieldDefinition& summary
 }
 
 bool AnalysisSummaryFieldItem::hasValuesOf(const AnalysisSummaryFieldItem& other) const {
-    return computes.summarizedField &&
-           computes.summarizedField.get() == other.computes.summarizedField.get() &&
-           computes.secondaryField.get() == other.computes.secondaryField.get() &&
-           computes.operation == other.computes.operation &&
-           computes.operationParameter == other.computes.operationParameter && shape == other.shape;
+    return computes.summarizedField && computes.computation() == other.computes.computation() &&
+           shape == other.shape;
 }
 
 AnalysisRunningTotalFieldItem::Condition::Condition(const RDRunningTotalCondition* condition) {

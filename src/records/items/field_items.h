@@ -113,6 +113,9 @@ struct SummaryOperationItem {
     // Files don't hold it: loading takes that of the summary itself.
     DWORD crossTabPercentageKind = 0;
 
+    SummaryComputation computation() const noexcept {
+        return {summarizedField.get(), secondaryField.get(), operation, operationParameter};
+    }
     // Of a summary or running total.
     void take(const RDFieldDefinition& summary);
     bool isChanged(const RDFieldDefinition& summary, const ChangedFields& changed) const;

@@ -8,16 +8,6 @@
 
 namespace varnock {
 
-namespace {
-
-bool computesTheSame(const RDSummaryFieldDefinition& a, const RDSummaryFieldDefinition& b) {
-    return a.getSummarizedField() == b.getSummarizedField() &&
-           a.getSecondaryField() == b.getSecondaryField() && a.operation() == b.operation() &&
-           a.operationParameter() == b.operationParameter();
-}
-
-}  // namespace
-
 DSReportContext::Summaries DSReportContext::collectSummaries(bool withAdded) const {
     Summaries summaries;
     for (LONG index = 0; index < fields_->getSummaryCountWithExtras(!withAdded); ++index) {
@@ -38,7 +28,7 @@ DSReportContext::Summaries DSReportContext::collectGroupSummaries(WORD level, bo
 
 LONG DSReportContext::findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list) {
     const auto found = std::ranges::find_if(list, [&](const RDSummaryFieldDefinition* other) {
-        return other->areaPair() && computesTheSame(summary, *other);
+        return other->areaPair() && other->computation() == summary.computation();
     });
     return found == list.end() ? -1 : static_cast<LONG>(found - list.begin());
 }

@@ -40,7 +40,7 @@ std::vector<LONG> numbersOfGridKey(TextView text) {
 
 bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info) {
     const auto isSame = [](const DSSummaryInfo& kept, const DSSummaryInfo& wanted) {
-        return kept.summaryField() == wanted.summaryField() && kept.computesTheSame(wanted);
+        return kept.summaryField() == wanted.summaryField() && kept.computation() == wanted.computation();
     };
     // The first line of a grid with any records is one of the innermost group, or the others of an outer one.
     const auto hasTheGroups = [&](GridAxis axis) {

@@ -45,11 +45,6 @@ RDSummaryFieldDefinitionBase* DSSummaryInfo::summaryField() const noexcept {
     return static_cast<RDSummaryFieldDefinitionBase*>(summaryField_.get());
 }
 
-bool DSSummaryInfo::computesTheSame(const DSSummaryInfo& other) const noexcept {
-    return summarizedField() == other.summarizedField() && secondField() == other.secondField() &&
-           operation_ == other.operation_ && option_ == other.option_;
-}
-
 bool DSSummaryInfo::countsAllValues() const noexcept {
     using enum QVSummaryType;
     return operation_ == distinctCount || operation_ == median || operation_ == percentile ||

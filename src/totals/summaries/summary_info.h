@@ -41,8 +41,9 @@ public:
     bool isRunningTotal() const noexcept { return isRunningTotal_; }
     // Its values are running totals, of which only the last one counts.
     bool restartsSummaries() const noexcept { return restarts_; }
-    // The same values in the same way, whether as a percentage or not.
-    bool computesTheSame(const DSSummaryInfo& other) const noexcept;
+    SummaryComputation computation() const noexcept {
+        return {summarizedField(), secondField(), operation_, option_};
+    }
     // It needs every value with the number of times that it came.
     bool countsAllValues() const noexcept;
     // The summary of its list that keeps the values from which this one's result comes; mostly itself.

@@ -154,7 +154,8 @@ void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const
         for (WORD k = 0; k < given.size(); ++k) {
             const DSSummaryInfo& there = (*given.infos())[k];
             const void* value = given.getValueSlotAt(k);
-            if (!value || !there.computesTheSame(wanted) || there.isPercentage() != wanted.isPercentage())
+            if (!value || there.computation() != wanted.computation() ||
+                there.isPercentage() != wanted.isPercentage())
                 continue;
             if (wanted.isPercentage() && there.summaryField() != wanted.summaryField()) continue;
             const double number = fieldValueToDouble(there.resultType(), value);

@@ -149,7 +149,8 @@ std::optional<std::pair<WORD, WORD>> DSTotallerInfo::findSource(const DSSummaryI
     for (WORD level = firstLevel; level <= getGroupCount(); ++level) {
         const DSSummaryInfoList& list = *levels_[level].summaries;
         for (WORD i = 0; i < list.size(); ++i) {
-            if (!list[i].percentageOff && list[i].computesTheSame(summary)) return std::pair(level, i);
+            if (!list[i].percentageOff && list[i].computation() == summary.computation())
+                return std::pair(level, i);
         }
     }
     return std::nullopt;
