@@ -226,6 +226,26 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
     }
 }
 
+TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherCommandOrSchema) {
+    run("CREATE TABLE t (n INTEGER);");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"ado", u"SELECT n FROM t"), errors::none) << lastErrorText();
+    const QETablePtr command = database().getTable(1)->table();
+    const std::pair<CString QETable::*, bool> changes[] = {
+        {&QETable::description, true}, {&QETable::commandText, false}, {&QETable::schema, false}};
+    std::vector<DatabaseReport*> subreports;
+    for (const auto& [part, isSame] : changes) {
+        const QETablePtr other = command->clone();
+        (*other).*part += u" ";
+        subreports.push_back(static_cast<DatabaseReport*>(document->createSubdocument()));
+        ASSERT_EQ(subreports.back()->database().addTable(other), errors::none);
+    }
+    HostRows::Data rows{{{u"n", VT_I4}}, {}};
+    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none);
+    for (std::size_t i = 0; i < subreports.size(); ++i)
+        EXPECT_EQ(subreports[i]->database().getTable(0)->table()->holdsHostRows(), changes[i].second) << i;
+}
+
 // As those of a join do.
 TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
     run("CREATE TABLE t (n INTEGER);");

@@ -52,6 +52,12 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
     }
 }
 
+// Whether both are the same table of their databases, or the same command. All commands have one name.
+bool readsSame(const QETable& one, const QETable& other) {
+    return one.kind == other.kind && isSameEngineName(one.location(), other.location()) &&
+           one.commandText == other.commandText;
+}
+
 // The table of the query file `given` or, without one, of that which the connection names.
 ErrorNumber readTableOfQueryFile(const QETableRef& present, const QEObjectRef& connection,
                                  const CString& given, DBDatabaseDefinition& database, QETablePtr& table) {
@@ -169,7 +175,7 @@ ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTab
         const RDReportDefinition* subreport = static_cast<const RDReportDocument*>(child)->reportDefinition();
         DBDatabaseDefinition* database = subreport ? of(*subreport) : nullptr;
         const QETableRef* table = database ? database->findTableByAlias(oldTable.alias) : nullptr;
-        if (!table || !isSameEngineName(table->getName(), oldTable.name)) continue;
+        if (!table || !readsSame(*table->table(), oldTable)) continue;
         const QEObjectRef own(oldTable.connection, this);
         own.passReportPath();
         table->getConnection().passReportPath();
