@@ -150,7 +150,30 @@ TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
     ASSERT_EQ(document->report().setTableLocation(1, location, {}, u"archive"), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|30\n");
+    // Hosts hand back what they don't change.
+    RDReportDefinition::TableLocation present;
+    ASSERT_TRUE(document->report().getTableLocation(1, present));
+    (onServer() ? present.location : present.subLocation) = u"lines";
+    ASSERT_EQ(
+        document->report().setTableLocation(1, present.location, present.connectText, present.subLocation),
+        errors::none)
+        << lastErrorText();
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
     EXPECT_EQ(database().collectConnections().size(), 1u);
+}
+
+TEST_F(PostgresTest, ATableCanMoveToAFile) {
+    run("CREATE TABLE t (n integer); INSERT INTO t VALUES (1);");
+    runSqlite(folder.path("data.db"), "CREATE TABLE t (n INT); INSERT INTO t VALUES (2);");
+    const CString path = folder.text("data.db");
+    for (const CString subLocation : {u"", u"public.t"}) {
+        document = DatabaseReport::create();
+        add(u"t");
+        ASSERT_EQ(document->report().setTableLocation(0, path, u"Data File=" + path, subLocation),
+                  errors::none)
+            << lastErrorText();
+        EXPECT_EQ(document->rows({u"t.n"}), "2\n");
+    }
 }
 
 TEST_F(DatabaseTest, RelativePathsStartAtTheReport) {

@@ -94,8 +94,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (ErrorNumber error = present->getConnection().copy(connection)) return error;
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
     if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
-    if (!dataFile.empty() && connection.connection()->isFileConnection())
-        connection.setProperty(property_name::dataFile, dataFile);
+    const bool isInFile = !dataFile.empty() && connection.connection()->isFileConnection();
+    if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
     QETablePtr newTable;
     if (isSameEngineName(connection.getDllName(), queryFileDriver)) {
         if (ErrorNumber error = readTableOfQueryFile(*present, connection, dataFile, *this, newTable))
@@ -104,11 +104,13 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     }
     connection = ownEquivalentOf(connection);
     if (ErrorNumber error = connection.connect()) return error;
-    if (!oldTable->commandText.empty() && (tableName.empty() || tableName == oldTable->name)) {
+    // The path of the file names no table.
+    const bool isNamed = !tableName.empty() && !(isInFile && tableName == dataFile);
+    const CString& name = isNamed ? tableName : oldTable->name;
+    if (!oldTable->commandText.empty() && name == oldTable->name) {
         newTable = oldTable->clone();
         newTable->connection = connection.connection();
-    } else if (ErrorNumber error =
-                   connection.findTable(tableName.empty() ? oldTable->name : tableName, newTable)) {
+    } else if (ErrorNumber error = connection.findTable(name, newTable)) {
         return error;
     }
     return replaceTable(oldTable, newTable, {});

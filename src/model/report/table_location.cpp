@@ -33,7 +33,9 @@ ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& loca
         if (ErrorNumber error = driver->setDataFile(location, connectText)) return error;
     } else {
         const CString& present = oldSubLocation.empty() ? oldLocation : oldSubLocation;
-        const CString& wanted = !subLocation.empty() ? subLocation : !location.empty() ? location : present;
+        // Where no file holds the table, the location is its name, too.
+        const bool isNamed = !location.empty() && (subLocation.empty() || oldLocation == oldSubLocation);
+        const CString& wanted = !keepsSubLocation ? subLocation : isNamed ? location : present;
         // A path may hold any character, so it never becomes a part of the connect text.
         const ErrorNumber error =
             database_->setTableLocation(*table, wanted, connectText, isRelocation ? location : CString());
