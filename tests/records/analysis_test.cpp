@@ -464,6 +464,19 @@ TEST(GroupByAnalysis, TheServerGroupsDownToWhatTheReportNeeds) {
                     AreaPairKind::group, false, 1);
          },
          {1, 3}},
+        {"a total of the outer group that only the inner one shows",
+         [](AnalysedReport& r) {
+             r.show(r.summary(1, r.document->field(u"Orders.Amount"), QVSummaryType::maximum),
+                    AreaPairKind::group, false, 1);
+         },
+         {2, 3}},
+        {"one that both show",
+         [](AnalysedReport& r) {
+             for (const WORD group : {0, 1})
+                 r.show(r.summary(1, r.document->field(u"Orders.Amount"), QVSummaryType::maximum),
+                        AreaPairKind::group, false, group);
+         },
+         {1, 2, 3}},
         {"a variable of the details",
          [](AnalysedReport& r) {
              r.showFormula(u"a", u"WhilePrintingRecords; numberVar n := n + 1");

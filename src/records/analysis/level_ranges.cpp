@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "database/definition/database_definition.h"
 #include "fields/definitions/field_collector.h"
@@ -75,6 +76,7 @@ public:
                 checkFields(levelFields_[level]);
                 if (!isDone() && !isKeeping_ && looksIntoGroup(*report_.getAreaPairForLevel(level)))
                     requireDetails(u"Formula looks at records within a group");
+                if (level == level_) checkTotalsTakenFurtherIn();
             }
             checkSharedVariables();
             ranges.push_back({0, level_});
@@ -248,8 +250,31 @@ private:
 
     void checkFields(const LevelFields& fields) {
         for (const RDFieldDefinition* field : fields) {
-            if (!isDone() && field->useCount() > 0) require(levelNeededBy(*field));
+            if (isDone() || field->useCount() == 0) continue;
+            require(levelNeededBy(*field));
+            if (const auto* summary = objectCast<RDSummaryFieldDefinition>(field)) totals_.insert(summary);
         }
+    }
+
+    // A drill-down takes the totals of the levels around it from the records above, which have only those
+    // that their own levels show: the first level that needs another one is read with them.
+    void checkTotalsTakenFurtherIn() {
+        if (!isReading_) return;
+        for (WORD level = level_ + 1; level <= details_; ++level) {
+            if (std::ranges::any_of(levelFields_[level], [this](auto* field) { return lacksTotal(*field); }))
+                return require(level);
+        }
+    }
+
+    bool lacksTotal(const RDFieldDefinition& field) const {
+        const auto* summary = objectCast<RDSummaryFieldDefinition>(&field);
+        if (!summary || !summary->areaPair() || summary->useCount() == 0) return false;
+        if (summary->getGroupLevel() <= level_) return !totals_.contains(summary);
+        return summary->isPercentage() && summary->percentageOfLevel() <= level_ &&
+               std::ranges::none_of(totals_, [&](const RDSummaryFieldDefinition* total) {
+                   return !total->isPercentage() && total->getGroupLevel() == summary->percentageOfLevel() &&
+                          total->computation() == summary->computation();
+               });
     }
 
     LONG levelNeededBy(const RDFieldDefinition& field) const {
@@ -363,6 +388,8 @@ private:
 
     std::vector<LevelFields> levelFields_;
     LevelFields pageFields_;
+    // That the levels checked so far show.
+    std::unordered_set<const RDSummaryFieldDefinition*> totals_;
     // The deepest levels that change a variable, and that call a function which keeps a state.
     std::unordered_map<const FLFormulaVariable*, WORD> variableLevels_;
     std::unordered_map<WORD, WORD> functionLevels_;

@@ -246,6 +246,32 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
     }
 }
 
+TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"GF2", "PercentOfSum({L.Amount}, {L.City})"},
+        {"GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})"},
+        {"D", "Sum({L.Amount}, {L.Region})"}};
+    for (const auto& [section, total] : cases) {
+        std::string pages[2];
+        for (const bool onServer : {false, true}) {
+            report = newReport({"L"});
+            groupBy({"Region", "City"});
+            put(section, total);
+            areaOf(report, "D").Suppress(false);
+            for (const char* hidden : {"D", "GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
+            report.PerformGroupingOnServer(onServer);
+            for (const Value& path : {arrayOf(0), arrayOf(0, 1)})
+                pages[onServer] +=
+                    report.PageEngine()
+                        .CreatePageGenerator(path)
+                        .Pages()[1]
+                        .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                        .as<std::string>();
+        }
+        EXPECT_EQ(pages[1], pages[0]) << total;
+    }
+}
+
 TEST_F(HostTotals, HiddenRecordsHandTheirSumToSubreportsWhoeverGroups) {
     for (const bool onServer : {false, true}) {
         report = newReport({"L"});
