@@ -143,6 +143,9 @@ TEST_F(CrossTabValues, SortAndCutTheirRows) {
     expectGrid(crossTab, 0, "Oslo Rome * | N: 20 15 35 | Others: 6 9 15 | *: 26 24 50");
     limit(0, 90, true);
     expectGrid(crossTab, 0, "Oslo Rome * | N: 20 15 35 | W: 6 4 10 | *: 26 24 50");
+    rows.rows.clear();
+    for (const char16_t* const region : {u"N", u"S"}) addOrder(region, u"Oslo", 0);
+    expectGrid(crossTab, 0, "Oslo * | N: 0 0 | S: 0 0 | *: 0 0");
 
     // Also when the totals before it have gone.
     EXPECT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),

@@ -140,6 +140,18 @@ TEST_F(Totalling, KeepsTheTopGroups) {
     }
 }
 
+TEST_F(Totalling, KeepsAllGroupsWhoseValuesHaveNoShares) {
+    addGroup(u"Orders.Region").setTopNValue(50);
+    addGroup(u"Orders.City").setTopOrBottomN(1, true, false);
+    sortGroupsBy(addSummary(1, {.field = &field(u"Orders.City"), .operation = QVSummaryType::maximum}),
+                 QVSortDirection::descending);
+    sortGroupsBy(addSum(2), QVSortDirection::descending);
+    addOrder(u"N", u"Bern", 1);
+    addOrder(u"N", u"Oslo", 2);
+    addOrder(u"S", u"Rome", 3);
+    expectTree("(S Rome (Rome 3), N Oslo (Oslo 2))");
+}
+
 TEST_F(Totalling, MergesTheGroupsBelowTheOthersAndCutsThemToo) {
     addGroup(u"Orders.Region").setTopOrBottomN(1, false, false);
     addGroup(u"Orders.City").setTopOrBottomN(2, true, false);

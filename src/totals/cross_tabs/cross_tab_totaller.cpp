@@ -202,7 +202,7 @@ void DSCrossTabTotaller::applyGroupOptions(Line& parent, WORD level, WORD totalC
         std::vector<const DSSummaryValues*> totals;
         for (const Line* row : rows) totals.push_back(&row->cells.at(totalColumn));
         const GroupRanking ranking(totals, group.sortKeys);
-        std::size_t kept = ranking.countKept(group.options).value_or(0);
+        std::size_t kept = ranking.countKept(group.options);
         ranking.sort(rows);
         if (kept < rows.size() && !group.options.discardOtherGroups()) {
             Line& others = *rows[kept++];

@@ -26,20 +26,19 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
         // To include ties, groups are ranked by the first key alone.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
-        const std::optional<std::size_t> kept = ranking.countKept(info.options);
-        if (!kept) return;
+        const std::size_t kept = ranking.countKept(info.options);
         ranking.sort(groups);
 
-        const bool hasOthers = *kept < groups.size() && !info.options.discardOtherGroups();
+        const bool hasOthers = kept < groups.size() && !info.options.discardOtherGroups();
         if (hasOthers) {
-            const std::span<DSSubtotaller*> others = std::span(groups).subspan(*kept);
+            const std::span<DSSubtotaller*> others = std::span(groups).subspan(kept);
             std::ranges::sort(others, {}, &DSSubtotaller::firstRecordNumber);
             mergeGroups(level, others);
             others.front()->isOthersGroup = true;
             others.front()->more().parentId = {};
             others.front()->more().instanceId = {};
         }
-        groups.resize(*kept + (hasOthers ? 1 : 0));
+        groups.resize(kept + (hasOthers ? 1 : 0));
     }
     parent.numRecords = 0;
     for (DSSubtotaller* group : groups) {

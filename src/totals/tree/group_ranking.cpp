@@ -31,21 +31,21 @@ int GroupRanking::compare(DWORD first, DWORD second) const {
     return 0;
 }
 
-std::optional<std::size_t> GroupRanking::countKept(const RDGroupOptions& options) const {
-    std::optional<std::size_t> count = order_.size();
+std::size_t GroupRanking::countKept(const RDGroupOptions& options) const {
+    std::size_t count = order_.size();
     if (static_cast<std::int16_t>(options.topN()) > 0) {
         count = std::min<std::size_t>(options.topN(), order_.size());
     } else if (options.topNValue() != 0) {
         count = countForPercentage(options.topNValue());
     }
-    while (count && *count > 0 && *count < order_.size() && options.includesTies() &&
-           compare(order_[*count - 1], order_[*count]) == 0) {
-        ++*count;
+    while (count > 0 && count < order_.size() && options.includesTies() &&
+           compare(order_[count - 1], order_[count]) == 0) {
+        ++count;
     }
     return count;
 }
 
-std::optional<std::size_t> GroupRanking::countForPercentage(double percentage) const {
+std::size_t GroupRanking::countForPercentage(double percentage) const {
     std::vector<std::optional<double>> values;
     double lowest = 0;
     for (const DWORD index : order_) {
@@ -55,7 +55,7 @@ std::optional<std::size_t> GroupRanking::countForPercentage(double percentage) c
     const auto raised = [lowest](const std::optional<double>& value) { return value ? *value - lowest : 0; };
     double total = 0;
     for (const std::optional<double>& value : values) total += raised(value);
-    if (total == 0) return std::nullopt;
+    if (total == 0) return order_.size();
 
     std::size_t count = 0;
     double reached = 0;

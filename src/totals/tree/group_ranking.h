@@ -23,12 +23,12 @@ public:
     }
 
     // How many stay under the limit of the options; all without one. A percentage is that of the sum of the
-    // first key, with all values raised until none is negative: no answer when that sum is 0.
-    std::optional<std::size_t> countKept(const RDGroupOptions& options) const;
+    // first key, with all values raised until none is negative. Where that sum is 0, all stay.
+    std::size_t countKept(const RDGroupOptions& options) const;
 
 private:
     int compare(DWORD first, DWORD second) const;
-    std::optional<std::size_t> countForPercentage(double percentage) const;
+    std::size_t countForPercentage(double percentage) const;
 
     std::span<const DSSummaryValues* const> totals_;
     std::span<const DSGroupSubtotalInfo::SortKey> keys_;
