@@ -274,11 +274,11 @@ TEST_F(Totalling, TakesOuterTotalsFromTheSourceAbove) {
     std::vector<ExternalSummaries> outer;
     ASSERT_EQ(total()->getPathSummaryValues(GroupPath(std::vector<LONG>{1}), outer), errors::none);
     ASSERT_EQ(DSTotallerInfo::create(info, *context, false, 2), errors::none);
-    view = {view[4], view[5], view[7]};
+    view = {view[4], view[5], view[6], view[7]};
     DSTotaller below(*info, *this, true, std::move(outer));
     for (DSRecordValueCache* record : view) ASSERT_EQ(below.addRecord(*record), errors::none);
     ASSERT_EQ(below.finish(), errors::none);
-    EXPECT_EQ(describe(below), "80 (Others 23 (Rome 12))");
+    EXPECT_EQ(describe(below), "80 (Others 23 (Bern 6, Rome 12))");
 }
 
 TEST_F(Totalling, WritesTheGroupsAroundTheOpenOneForViewers) {

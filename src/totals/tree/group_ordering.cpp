@@ -20,26 +20,28 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
     if (parent.children.empty()) return;
     std::vector<DSSubtotaller*>& groups = parent.children;
     const DSGroupSubtotalInfo& info = *levels_[level].info.group;
+    // In a drill-down into the others, they are all that is there.
+    std::size_t kept = levels_[level].isOthersGroup ? 0 : groups.size();
     if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
         std::vector<const DSSummaryValues*> totals;
         for (const DSSubtotaller* group : groups) totals.push_back(&group->summaryValues);
         // To include ties, groups are ranked by the first key alone.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
-        const std::size_t kept = ranking.countKept(info.options);
+        kept = ranking.countKept(info.options);
         ranking.sort(groups);
-
-        const bool hasOthers = kept < groups.size() && !info.options.discardOtherGroups();
-        if (hasOthers) {
-            const std::span<DSSubtotaller*> others = std::span(groups).subspan(kept);
-            std::ranges::sort(others, {}, &DSSubtotaller::firstRecordNumber);
-            mergeGroups(level, others);
-            others.front()->isOthersGroup = true;
-            others.front()->more().parentId = {};
-            others.front()->more().instanceId = {};
-        }
-        groups.resize(kept + (hasOthers ? 1 : 0));
     }
+    const bool hasOthers = kept < groups.size() && !info.options.discardOtherGroups();
+    if (hasOthers) {
+        const std::span<DSSubtotaller*> others = std::span(groups).subspan(kept);
+        std::ranges::sort(others, {}, &DSSubtotaller::firstRecordNumber);
+        mergeGroups(level, others);
+        others.front()->isOthersGroup = true;
+        others.front()->more().parentId = {};
+        others.front()->more().instanceId = {};
+    }
+    groups.resize(kept + (hasOthers ? 1 : 0));
+
     parent.numRecords = 0;
     for (DSSubtotaller* group : groups) {
         selectTopGroups(level + 1, *group);

@@ -23,11 +23,11 @@ GroupTree::GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<E
         if (!group) continue;
         level.keys.emplace(*group, info.getStringCompare());
         level.isHierarchical = group->isHierarchical();
-        level.isSingleGroup =
-            !level.info.isTotalledHere && number < external_.size() && external_[number].isSingleGroup;
+        level.isOthersGroup =
+            !level.info.isTotalledHere && number < external_.size() && external_[number].isOthersGroup;
         if (group->usesRecordOrder()) {
             if (!info.isForGrid()) level.ordinalSlot = ordinalSlots++;
-        } else if (!sortedInput && !level.isSingleGroup) {
+        } else if (!sortedInput) {
             level.finder.emplace(*level.keys);
         }
     }
@@ -89,9 +89,7 @@ ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool&
     Level& level = levels_[number];
     DSSubtotaller& parent = *levels_[number - 1u].current;
     GroupKeyView key;
-    if (!level.isSingleGroup) {
-        if (ErrorNumber error = level.keys->read(record, key)) return error;
-    }
+    if (ErrorNumber error = level.keys->read(record, key)) return error;
     bool isRenamed = false;
     if (level.finder) {
         GroupNode& found = level.finder->findOrAdd(parent, key, isRenamed,
@@ -103,7 +101,7 @@ ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool&
 
     DSSubtotaller* const last = isNew ? nullptr : parent.children.back();
     level.current = last;
-    isNew = !last || !(level.isSingleGroup || level.keys->continues(*last, key, isRenamed));
+    isNew = !last || !level.keys->continues(*last, key, isRenamed);
     if (!isNew) return isRenamed ? labelGroup(number, record) : errors::none;
     const DWORD ordinal = last ? last->ordinal + 1 : 0;
     if (last && closeOnChange_) {
@@ -113,7 +111,6 @@ ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool&
     group.parent = &parent;
     group.setKey(key);
     group.ordinal = ordinal;
-    group.isOthersGroup = level.isSingleGroup;
     parent.children.push_back(&group);
     level.current = &group;
     return errors::none;

@@ -25,7 +25,8 @@ private:
         std::optional<GroupKeys> keys{};
         // None where the groups come one after the other.
         std::optional<GroupFinder> finder{};
-        bool isSingleGroup = false;
+        // The source above has merged all groups of the level.
+        bool isOthersGroup = false;
         bool isHierarchical = false;
         // A percentage of this level or a deeper one waits for the total of an outer one.
         bool waitsForOuterTotal = false;

@@ -216,7 +216,7 @@ ErrorNumber DSTotaller::getPathSummaryValues(const GroupPath& path, std::vector<
     levels.resize(path.count() + 1u);
     for (; group; group = group->getParent()) {
         ExternalSummaries& level = levels[group->level()];
-        level.isSingleGroup = group->isOthersGroup();
+        level.isOthersGroup = group->isOthersGroup();
         if (ErrorNumber error = group->getSummaryValues(level.values)) return error;
     }
     return errors::none;

@@ -23,8 +23,8 @@ class TslvStream;
 // The totals of one level that a drill-down source takes from the source above it.
 struct ExternalSummaries {
     DSSummaryValues values;
-    // The records of the level form one group, whatever their values.
-    bool isSingleGroup = false;
+    // They are those of the groups that others around them left out.
+    bool isOthersGroup = false;
 };
 
 // Where a record stands among the groups.
