@@ -1,7 +1,5 @@
 #include "database/queries/selection_filter.h"
 
-#include <cmath>
-
 #include "database/definition/database_definition.h"
 #include "database/engine/code_maps.h"
 #include "database/engine/value_conversions.h"
@@ -28,10 +26,12 @@ constexpr QETextRules textRulesFor{
                      TextView prefix) { return startsWith(text, prefix, flagsOfValues(!ignoreCase)); },
 };
 
-// A missing date, say, has no form in SQL.
-bool databasesCanHold(const QEValue& value) {
-    if (value.kind == QEValue::Kind::real) return std::isfinite(value.real);
-    return !value.isNull() && (!value.isMoment() || (value.moment.year >= 1 && value.moment.year <= 9999));
+// -1 and 1 for what lies before and after all values of databases, whose calendar has the years 1 to 9999. A
+// missing date or time lies before them.
+int sideOf(const QEValue& value) {
+    if (value.isNull()) return -1;
+    if (!value.isMoment()) return 0;
+    return value.moment.year < 1 ? -1 : value.moment.year > 9999;
 }
 
 class FilterMaker {
@@ -50,49 +50,56 @@ public:
     }
 
 private:
-    ErrorNumber convert(const FieldRangeSet& set, QEFilter& filter) {
+    ErrorNumber convert(FieldRangeSet set, QEFilter& filter) {
         using enum ConditionKind;
-        const ConditionKind kind = set.kind();
-        if (kind == none || kind == unrestricted) return errors::none;
+        if (set.kind() == none || set.kind() == unrestricted) return errors::none;
         filter.kind = QEFilter::Kind::condition;
         QECondition& condition = filter.condition;
-        condition.comparison = conditionOperatorToQueryEngine(kind);
         if (ErrorNumber error = database_.getFieldObject(*set.field(), condition.operand)) return error;
+        const bool hasRanges = set.normaliseCondition();
+        condition.comparison = conditionOperatorToQueryEngine(set.kind());
+        if (hasRanges) return convertRanges(set, filter);
 
-        const bool hasRanges =
-            kind == inRange || kind == notInRange || kind == inRanges || kind == notInRanges;
-        const bool hasPatterns = kind >= like && kind <= startsWithNone;
-        const std::size_t count = kind == isTrue || kind == isFalse ? 1 : set.bounds().size();
-        hasOddBound_ = false;
-        keepsBlanks_ = hasPatterns;
-        for (std::size_t i = 0; i < count; i += hasRanges || hasPatterns ? 2 : 1) {
-            QEBound& first =
-                hasRanges ? condition.ranges.emplace_back().low : condition.values.emplace_back();
-            if (ErrorNumber error = convert(set.getBound(i), first)) return error;
-            if (ErrorNumber error =
-                    hasRanges ? convert(set.getBound(i + 1), condition.ranges.back().high) : errors::none)
-                return error;
-        }
-        if (hasOddBound_) {
-            // A missing date or time lies before all others.
-            const bool isMissing = !hasRanges && condition.values.front().isOpen();
-            condition = {condition.operand, QEOperator::isNotNull, {}, {}};
-            if (isMissing && (kind == equal || kind == less || kind == lessOrEqual))
-                filter.kind = QEFilter::Kind::any;
-        } else if (condition.operand.type == ValueType::time) {
-            orderTimes(condition.ranges);
+        const bool isTruth = set.kind() == isTrue || set.kind() == isFalse;
+        // Patterns stand there twice.
+        for (std::size_t i = 0; i < (isTruth ? 1 : set.bounds().size()); i += 2) {
+            const RangeBound bound = set.getBound(i);
+            if (bound) condition.values.emplace_back().value = toEngineValue(bound->value.get(), bound->type);
         }
         return errors::none;
     }
 
-    ErrorNumber convert(const RangeBound& given, QEBound& bound) {
+    ErrorNumber convertRanges(const FieldRangeSet& set, QEFilter& filter) {
+        QECondition& condition = filter.condition;
+        bool hasAllValues = false;
+        for (std::size_t i = 0; i < set.bounds().size(); i += 2) {
+            QERange range;
+            int lowSide = 0;
+            int highSide = 0;
+            if (ErrorNumber error = convert(set.getBound(i), range.low, lowSide)) return error;
+            if (ErrorNumber error = convert(set.getBound(i + 1), range.high, highSide)) return error;
+            if (lowSide > 0 || highSide < 0) continue;
+            hasAllValues |= range.low.isOpen() && range.high.isOpen();
+            condition.ranges.push_back(std::move(range));
+        }
+        if (condition.operand.type == ValueType::time) orderTimes(condition.ranges);
+        if (!hasAllValues && !condition.ranges.empty()) return errors::none;
+        // A null is in no range, and outside none.
+        if (hasAllValues != (condition.comparison == QEOperator::in)) filter.kind = QEFilter::Kind::any;
+        condition = {condition.operand, QEOperator::isNotNull, {}, {}};
+        return errors::none;
+    }
+
+    // A bound that all values of databases lie inside of becomes an open end.
+    ErrorNumber convert(const RangeBound& given, QEBound& bound, int& side) {
         if (!given) return errors::none;
         bound.inclusive = given->inclusive;
         if (given->otherField) return database_.getFieldObject(*given->otherField, bound.field.emplace());
-        bound.value = toEngineValue(given->value.get(), given->type);
+        QEValue value = toEngineValue(given->value.get(), given->type);
         // Formulas compare texts without the spaces at their ends.
-        if (!keepsBlanks_) bound.value.text.erase(bound.value.text.find_last_not_of(u' ') + 1);
-        hasOddBound_ |= !databasesCanHold(bound.value);
+        value.text.erase(value.text.find_last_not_of(u' ') + 1);
+        side = sideOf(value);
+        if (side == 0) bound.value = std::move(value);
         return errors::none;
     }
 
@@ -107,9 +114,6 @@ private:
     }
 
     const DBDatabaseDefinition& database_;
-    // Of the condition at hand.
-    bool keepsBlanks_ = false;
-    bool hasOddBound_ = false;
 };
 
 }  // namespace
