@@ -213,9 +213,14 @@ private:
             return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt
                                                                          : cellOfNumber(number);
         }
-        if (!isBare_ || !value.isMoment() || operand.field().type != ValueType::dateTime) return {};
-        const std::optional<QEMoment> next = momentAfter(value.moment, term_.isFolded() ? oneDay : 1);
-        return ValueCell{QEValue::ofMoment(QEValue::Kind::dateTime, value.moment),
+        const bool hasTimes = operand.field().type == ValueType::dateTime;
+        if (!isBare_ || !value.isMoment() || (!hasTimes && operand.field().type != ValueType::date))
+            return {};
+        const std::optional<QEMoment> next =
+            momentAfter(value.moment, hasTimes && !term_.isFolded() ? 1 : oneDay);
+        // The last day stands for all that a database has behind it.
+        if (!hasTimes && next) return {};
+        return ValueCell{QEValue::ofMoment(hasTimes ? QEValue::Kind::dateTime : value.kind, value.moment),
                          next ? QEValue::ofMoment(QEValue::Kind::dateTime, *next) : QEValue()};
     }
 
