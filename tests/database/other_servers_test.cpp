@@ -253,18 +253,19 @@ TEST_F(MariaDbTest, QueriesRunAtOnceOnSeveralThreads) {
 TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
     run("CREATE TABLE t (code VARCHAR(10), note TEXT, n INTEGER, at TIMESTAMP);"
         "INSERT INTO t VALUES (printf('%035d', 7), 'Dear Anna', 70000, '2024-02-29 01:02:03'),"
-        "('b', printf('%02000d', 5), 123456789012, '12024-01-01 00:00:00'), ('', 'Dear Carl', -1, NULL);");
+        "('b', printf('%02000d', 5), 123456789012, '12024-01-01 00:00:00'), ('', 'Dear Carl', "
+        "434.99999999999994, NULL);");
     const ServerLogon logon{u"qvdb_odbc.dll", {}, {u"-", folder.text("data.db"), {}, {}}, u"Driver=SQLite3"};
     ASSERT_EQ(document->addServerTable(u"T", logon), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.code", u"t.n", u"t.at"}),
-              "0000000000|70000|2024-02-29 01:02:03\nb||\n|-1|\n");
+              "0000000000|70000|2024-02-29 01:02:03\nb||\n|435|\n");
     // Its dates are texts, and the driver compares them with "2024-02-29 01:02:03.000".
     EXPECT_THAT(rowsWhere(*document, u"t.n", u"{t.at} = DateTime(2024, 2, 29, 1, 2, 3)"), HasSubstr("70000"));
-    EXPECT_EQ(rowsWhere(*document, u"t.n", u"{t.n} = 70000"), "70000\n");
+    EXPECT_EQ(rowsWhere(*document, u"t.n", u"{t.n} in [435, 70000]"), "70000\n435\n");
     EXPECT_NE(document->addCommand(u"bad", u"SELECT nothing"), errors::none);
     EXPECT_EQ(document->addCommand(u"good", u"SELECT * FROM t"), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.note", u"t.n"}),
-              "Dear Anna|70000\n" + std::string(1999, '0') + "5|\nDear Carl|-1\n");
+              "Dear Anna|70000\n" + std::string(1999, '0') + "5|\nDear Carl|435\n");
 }
 
 }  // namespace

@@ -64,6 +64,8 @@ class PushDown : public EachDriverTest {
 protected:
     void SetUp() override {
         EachDriverTest::SetUp();
+        // Only SQLite lets a fraction stand among whole numbers. Reports show both as 7.
+        const std::string seven = onServer() ? "7" : "6.999999999999999";
         const std::string lastDay = onServer() ? "'infinity'" : "'9999-12-31'";
         const std::vector<std::vector<std::string>> values = {
             {"NULL",
@@ -101,7 +103,7 @@ protected:
              "'a\U0001F600c'"},
             {"NULL", "0", "0.3", "0.30000000000000004", "0.57", "-0.57", "100", "99.99999999999999", "1e6",
              "2.5", "1234567890123465", "-1234567890123465", "5935.525009338915", "''"},
-            {"3", "NULL", "-1", "100", "0", "2", "7"},
+            {"3", "NULL", "-1", "100", "0", "2", "7", seven},
             {"'2024-02-29'", "NULL", "'1899-12-30'", "'2024-03-01'", "'2023-12-31'", lastDay},
             {"'2024-02-29 10:00:00'", "'2024-02-29T10:00:00.5'", "NULL", "'2024-02-29 09:59:59.999'",
              "'2024-03-01'", "'2024-02-29 23:59:59.9'", "'9999-12-31 23:59:59'"},
@@ -199,7 +201,10 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
         u"{t.x} = {t.n}",
         u"{t.x} > {t.n}",
         u"{t.n} in [0, 7, 100]",
+        u"{t.n} in [0, 7, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26]",
         u"{t.n} > 2",
+        u"{t.n} >= 7",
+        u"{t.n} = {t.id}",
         u"{t.n} >= 0 and {t.s} < 'b'",
         u"{t.id} < 5 or {t.x} > 1",
         u"{t.d} = Date(2024, 2, 29)",

@@ -12,9 +12,10 @@ namespace {
 
 constexpr TextView noRows = u"0 = 1";
 
+constexpr std::size_t longestRun = 16;
+
 // Long lists are halved, since databases bound the depth of an expression.
 Sql joinedConditions(std::span<const Sql> parts, TextView word) {
-    constexpr std::size_t longestRun = 16;
     if (parts.size() == 1) return parts.front();
     Sql all;
     if (parts.size() <= longestRun) {
@@ -32,8 +33,12 @@ struct ValueCell {
     QEValue next;
 };
 
-bool holdsWholeNumbers(const QEOperand& operand) {
-    return isIntegerType(operand.type) || operand.field().nativeType.find(u"int") >= 0;
+bool isNumber(const QEValue& value) {
+    return value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real;
+}
+
+double numberOf(const QEValue& value) {
+    return value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
 }
 
 std::optional<ValueCell> cellOfNumber(double number) {
@@ -68,7 +73,7 @@ public:
           term_(termOf(condition.operand)) {}
 
     std::optional<Sql> write() {
-        if (dialect_.hasLooseTypes() && dependsOnTypes()) return {};
+        if (dialect_.hasLooseTypes() && !dialect_.isExact() && dependsOnTypes()) return {};
         const auto bound = [&](bool inclusive) {
             QEBound made = condition_.values.at(0);
             made.inclusive = inclusive;
@@ -103,6 +108,11 @@ public:
 
 private:
     enum class Use { plain, negated };
+
+    bool holdsWholeNumbers(const QEOperand& operand) const {
+        return !dialect_.hasLooseTypes() &&
+               (isIntegerType(operand.type) || operand.field().nativeType.find(u"int") >= 0);
+    }
 
     // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too
     // many rows come.
@@ -143,6 +153,7 @@ private:
             if (isOneValue) values.push_back(low);
             return isOneValue;
         });
+        const Sql quickTest = ranges.empty() ? quickTestFor(values) : Sql();
         Sql list;
         std::size_t listed = 0;
         for (const QEBound& value : values) {
@@ -161,7 +172,24 @@ private:
             if (!part) return {};
             parts.push_back(*part);
         }
-        return parts.empty() ? noRows : joinedConditions(parts, u" OR ");
+        if (parts.empty()) return noRows;
+        const Sql any = joinedConditions(parts, u" OR ");
+        return quickTest.empty() ? any : u"(" + quickTest + u" AND " + any + u")";
+    }
+
+    // Where no index serves, each row would be held against all numbers of a long list, were they not looked
+    // up first.
+    Sql quickTestFor(const std::vector<QEBound>& values) const {
+        const auto isConstant = [](const QEBound& bound) { return isNumber(bound.value); };
+        if (values.size() <= longestRun || !dialect_.hasLooseTypes() ||
+            !std::ranges::all_of(values, isConstant))
+            return {};
+        const std::optional<Sql> rounded = dialect_.rounded(term_);
+        if (!rounded) return {};
+        Sql list;
+        for (const QEBound& value : values)
+            list.add(write_(QEValue::ofReal(roundToExactDigits(numberOf(value.value)))));
+        return *rounded + u" IN (" + list + u")";
     }
 
     std::optional<Sql> within(const QERange& range) const {
@@ -207,9 +235,8 @@ private:
         constexpr int oneDay = 86400;
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
-        if (value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real) {
-            const double number =
-                value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
+        if (isNumber(value)) {
+            const double number = numberOf(value);
             return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt
                                                                          : cellOfNumber(number);
         }

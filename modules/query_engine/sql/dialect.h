@@ -35,8 +35,8 @@ public:
     virtual bool isExact() const { return false; }
     // Whether conditions stand as they are given, with no regard to what a report makes of the values.
     virtual bool keepsOwnComparison() const { return false; }
-    // Whether a column of dates or numbers may hold any text, which the report reads in its own way or as
-    // null.
+    // Whether a column may hold any value, whatever its type: a text, which the report reads in its own way
+    // or as null, or a fraction among whole numbers.
     virtual bool hasLooseTypes() const { return false; }
     // Whether a command or procedure can stand where a table does.
     virtual bool nestsQueries() const { return false; }
