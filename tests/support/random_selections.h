@@ -55,6 +55,7 @@ private:
                                                      u"{Orders.Region} like ['?b', $]",
                                                      u"{Orders.Amount} > {Orders.Units}",
                                                      u"{Orders.Amount} = {Orders.Units}",
+                                                     u"{Orders.Amount} in [{Orders.Units}, 2]",
                                                      u"Length({Orders.Region}) = 1",
                                                      u"true",
                                                      u"false"};

@@ -36,12 +36,25 @@ public:
         std::optional<FieldRangeSet> condition = isOrder ? convertOrder() : convertMatch();
         if (!condition || condition->kind() == ConditionKind::unrestricted) return std::nullopt;
         condition->sortBounds();
-        return SelectionNode::of(std::move(*condition), exact_);
+        SelectionNode node = SelectionNode::of(std::move(*condition), exact_);
+        return negated_ || right_.kind != ValueKind::list ? std::move(node) : withoutNulls(std::move(node));
     }
 
 private:
     bool isPattern() const {
         return comparison_ == Comparison::like || comparison_ == Comparison::startsWith;
+    }
+    // A null ends a formula also where another value of the list would match.
+    SelectionNode withoutNulls(SelectionNode matches) const {
+        SelectionNode guarded{SelectionNode::Kind::allOf, {}, {}};
+        for (const SymbolicValue& element : right_.operands) {
+            if (element.kind == ValueKind::field)
+                guarded.children.push_back(SelectionNode::of({*element.field, ConditionKind::isNotNull}));
+        }
+        if (guarded.children.empty()) return matches;
+        guarded.exact = matches.exact;
+        guarded.children.push_back(std::move(matches));
+        return guarded;
     }
     // The database's values may have fractions of a second, which the report drops.
     bool hasSeconds() const {
