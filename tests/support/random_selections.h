@@ -10,8 +10,9 @@ namespace varnock {
 
 class RandomSelections {
 public:
-    static constexpr const char16_t* texts[] = {u"",  u"a",  u"A",  u"ab", u"Ab",  u"äb",
-                                                u"b", u"bc", u"B%", u"b_", u"c'd", u"z"};
+    // A Thai vowel sorts behind the consonant that follows it, and half an emoji behind all letters.
+    static constexpr const char16_t* texts[] = {u"",   u"a",  u"A",   u"ab", u"Ab", u"äb", u"b", u"bc",
+                                                u"B%", u"b_", u"c'd", u"z",  u"เ",  u"เก", u"😀"};
 
     explicit RandomSelections(unsigned seed) : random_(seed) {}
 

@@ -65,6 +65,9 @@ private:
         const ValueType type = field_.valueType();
         if (isNumericType(type) ? !value.isNumeric() : value.kind() != kindOfValues(type))
             return std::nullopt;
+        // A text may sort before its own beginning, as a Thai vowel behind the consonant that follows it.
+        const auto isAscii = [](char16_t c) { return c < 0x80; };
+        if (isPrefix_ && !std::ranges::all_of(value.text().view(), isAscii)) return std::nullopt;
         if (value.isNumeric()) {
             const double plain = value.engineNumber() / 100;
             if (!std::isfinite(plain) || (isIntegerType(type) && plain != std::trunc(plain)))
@@ -163,8 +166,8 @@ private:
     std::optional<FieldRangeSet> convertOrder() {
         const bool isLess = comparison_ == Comparison::less;
         const bool isLower = isLess == negated_;
-        // The beginning of a text sets no upper bound to the whole text.
-        if (isPrefix_ && !isLower) return std::nullopt;
+        // A half of an emoji sorts behind all letters, the whole before them.
+        if (isPrefix_) return std::nullopt;
         RangeBound made;
         if (right_.isConstant(FLValueKind::range)) {
             const FLRange range = ordered(right_.constant.asRange());
@@ -184,6 +187,8 @@ private:
         for (const SymbolicValue& element : isList ? std::span(right_.operands) : std::span(&right_, 1)) {
             if (isPattern() && !element.isConstant(FLValueKind::string)) return std::nullopt;
             ValueInterval interval = intervalOf(element);
+            if (isPrefix_ && !interval.upper) return std::nullopt;
+            // The beginning of a text sets no upper bound to the whole text.
             if (isPrefix_) interval.upper.reset();
             if (!interval.lower && !interval.upper) return std::nullopt;
             intervals.push_back(std::move(interval));
