@@ -79,6 +79,14 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
                  ConditionId::newPageAfter);
          },
          "A 1 2 / 3 B 4 5 6 / 7 C 8 9 10 / 11 12"},
+        {"new page by a formula that counts",
+         [](Report& r) {
+             r.header(1).ownOptions().visible = false;
+             r.details().setConditionFormula(
+                 addCondition(r.fields(), ConditionId::newPageAfter, u"NumberVar n; n := n + 1; n Mod 3 = 0"),
+                 ConditionId::newPageAfter);
+         },
+         "1 2 3 / 4 5 6 / 7 8 9 / 10 11 12"},
         {"hidden details", [](Report& r) { r.details().ownOptions().visible = false; }, "A B C"},
         {"header under its details", [](Report& r) { r.header(1).ownOptions().underlaySection = true; },
          "A 1 2 3 B 4 5 / 6 7 C 8 9 10 / 11 12"},

@@ -224,7 +224,9 @@ void registerUse(FLFormulaVariable& variable, EvaluationTime time, bool begins) 
 void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVariable*>& variables) {
     // Claims come before releases, so that a variable of both lists never loses its last reference.
     std::vector<FLFormulaVariable*> claimed = variables;
-    const EvaluationTime time = getEvaluationTime();
+    // Conditions of formats run on pages, even those that could run earlier.
+    const EvaluationTime time =
+        formulaKind_ == FormulaKind::condition ? EvaluationTime::whilePrinting : getEvaluationTime();
     for (FLFormulaVariable* variable : claimed) {
         registerUse(*variable, time, true);
         variable->addReference();
