@@ -40,6 +40,11 @@ class FLFormulaVariable : public CZObjectWithDependencies {
 
     // By any formula that holds code.
     bool isUsed() const noexcept { return uses_[0] + uses_[1] + uses_[2] > 0; }
+    // Whether printing may change it. Global ones that no formula uses are a host's, which sets them in
+    // events.
+    bool isPrinted() const noexcept {
+        return useCount(UseClass::whilePrinting) > 0 || (scope_ == FLScope::global && !isUsed());
+    }
     // The variable can't be found any more.
     void forgetName();
 

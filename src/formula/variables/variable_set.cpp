@@ -50,7 +50,7 @@ CountedPtr<FLFormulaVariableSet> FLFormulaVariableSet::create(
                 return variable.useCount(UseClass::beforeReading) > 0 ||
                        variable.useCount(UseClass::whileReading) > 0;
             case Mode::whilePrinting:
-                return variable.useCount(UseClass::whilePrinting) > 0;
+                return variable.isPrinted();
             case Mode::sharedOnly:
                 return variable.scope() == FLScope::shared;
             default:
@@ -83,8 +83,7 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
         if (source->mode_ != Mode::sharedOnly) {
             const bool printedOnly = source->mode_ == Mode::whilePrinting;
             const auto isRestored = [&](const FLFormulaVariableValue& holder) {
-                return !printedOnly ||
-                       holder.variable->useCount(FLFormulaVariable::UseClass::whilePrinting) > 0;
+                return !printedOnly || holder.variable->isPrinted();
             };
             dropValues(isRestored);
             // Those that the source has are overwritten, since the report around uses them, too.

@@ -238,6 +238,22 @@ TEST_F(ReportForHosts, SharesVariablesWithItsFormulasAndRefusesChangesInEvents) 
     EXPECT_THAT(printedRows(report), IsSupersetOf({"Mark 5", "Mark 10"}));
 }
 
+TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
+    report.AddReportVariable(qvRVNumber, "Seen");
+    const std::string file = folder.path("counted.rpt");
+    report.Save(file);
+    for (const Report& counted : {report, application.OpenReport(file)}) {
+        int seen = 0;
+        const auto value = [&] { return counted.GetReportVariableValue("Seen"); };
+        const auto counting = sectionOf(counted, "D").format([&] {
+            counted.SetReportVariableValue("Seen", value().empty() ? 1 : value().as<int>() + 1);
+        });
+        const auto reading = sectionOf(counted, "RF").format([&] { seen = value().as<int>(); });
+        exportTo(counted, pdf);
+        EXPECT_EQ(seen, 140);
+    }
+}
+
 TEST_F(ReportForHosts, IsCancelledFromAnEventAndLeavesNoFile) {
     const auto status = report.PrintingStatus();
     EXPECT_EQ(status.Progress(), qvPrintingNotStarted);
