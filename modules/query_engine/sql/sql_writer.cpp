@@ -50,7 +50,7 @@ TextView joinWords(QEJoinType type, bool backwards) {
 
 struct JoinStep {
     QETablePtr table;
-    TextView words;
+    TextView words;  // none where no link leads to the table from those before
     std::vector<const QELink*> links;
 };
 
@@ -60,9 +60,9 @@ std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETableP
     const auto stepOf = [&](const QEColumn& end) {
         return std::ranges::find(steps, end.table, &JoinStep::table);
     };
-    const auto crossJoin = [&](const QETablePtr& table) {
+    const auto startGroup = [&](const QETablePtr& table) {
         if (std::ranges::find(steps, table, &JoinStep::table) == steps.end())
-            steps.push_back({table, steps.empty() ? u"" : u" CROSS JOIN ", {}});
+            steps.push_back({table, {}, {}});
     };
     std::vector<const QELink*> pending;
     for (const QELink& link : query.links) pending.push_back(&link);
@@ -71,7 +71,7 @@ std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETableP
             return stepOf(link->from) != steps.end() || stepOf(link->to) != steps.end();
         });
         if (next == pending.end()) {
-            crossJoin(pending.front()->from.table);
+            startGroup(pending.front()->from.table);
             continue;
         }
         const QELink& link = **next;
@@ -85,7 +85,7 @@ std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETableP
                 {backwards ? link.from.table : link.to.table, joinWords(link.joinType, backwards), {}});
         std::max(stepOf(link.from), stepOf(link.to))->links.push_back(&link);
     }
-    std::ranges::for_each(tables, crossJoin);
+    std::ranges::for_each(tables, startGroup);
     return steps;
 }
 
@@ -160,10 +160,17 @@ Sql SqlWriter::column(const QEColumn& column) const {
 
 Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     const std::vector<QETablePtr> tables = tablesOf(query);
-    Sql text;
+    struct LinkedTables {
+        Sql text;
+        bool areSeveral;
+    };
+    std::vector<LinkedTables> groups;
     for (const JoinStep& step : planJoins(query, tables)) {
         const QETable& table = *step.table;
         const auto place = static_cast<std::size_t>(std::ranges::find(tables, step.table) - tables.begin());
+        if (step.words.empty()) groups.emplace_back();
+        Sql& text = groups.back().text;
+        groups.back().areSeveral = !text.empty();
         text += step.words;
         text += fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
         text += u" " + dialect_.quoted(table.alias);
@@ -181,7 +188,11 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
                            u" AND ");
         if (!conditions.empty()) text += u" ON " + conditions;
     }
-    return text;
+    // In parentheses, the outer joins of a group leave the rows of those before it whole.
+    Sql all;
+    for (const auto& [text, areSeveral] : groups)
+        all.add(areSeveral && !all.empty() ? u"(" + text + u")" : text, u" CROSS JOIN ");
+    return all;
 }
 
 SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
