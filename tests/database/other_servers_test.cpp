@@ -6,6 +6,7 @@
 
 #include "database/queries/field_reader.h"
 #include "fields/definitions/parameter_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "rows/parameters/prompting_value.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/selection_walker.h"
@@ -191,6 +192,20 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
     EXPECT_THAT(lastErrorText(), HasSubstr("isn't closed"));
     // Hosts may hand that text back.
     EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
+}
+
+// It can't join a command, so the library does.
+TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
+    run("CREATE TABLE t (id int, pieces int, took time); INSERT INTO t VALUES (1, 5, '00:01:05');");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"c", u"SELECT id FROM t"), errors::none) << lastErrorText();
+    document->link(u"t.id", u"c.id");
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    const FieldReference used(expression);
+    expression->setSQLText(u"t.pieces / 2 + TIME_TO_SEC(t.took)");
+    ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "67.5|1\n");
 }
 
 // Its driver takes this for a statement without rows, and leaves them for the next one to read.

@@ -152,6 +152,32 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     EXPECT_EQ(sortedLines(document->rows({u"orders.due", u"names.name"})), "2024-05-01|\n2024-05-02|Bo\n");
 }
 
+TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
+    run("CREATE TABLE orders (id integer, amount real); INSERT INTO orders VALUES (1, 5), (2, NULL);"
+        "CREATE TABLE lines (id integer); INSERT INTO lines VALUES (1), (2);"
+        "CREATE TABLE parts (part integer); INSERT INTO parts VALUES (1), (1);");
+    runSqlite(folder.path("other.db"), "CREATE TABLE names (id INT); INSERT INTO names VALUES (1), (2);");
+    add(u"orders");
+    add(u"lines");
+    ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
+    document->link(u"orders.id", u"names.id");
+    document->link(u"orders.id", u"lines.id");
+    const std::pair<CString, std::string> cases[] = {
+        {u"orders.amount / 2", "2.5|1\n|2\n"},
+        {u"(SELECT count(*) FROM parts WHERE part = orders.id)", "0|2\n2|1\n"},
+        {u"(SELECT count(*) FROM parts)", "2|1\n2|2\n"},
+        {u"orders.id + lines.id", "several tables"},
+    };
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    const FieldReference used(expression);
+    for (const auto& [text, expected] : cases) {
+        expression->setSQLText(text);
+        ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+        EXPECT_THAT(sortedLines(document->rows({u"%Any", u"names.id"})), HasSubstr(expected)) << toUtf8(text);
+    }
+}
+
 TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('007', 2), ('007', 1), ('7', 9);");
     add(u"t");

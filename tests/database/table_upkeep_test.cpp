@@ -1,6 +1,7 @@
 // Tables are stored, verified, moved and replaced, and the report's fields and links follow.
 #include <gmock/gmock.h>
 
+#include "fields/definitions/sql_expression_field.h"
 #include "platform/storage/whole_streams.h"
 #include "support/database_report.h"
 #include "support/host_rows.h"
@@ -278,6 +279,23 @@ TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
     ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->rows({u"t.id", u"t.ID_1", u"t.id_2"}), "1|2|3\n");
+}
+
+TEST_F(DatabaseTest, ExpressionsDivideTheNumbersOfAHost) {
+    run("CREATE TABLE t (n INTEGER);");
+    add(u"t");
+    HostRows::Data rows{{{u"r", VT_R8}, {u"i", VT_I4}, {u"id", VT_I8}}, {{}}};
+    Variant id;
+    id.vt = VT_I8;
+    id.i8 = (1LL << 53) + 1;
+    rows.values = {{Variant(5.0), Variant(LONG{5}), id}};
+    ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none);
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    const FieldReference used(expression);
+    expression->setSQLText(u"(r / 2) || ' ' || (i / 2) || ' ' || id");
+    ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"%Any"}), "2.5 2 9007199254740993\n");
 }
 
 TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {

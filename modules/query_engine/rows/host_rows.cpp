@@ -140,7 +140,10 @@ public:
         for (LONG i = 0; i < count; ++i) {
             Variant index(i);
             const CountedPtr<IDispatch> field = item.object(&index);
-            fields.push_back(fieldOfType(typeOfHostField(HostMember(field, u"Type").callFor(VT_I4).i4)));
+            const LONG type = HostMember(field, u"Type").callFor(VT_I4).i4;
+            fields.push_back(fieldOfType(typeOfHostField(type)));
+            // Reports have no integers of that width.
+            if (type == VT_I8 || type == VT_UI8) fields.back().nativeType = u"bigint";
             fields.back().name = HostMember(field, u"Name").callFor(VT_BSTR).textView();
             values_.emplace_back(field, u"Value");
         }

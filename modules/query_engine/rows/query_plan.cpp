@@ -16,19 +16,40 @@ QEField resultColumnOf(const QEOperand& operand) {
     return column;
 }
 
+// An expression of the query, and the column of a copy that has its values.
+struct Computed {
+    std::shared_ptr<const QEExpression> expression;
+    QEField column;
+
+    // None where the expression names none.
+    QETablePtr table() const {
+        return expression->tables.empty() ? QETablePtr() : expression->tables.front();
+    }
+};
+
+std::vector<Computed> computedValues(const QEQuery& query) {
+    std::vector<Computed> values;
+    forEachOperand(query, [&](const QEOperand& operand) {
+        const auto isSame = [&](const Computed& one) {
+            return one.expression->text == operand.expression->text;
+        };
+        if (!operand.expression || std::ranges::any_of(values, isSame)) return;
+        values.push_back({operand.expression, operand.expression->result});
+        values.back().column.name = u"{%" + integerText(std::ssize(values)) + u"}";
+    });
+    return values;
+}
+
 // Those fields of the table that the query names; all where it has texts that may name any.
 std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table) {
     std::vector<QEField> needed;
-    bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
+    const bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
     const auto add = [&](const QEColumn& column) {
         if (column.table == table &&
             std::ranges::find(needed, column.field.name, &QEField::name) == needed.end())
             needed.push_back(column.field);
     };
-    forEachOperand(query, [&](const QEOperand& operand) {
-        needsAll |= operand.expression != nullptr;
-        add(operand.column);
-    });
+    forEachOperand(query, [&](const QEOperand& operand) { add(operand.column); });
     for (const QELink& link : query.links) {
         add(link.from);
         add(link.to);
@@ -39,14 +60,21 @@ std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table)
     return needed;
 }
 
-Request requestForCopy(const QEQuery& query, const QETablePtr& table, const SqlWriter& writer) {
+// Without a table, for the one row of all expressions that name none.
+Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std::vector<Computed>& computed,
+                       const SqlWriter& writer) {
     Request request;
-    request.columns = neededFields(query, table);
-    request.byName = writer.standsAlone(*table);
+    if (table) request.columns = neededFields(query, table);
+    request.byName = table && writer.standsAlone(*table);
     QEQuery part;
     part.arguments = query.arguments;
     for (const QEField& field : request.columns)
         part.fields.push_back({{table, field}, nullptr, QESummary::none, field.type, field.length});
+    for (const Computed& one : computed) {
+        if (one.table() != table) continue;
+        request.columns.push_back(one.column);
+        part.fields.push_back({{}, one.expression, QESummary::none, one.column.type, one.column.length});
+    }
     request.statement = request.byName ? writer.source(*table, query.arguments) : writer.select(part);
     return request;
 }
@@ -86,9 +114,12 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
     for (const QEOperand& field : query.fields) request_.columns.push_back(resultColumnOf(field));
     request_.textRules = query.textRules;
 
+    const std::vector<Computed> computed = computedValues(query);
     std::vector<LinkPtr> links;
     for (const QETablePtr& table : tables) links.push_back(linkOfTable(*table));
-    if (links.empty()) links.push_back(Connection::of(*query.fields.front().expression->connection).link());
+    if (const auto apart = std::ranges::find(computed, QETablePtr(), &Computed::table);
+        apart != computed.end())
+        links.push_back(Connection::of(*apart->expression->connection).link());
 
     if (std::ranges::count(links, links.front()) == std::ssize(links)) {
         const std::shared_ptr<const Dialect> dialect = links.front()->dialect();
@@ -107,14 +138,30 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
             return;
         }
     }
-    for (std::size_t i = 0; i < tables.size(); ++i) {
+
+    SqlWriter joining(*sqliteDialect(), form);
+    for (const Computed& one : computed) {
+        if (one.expression->tables.size() > 1) {
+            fail(u"The SQL expression " + inQuotes(one.expression->name) +
+                 u" names several tables, which no database joins for this report. Let it name one table, or "
+                 u"write a formula.");
+        }
+        const Sql name = sqliteDialect()->quoted(one.column.name);
+        joining.placeExpression(*one.expression,
+                                one.table()
+                                    ? joining.column({one.table(), one.column})
+                                    : u"(SELECT " + name + u" FROM " +
+                                          sqliteDialect()->quoted(storedTableName(tables.size())) + u")");
+    }
+    for (std::size_t i = 0; i < links.size(); ++i) {
         const std::shared_ptr<const Dialect> dialect = links[i]->dialect();
         SqlWriter writer(*dialect, form);
-        nameSharedColumns(writer, *links[i], *tables[i], query.arguments);
-        copies_.push_back({links[i], requestForCopy(query, tables[i], writer)});
+        const QETablePtr table = i < tables.size() ? tables[i] : QETablePtr();
+        if (table) nameSharedColumns(writer, *links[i], *table, query.arguments);
+        copies_.push_back({links[i], requestForCopy(query, table, computed, writer)});
     }
     request_.byName = false;
-    request_.statement = SqlWriter(*sqliteDialect(), form).select(query, true);
+    request_.statement = joining.select(query, true);
 }
 
 std::vector<CString> QueryPlan::statements() const {

@@ -158,6 +158,13 @@ Sql SqlWriter::column(const QEColumn& column) const {
     return dialect_.quoted(column.table->alias) + u"." + dialect_.quoted(column.field.name);
 }
 
+Sql SqlWriter::valueOf(const QEOperand& operand) const {
+    if (!operand.expression) return column(operand.column);
+    const CString& text = operand.expression->text;
+    const auto place = places_.find(text);
+    return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
+}
+
 Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     const std::vector<QETablePtr> tables = tablesOf(query);
     struct LinkedTables {
@@ -198,9 +205,7 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
 SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
                                   std::span<const CString> columnNames) const {
     const TermWriter termOf = [&](const QEOperand& operand) {
-        return Term{operand.expression ? u"(" + checkedText(operand.expression->text, dialect_) + u")"
-                                       : column(operand.column),
-                    operand, !query.textRules || query.textRules->matchCase};
+        return Term{valueOf(operand), operand, !query.textRules || query.textRules->matchCase};
     };
     const bool isGrouped =
         !query.groups.empty() || std::ranges::any_of(query.fields, [](const QEOperand& field) {

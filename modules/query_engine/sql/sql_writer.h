@@ -30,6 +30,10 @@ public:
     void nameColumns(const QETable& command, std::vector<CString> names) {
         columnNames_[&command] = std::move(names);
     }
+    // Statements then find the expression's value there, and don't compute it.
+    void placeExpression(const QEExpression& expression, Sql place) {
+        places_[expression.text] = std::move(place);
+    }
 
     // With `fromCopies`, each table stands in a temporary store.
     SelectStatement select(const QEQuery& query, bool fromCopies = false,
@@ -41,14 +45,16 @@ public:
     // the table in others.
     bool standsAlone(const QETable& table) const;
     Sql source(const QETable& table, const QEArguments& arguments) const;
+    Sql column(const QEColumn& column) const;
 
 private:
     Sql from(const QEQuery& query, bool fromCopies) const;
-    Sql column(const QEColumn& column) const;
+    Sql valueOf(const QEOperand& operand) const;
 
     const Dialect& dialect_;
     ValueWriter write_;
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
+    std::unordered_map<CString, Sql> places_;
 };
 
 }  // namespace varnock::engine
