@@ -142,7 +142,8 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     run("CREATE TABLE orders (customer integer, due date); INSERT INTO orders VALUES (1, '2024-05-01'), (2, "
         "'2024-05-02');");
     runSqlite(folder.path("other.db"),
-              "CREATE TABLE names (id INT, name TEXT); INSERT INTO names VALUES (2, 'Bo'), (3, 'Cy');");
+              "CREATE TABLE names (id INT, name TEXT, since DATETIME); "
+              "INSERT INTO names VALUES (2, 'Bo', '2024-05-01'), (3, 'Cy', '2024-05-02 12:00:00');");
     add(u"orders");
     ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
     document->link(u"orders.customer", u"names.id", QEJoinType::leftOuter);
@@ -150,6 +151,10 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSorting, sorts), errors::none);
     EXPECT_FALSE(sorts);
     EXPECT_EQ(sortedLines(document->rows({u"orders.due", u"names.name"})), "2024-05-01|\n2024-05-02|Bo\n");
+    // A date is the first moment of its day.
+    database().links = {};
+    document->link(u"names.since", u"orders.due", QEJoinType::leftOuter);
+    EXPECT_EQ(sortedLines(document->rows({u"names.name", u"orders.due"})), "Bo|2024-05-01\nCy|\n");
 }
 
 TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {

@@ -79,6 +79,23 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
     return request;
 }
 
+// The store compares moments as texts. Where links join dates with date-times, all linked dates have a time.
+void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, const QETablePtr& table) {
+    const auto joinsBoth = [](const QELink& link) {
+        return std::minmax({link.from.field.type, link.to.field.type}) ==
+               std::pair(ValueType::date, ValueType::dateTime);
+    };
+    if (std::ranges::none_of(query.links, joinsBoth)) return;
+    for (QEField& column : columns) {
+        const auto isLinked = [&](const QELink& link) {
+            const QEColumn own{table, column};
+            return own.isSame(link.from) || own.isSame(link.to);
+        };
+        if (column.type == ValueType::date && std::ranges::any_of(query.links, isLinked))
+            column.type = ValueType::dateTime;
+    }
+}
+
 void setSelect(Request& request, const QEQuery& query, SelectStatement statement) {
     request.conditionsEnd = statement.conditionsEnd;
     if (statement.conditionsEnd != 0 && query.textRules) request.lookups = lookupsOf(query);
@@ -158,7 +175,10 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         SqlWriter writer(*dialect, form);
         const QETablePtr table = i < tables.size() ? tables[i] : QETablePtr();
         if (table) nameSharedColumns(writer, *links[i], *table, query.arguments);
-        copies_.push_back({links[i], requestForCopy(query, table, computed, writer)});
+        Request request = requestForCopy(query, table, computed, writer);
+        std::vector<QEField> columns = request.columns;
+        addTimesToLinkedDates(columns, query, table);
+        copies_.push_back({links[i], std::move(request), std::move(columns)});
     }
     request_.byName = false;
     request_.statement = joining.select(query, true);
@@ -176,7 +196,7 @@ std::unique_ptr<Cursor> QueryPlan::open() const {
     const std::shared_ptr<TemporaryStore> store = createTemporaryStore();
     for (std::size_t i = 0; i < copies_.size(); ++i) {
         const Copy& copy = copies_[i];
-        store->addTable(storedTableName(i), copy.request.columns, *copy.link->open(copy.request));
+        store->addTable(storedTableName(i), copy.columns, *copy.link->open(copy.request));
     }
     return store->open(request_);
 }

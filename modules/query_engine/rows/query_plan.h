@@ -25,6 +25,7 @@ private:
     struct Copy {
         LinkPtr link;
         Request request;
+        std::vector<QEField> columns;  // as the store has them
     };
 
     // None where the request goes to the copies.
