@@ -57,6 +57,18 @@ TEST_P(Reading, SkippingVisitsTheFirstAndLastRecordOfEachGroup) {
     EXPECT_EQ(visited, "East\nEast\nNorth\nNorth\nSouth\nSouth\nWest\nWest\n");
 }
 
+TEST_P(Reading, SkippingVisitsTheLastRecordThatTheSelectionsKeep) {
+    const ShownFields fields{&sales.field(u"Orders.Id"), &sales.total(1)};
+    for (const auto& [which, selection] :
+         {std::pair(SpecialFormula::groupSelection, u"Sum({Orders.Amount}, {Orders.City}) > 14000"),
+          {SpecialFormula::groupSelection, u"{Orders.City} = Minimum({Orders.City}, {Orders.Region})"},
+          {SpecialFormula::additionalSelection, u"WhilePrintingRecords; {Orders.City} < 'City E'"}}) {
+        sales.select(selection, which);
+        EXPECT_TRUE(sameRows(walk(sales.runToEnd(), fields, lastOfGroups(1), 1),
+                             walk(sales.run(), fields, lastOfGroups(1))));
+    }
+}
+
 TEST_P(Reading, FormulasMemosAndSelection) {
     RDFieldDefinition& doubled =
         sales.show(sales.addFormula(u"Doubled", u"{Orders.Id} * 2"), sales.details());

@@ -160,14 +160,23 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     const Record current = currentRecord();
     const GroupMarks& marks = current->marks;
     DWORD number = current->recordNumber + 1;
+    bool skips = false;
     if (skip && marks.beginsGroup && marks.beginLevel <= *skip &&
         (!marks.endsGroup || marks.endLevel > *skip)) {
         const DWORD inHolder = source_->mapRecordNumber(current->recordNumber);
         if (ErrorNumber error = source_->recordHolder().completeGroup(*skip, inHolder, sink)) return error;
         if (!source_) return errors::notSupported;
-        number = std::max(number, getLastRecordOfGroup(current->recordNumber, *skip));
+        // The selections may reject the group's last records, or all that are left of it.
+        if (const DWORD last = getLastRecordOfGroup(current->recordNumber, *skip); last > number) {
+            const Record lastKept = &renew(RecordPlace::next);
+            const RecordRequest request{
+                .record = last, .applyGroupSelection = true, .forward = false, .bound = number};
+            if (ErrorNumber error = source_->fetchRecord(request, *lastKept, sink)) return error;
+            if (!source_) return errors::notSupported;
+            skips = !lastKept->isAtEnd() && lastKept->recordNumber > number;
+            number = lastKept->isAtEnd() ? last + 1 : lastKept->recordNumber;
+        }
     }
-    const bool skips = number > current->recordNumber + 1;
 
     const Record following = &renew(RecordPlace::next);
     // The group selection asks for totals, which mostly are the same as on the current record.

@@ -50,7 +50,7 @@ ErrorNumber DSDrillDownDataSource::fetchRecord(const RecordRequest& request, DSR
     const DWORD last = first + count - 1;
     RecordRequest inParent = request;
     inParent.record += first;
-    inParent.bound = request.forward ? first + std::min(request.bound, count - 1) : first;
+    inParent.bound = first + std::min(request.bound, count - 1);
     if (ErrorNumber error = parent_.fetchRecord(inParent, record, sink)) return error;
 
     const bool isLast = record.recordNumber >= last;
