@@ -265,6 +265,16 @@ TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
               expected);
 }
 
+TEST(Alerts, OfGroupsAskTheFirstRecordThatTheGroupSelectionKeeps) {
+    SalesReport sales(1500);
+    sales.select(u"{Orders.City} = 'City D' and {Orders.Region} > 'East'", SpecialFormula::groupSelection);
+    RDReportAlert& report = addAlert(sales, u"Report", u"Sum({Orders.Amount}) > 0");
+    RDReportAlert& region = addAlert(sales, u"Region", u"Sum({Orders.Amount}, {Orders.Region}) > 0");
+    const DSDataSourceBase& source = sales.runToEnd();
+    EXPECT_EQ(source.getAlertInstanceCount(report, false), 1u);
+    EXPECT_EQ(source.getAlertInstanceCount(region, false), 3u);
+}
+
 TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     SalesReport sales(3000);
     sales.addParameter(u"Where", ValueType::string);

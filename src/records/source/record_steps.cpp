@@ -93,19 +93,23 @@ ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAl
     return errors::none;
 }
 
-// Once for each group that the group selection keeps, on its first record.
+// Once for each group, on the first of its records that the selections keep.
 ErrorNumber DSDataSource::evaluateGroupAlerts() {
     for (auto level = static_cast<WORD>(run_.plan.alertsByLevel.size() - 1); level-- > 0;) {
         if (run_.plan.alertsByLevel[level].empty()) continue;
         std::optional<TotallerGroup> group;
         if (ErrorNumber error = totaller_->getGroupAt(level, 0, group)) return error;
         for (; group; group = group->getNext()) {
-            currentRecord_->releaseRecord();
-            bool keep = true;
-            ErrorNumber error = totaller_->markRecord(group->firstRecord(), *currentRecord_);
-            if (!error) error = selectForPrinting(*currentRecord_, true, keep);
-            if (!error && keep) error = evaluateAlerts(run_.plan.alertsByLevel[level]);
-            if (error) return error;
+            bool keep = false;
+            for (DWORD index = 0; !keep && index < group->recordCount(); ++index) {
+                if (isJobCancelled()) return setError(errors::userCancelled);
+                currentRecord_->releaseRecord();
+                ErrorNumber error = totaller_->markRecord(group->firstRecord() + index, *currentRecord_);
+                if (!error) error = selectForPrinting(*currentRecord_, true, keep);
+                if (error) return error;
+            }
+            if (!keep) continue;
+            if (ErrorNumber error = evaluateAlerts(run_.plan.alertsByLevel[level])) return error;
         }
     }
     currentRecord_->releaseRecord();
