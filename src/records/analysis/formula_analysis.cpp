@@ -214,8 +214,9 @@ private:
         for (RDFieldDefinition* field : used.fields()) order.add(*field);
         SectionFormulas found;
         for (RDFormulaFieldDefinition* formula : order.formulas()) {
-            if (!hasValueSlot(*formula) || !formula->isEvaluatedWhilePrinting() ||
-                formula->isConstantFormula())
+            // Running totals ask their conditions before any section of the record runs.
+            if (!hasValueSlot(*formula) || formula->formulaKind() == FormulaKind::runningTotalCondition ||
+                !formula->isEvaluatedWhilePrinting() || formula->isConstantFormula())
                 continue;
             found.formulas.emplace_back(formula, FieldClaim::observe);
             if (formula->facts().usesPreviousOrNext) found.usesPreviousOrNext = true;

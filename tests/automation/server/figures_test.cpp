@@ -161,6 +161,16 @@ TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
         sqlRows("SELECT sum(Quantity) FROM Orders WHERE Quantity > (SELECT avg(Quantity) FROM Orders)"));
 }
 
+TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
+    report.RunningTotalFields()
+        .Add("Odd")
+        .SetSummarizedField("{Orders.Quantity}")
+        .EvaluateConditionFormula("WhilePrintingRecords; NumberVar n := n + 1; n mod 2 = 1");
+    showPlainly(report, "D", {"{#Odd}"});
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity * (n % 2)) OVER (ORDER BY n) FROM "
+                                           "(SELECT Quantity, row_number() OVER () n FROM Orders)"));
+}
+
 TEST_F(Figures, FormulasFollowThePrintDate) {
     addFormula(report, "Year", "Year(CurrentDate)");
     addFormula(report, "Age", "Year(CurrentDate) - Year({Orders.Ordered})");
