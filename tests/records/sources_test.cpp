@@ -208,6 +208,25 @@ TEST(DrillDown, FollowsTablesThatMoveWhereTheServerHasGrouped) {
     EXPECT_TRUE(sameRows(totals(), moved));
 }
 
+TEST(DrillDown, FollowsTheTotalThatOrdersTheGroupsWhereTheServerHasGrouped) {
+    SalesReport sales(30, 0);
+    sales.query("UPDATE Orders SET Region = Id % 3, Amount = CASE Id WHEN 1 THEN 100 ELSE 10 + Id % 3 END;");
+    sales.report().addGroup(sales.field(u"Orders.Region"));
+    auto& total = static_cast<RDSummaryFieldDefinition&>(sales.show(sales.total(1), sales.footer(1)));
+    sales.report().groupSort().set(0, std::make_unique<RDSortField>(&total, QVSortDirection::descending));
+    sales.report().toggleAreaHideForDrillDown(*sales.details().area());
+    sales.report().setGroupingOnServer(true, true);
+    DSReportParametersRef& first = sales.document->internSharedObject(drillInto(sales.parameters(), {0}));
+    for (const auto& [operation, region] :
+         {std::pair(QVSummaryType::sum, "1\n"), {QVSummaryType::minimum, "2\n"}}) {
+        SummarySettings settings = total.settings();
+        settings.operation = operation;
+        total.change(settings);
+        sales.report().setModified();
+        EXPECT_EQ(walk(preparedSource(first), {&sales.field(u"Orders.Region")}, lastOfGroups(1)), region);
+    }
+}
+
 TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
     SalesReport sales(1500, 0);
     while (!sales.details().objects().empty())

@@ -159,8 +159,7 @@ private:
         sort.setHeldField(item.field.get());
         record_.custom([&](TslvStream& stream) { return sort.load(stream, *report_.getFieldManager()); },
                        [&](TslvStream& stream) { return sort.save(stream); });
-        item.field.set(sort.getField());
-        item.direction = sort.getSortDirection();
+        if (record_.loading()) item = SortFieldItem(sort);
     }
 
     RecordFields& record_;

@@ -16,9 +16,14 @@ namespace varnock {
 
 using FormulaItems = std::vector<AnalysisFormulaFieldItem>;
 
+// A total that orders groups, and what it computed.
 struct SortFieldItem {
+    SortFieldItem() = default;
+    explicit SortFieldItem(const RDSortField& sort);
+
     FieldReference field{FieldClaim::observe};
     QVSortDirection direction{};
+    SummaryOperationItem computes;
 };
 
 // The formulas that are evaluated when a section is printed, in their order.

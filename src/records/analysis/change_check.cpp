@@ -145,8 +145,10 @@ private:
 
     void checkGroupSorting() {
         const auto isSame = [&](const SortFieldItem& item, const RDSortField* sort) {
-            return item.field.get() == sort->getField() && item.direction == sort->getSortDirection() &&
-                   !(textOrderChanged_ && isTextField(sort->getField()));
+            const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
+            return item.field.get() == total && item.direction == sort->getSortDirection() &&
+                   !(total && item.computes.isChanged(*total, changed_)) &&
+                   !(textOrderChanged_ && total && summarizesTexts(*total));
         };
         if (std::ranges::equal(seen_.groupSortFields, context_.groupSortFields(), isSame)) return;
         changes_.set(DataChange::groupSorting);
@@ -359,12 +361,15 @@ void takeRunningTotals(AnalysisState& state) {
     }
 }
 
+SortFieldItem::SortFieldItem(const RDSortField& sort) : direction(sort.getSortDirection()) {
+    field.set(sort.getField());
+    if (objectCast<RDSummaryFieldDefinition>(sort.getField())) computes.take(*sort.getField());
+}
+
 void takeGroupSortFields(AnalysisState& state) {
     state.seen.groupSortFields.clear();
-    for (const RDSortField* sort : state.context->groupSortFields()) {
-        state.seen.groupSortFields.push_back(
-            {FieldReference(sort->getField(), FieldClaim::observe), sort->getSortDirection()});
-    }
+    for (const RDSortField* sort : state.context->groupSortFields())
+        state.seen.groupSortFields.emplace_back(*sort);
 }
 
 bool takeAlerts(AnalysisState& state) {
