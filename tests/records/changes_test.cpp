@@ -366,6 +366,38 @@ TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
                          ofKeptOrders(sales, "SELECT " + money("Id * 2") + " FROM Orders ORDER BY Id;")));
 }
 
+TEST(KeptRecords, AreReadAnewWhenTheirSelectionComparesTextsInAnotherWay) {
+    const std::function<void(SalesReport<>&)> selections[] = {
+        [](auto& sales) { sales.select(u"{Orders.City} = 'city a'"); },
+        [](auto& sales) {
+            sales.addFormula(u"Is A", u"{Orders.City} = 'city a'");
+            sales.select(u"{@Is A}", SpecialFormula::additionalSelection);
+        },
+        [](auto& sales) {
+            RDValueRangeList groups;
+            groups.othersMode = OthersMode::discard;
+            groups.ranges.emplace_back(u"A", u"{Orders.City} = 'city a'");
+            RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+            RDGroupOptions options = regions.groupOptions();
+            options.setSortDirection(QVSortDirection::specifiedOrder);
+            options.setSpecifiedGroups(&groups);
+            regions.setGroupOptions(options);
+            sales.report().setModified();
+        }};
+    for (const auto& select : selections) {
+        SalesReport sales(100);
+        sales.sortBy(u"Orders.Id");
+        select(sales);
+        for (const bool isExact : {true, false}) {
+            sales.report().databaseSettings.caseSensitiveSQLData = isExact;
+            sales.report().setCaseInsensitiveCompare(isExact ? StringComparison::exact
+                                                             : StringComparison::ignoreCase);
+            EXPECT_EQ(walk(sales.run(), {&sales.field(u"Orders.City")}).empty(), isExact)
+                << &select - selections;
+        }
+    }
+}
+
 TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     SalesReport sales(500, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());

@@ -3,6 +3,7 @@
 
 #include "database/definition/database_definition.h"
 #include "fields/definitions/database_field.h"
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "foundation/logs/diagnostics_log.h"
@@ -77,11 +78,27 @@ private:
             if (ErrorNumber error = state_.host.recompileForStringComparison()) return error;
             seen_.textOrder = order;
             textOrderChanged_ = true;
+            // Nobody has the records that compared otherwise when they were read.
+            if (selectsByTextOrder()) changes_.set(DataChange::databaseFields);
         }
         // In an older file, texts were ordered by other rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
         return errors::none;
+    }
+
+    bool selectsByTextOrder() const {
+        FieldCollector used;
+        const auto add = [&](RDFieldDefinition* formula) {
+            if (formula) formula->collectFields(used);
+        };
+        add(context_.getRecordSelectionFormula());
+        add(context_.getViewTimeSelectionFormula());
+        for (const RDGroupAreaPair* group : context_.groups()) {
+            const RDGroupOptions& options = group->groupOptions();
+            if (options.isSpecifiedOrderDiscardingOthers()) add(options.orderFormula());
+        }
+        return std::ranges::any_of(used.fields(), &RDFieldDefinition::dependsOnStringComparison);
     }
 
     void checkColumns() {
