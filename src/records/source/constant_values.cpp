@@ -51,6 +51,20 @@ void DSDataSource::fillSpecialValues() {
     }
 }
 
+void DSDataSource::takeFormerValues(std::vector<SpecialValue>& present) const {
+    if (!run_.valid.savedRecords || !run_.isUnicode) return;
+    for (SpecialValue& value : present) {
+        const FieldPlace* place = run_.plan.specialPlace(value.type);
+        if (!place) continue;
+        const void* stored = run_.constants.getValue(*place);
+        if (stored == place->nullValue) stored = nullptr;
+        SpecialValue former{.type = value.type, .isText = value.isText};
+        if (stored && value.isText) former.text = textOfValue(stored);
+        if (stored && !value.isText) std::memcpy(&former.moment, stored, sizeof former.moment);
+        if (former != value) value = std::move(former);
+    }
+}
+
 std::vector<SpecialValue> specialValuesOf(const DataDocument& document) {
     using enum QVSpecialVarType;
     const RDReportDocument& root = document.rootReport();

@@ -25,6 +25,7 @@ namespace varnock {
 
 class DiagnosticsEvent;
 class SavedRecordFile;
+struct SpecialValue;
 
 class DSDataSource final : public DSDataSourceBase,
                            private RecordSupplier,
@@ -71,6 +72,9 @@ public:
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
     // Before a save without data, which the report goes on with: all is brought into temporary files.
     ErrorNumber discardSavedData();
+
+    // Those with which the formulas of its records have run, where they differ from the present ones.
+    void takeFormerValues(std::vector<SpecialValue>& present) const;
 
     // --- In the report's file (stored_run.cpp). Totals and constants go to their streams at once.
     ErrorNumber handOutRun(StoredRun& run);

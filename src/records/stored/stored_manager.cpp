@@ -268,6 +268,7 @@ ErrorNumber DataSourceManager::prepareLoadedSavedData() {
         }
     }
     specialValues_ = specialValuesOf(document_);
+    for (const DSDataSource* source : readingSources()) source->takeFormerValues(specialValues_);
     resetDataSetStates();
     return errors::none;
 }

@@ -184,6 +184,16 @@ TEST_F(Figures, FormulasFollowThePrintDate) {
     }
 }
 
+TEST_F(Figures, FormulasFollowTheNameOfTheFileThatIsOpened) {
+    addFormula(report, "File", "Filename");
+    sectionOf(report, "RF").AddFieldObject("{@File}", 0, 0).Width(11000);
+    for (const char* name : {"1.rpt", "2.rpt"}) {
+        printedRows(report);
+        report = reopened(report);
+        EXPECT_THAT(printedRows(report), ElementsAre(folder.path(name)));
+    }
+}
+
 TEST_F(Figures, AnAlertCountsItsRecordsWhateverChangesAfterARun) {
     showPlainly(report, "D", {"{Orders.Quantity}"});
     printedRows(report);
