@@ -23,7 +23,7 @@ class TslvStream;
 // The totals of one level that a drill-down source takes from the source above it.
 struct ExternalSummaries {
     DSSummaryValues values;
-    // They are those of the groups that others around them left out.
+    // Of the group that stands for all that a limit left out.
     bool isOthersGroup = false;
 };
 
