@@ -22,7 +22,11 @@ const Sql& postgresBlanks() {
 }
 
 Sql postgresTextAsRead(const Term& term) {
-    if (term.isFolded()) return u"to_char(" + term.sql + u", 'YYYY/MM/DD HH24:MI:SS.FF2')";
+    // The server has no text for a moment without an end.
+    if (term.isFolded()) {
+        return u"CASE " + term.sql + u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' ELSE to_char(" +
+               term.sql + u", 'YYYY/MM/DD HH24:MI:SS.FF2') END";
+    }
     return u"rtrim(CAST(" + term.sql + u" AS text), " + postgresBlanks() + u")";
 }
 
