@@ -75,13 +75,14 @@ struct ApplicationMembers {
 
 using CMApplication = Wrapper<OfApplication, IApplicationFace, ApplicationMembers>;
 
-void requireNoJobAnywhere() {
-    require(!RDReportDocument::isAnyProcessing(), E_ACCESSDENIED);
+// Sessions belong to their thread: the jobs of others don't use them.
+void requireNoJobHere() {
+    require(!isInJob(), E_ACCESSDENIED);
 }
 
 ServerLogon readServerLogon(TextView driver, TextView server, Argument database, Argument user,
                             Argument password) {
-    requireNoJobAnywhere();
+    requireNoJobHere();
     require(driver.data() && server.data());
     ServerLogon logon;
     logon.driverName = driver;
@@ -118,7 +119,7 @@ void ServerLogons::logOff(TextView driver, TextView server, Argument database, A
 }
 
 void ServerLogons::logOnWithHandle(TextView driver, Argument handle) {
-    requireNoJobAnywhere();
+    requireNoJobHere();
     require(driver.data());
     const VARIANT& given = handle.value();
     require(given.vt == VT_I4 || given.vt == VT_I8, E_NOTIMPL);

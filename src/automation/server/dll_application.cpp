@@ -102,7 +102,7 @@ void DllApplication::removeApplicationObject(DWORD thread) {
     }
     if (applicationThreads_.empty()) shutDown();
     // From an event handler, the job around it still needs the context.
-    if (wasLastOfThread && !RDReportDocument::isAnyProcessing()) uninitPerThread();
+    if (wasLastOfThread && !isInJob()) uninitPerThread();
 }
 
 void DllApplication::shutDown() {

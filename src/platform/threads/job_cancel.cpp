@@ -8,6 +8,10 @@ constinit thread_local const std::stop_token* currentJob = nullptr;
 
 }  // namespace
 
+bool isInJob() noexcept {
+    return currentJob != nullptr;
+}
+
 bool isJobCancelled() noexcept {
     return currentJob && currentJob->stop_requested();
 }

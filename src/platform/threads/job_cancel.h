@@ -7,6 +7,8 @@
 
 namespace varnock {
 
+// Whether the calling thread works for a job.
+bool isInJob() noexcept;
 // False on a thread without a job.
 bool isJobCancelled() noexcept;
 // For waits that a callback can end, and for threads that help with the job.

@@ -170,6 +170,19 @@ TEST_F(Application, ServesThreadsThatRunTheirOwnReports) {
     }
 }
 
+TEST_F(Application, RefusesLogonsOnlyToAThreadThatRunsAJob) {
+    const auto logOn = [] {
+        return failureOf([] { host::Application().LogOnServer("none.dll", "none"); }).result;
+    };
+    const HRESULT expected = logOn();
+    const auto report = ordersByProduct();
+    const auto listening = report.BeforeFormatPage([&] {
+        EXPECT_EQ(logOn(), E_ACCESSDENIED);
+        std::jthread([&] { EXPECT_EQ(logOn(), expected); });
+    });
+    exportTo(report, pdf);
+}
+
 TEST_F(Application, ServesAReportThatWandersFromThreadToThread) {
     Report report = nullptr;
     std::jthread([&] { report = ordersByProduct(); });
