@@ -61,11 +61,13 @@ public:
     HRESULT Invoke(DISPID event, const IID&, LCID, WORD, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
                    ULONG*) override {
         if (event != event_ || !source_ || thrownByHandler) return S_OK;
+        // The handler may stop listening.
+        const CountedPtr<IUnknown> source(source_);
         try {
             handler_->handle(given->arguments + given->count - 1);
         } catch (...) {
             thrownByHandler = std::current_exception();
-            cancelJobOf(source_);
+            cancelJobOf(source.get());
         }
         return S_OK;
     }

@@ -150,6 +150,14 @@ TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
             EXPECT_EQ(printedRows(report), expected);
         }
     }
+    std::optional<host::Listening> once;
+    once.emplace(report.BeforeFormatPage([&] {
+        once.reset();
+        throw std::domain_error("enough");
+    }));
+    std::filesystem::remove(pdf);
+    EXPECT_THROW(exportTo(report, pdf), std::domain_error);
+    EXPECT_FALSE(std::filesystem::exists(pdf));
 }
 
 }  // namespace
