@@ -90,8 +90,8 @@ public:
     HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
                         std::span<RDFieldDefinition* const> fields);
 
-    // --- Pages for viewers. `formula` becomes the record selection when it differs from the one given
-    // before.
+    // --- Pages for viewers. `formula` selects the records in place of the report's own selection, for this
+    // question alone; an empty one leaves the selection to the report.
     DWORD getImageOptions() const;
     void setImageOptions(DWORD options);
     DWORD getValueFormatOptions() const;
@@ -100,7 +100,6 @@ public:
     void setPlaceHolderOptions(DWORD options);
     void setExtendedRenderOptions(bool on);
 
-    HRESULT setSelectionFormula(TextView formula, const IID& caller);
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes, TextView formula,
                           const IID& caller);
     // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
@@ -162,7 +161,6 @@ private:
     Handle parentWindow_ = 0;
     ExportOptionValues options_;
     CZMapDWordToDWord renderOptions_;
-    CString selectionFormula_;
     std::unique_ptr<RunningReport> report_;
     // Where the last call for rows has ended.
     std::unique_ptr<RowWalk> rowWalk_;

@@ -26,6 +26,20 @@ DWORD pageNumberFrom(LONG page) {
     return page < 0 ? 0xFFFFFFFF : std::max<DWORD>(page, 1);
 }
 
+// What a viewer's question selects. During a job nothing changes, as the question is then refused.
+class QuestionSelection {
+public:
+    QuestionSelection(const PagedDocument& document, TextView formula) {
+        RDReportDefinition* report = document.reportDefinition();
+        if (formula.empty() || !report || document.isProcessing()) return;
+        if (report->getSpecialFormula(SpecialFormula::recordSelection)->text() != formula)
+            viewers_.emplace(*report, formula);
+    }
+
+private:
+    std::optional<RDReportDefinition::ViewerSelection> viewers_;
+};
+
 // A new file that stays only when `fill` succeeds.
 template <class Fill>
 ErrorNumber writeRenderedFile(TextView prefix, CString& path, Fill fill) {
@@ -120,21 +134,6 @@ void ExportRequest::setExtendedRenderOptions(bool on) {
     }
 }
 
-HRESULT ExportRequest::setSelectionFormula(TextView formula, const IID& caller) {
-    if (selectionFormula_ == formula) return S_OK;
-    if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
-    RDReportDefinition* report = document_.reportDefinition();
-    if (!report) return returnHResult(E_POINTER);
-    const ErrorNumber error = guarded([&] {
-        document_.discardViewFormatInfos();
-        report->setFormulaText(*report->getSpecialFormula(SpecialFormula::recordSelection), formula,
-                               QVFormulaSyntax::varnock);
-        report->setModified();
-        selectionFormula_ = formula;
-    });
-    return error ? fail(caller, error) : S_OK;
-}
-
 HRESULT ExportRequest::finishRender(HRESULT written, TextView path, VARIANT& bytes) {
     if (failed(written) || status_ != PrintingProgress::completed) return written;
     const HRESULT result = makeRenderResult(path, bytes, byteArray);
@@ -163,7 +162,7 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
 
 HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes,
                                      TextView formula, const IID& caller) {
-    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const QuestionSelection selection(document_, formula);
     CString path;
     const HRESULT written = writePageFile(view, page, renderOptions_, path, caller);
     return finishRender(written, path, bytes);
@@ -184,7 +183,7 @@ HRESULT ExportRequest::formatToPage(const PageRequestContext* view, LONG& page, 
 
 HRESULT ExportRequest::getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
                                          const IID& caller) {
-    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const QuestionSelection selection(document_, formula);
     page = -1;
     return formatToPage(view, page, caller);
 }
@@ -206,7 +205,7 @@ HRESULT ExportRequest::isTotalPageCountMissing(const PageRequestContext* view, L
 HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, TextView formula,
                                              const GroupPath& group, LONG& page, const IID& caller) {
     page = 0;
-    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const QuestionSelection selection(document_, formula);
     const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
     const WORD common = std::min(shown.count(), group.count());
     DWORD found = 0;
@@ -227,8 +226,8 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
 HRESULT ExportRequest::search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound,
                               const IID& caller, const std::function<HRESULT()>& work) {
     place.page = pageNumberFrom(std::exchange(page, 0));
-    HRESULT result = setSelectionFormula(formula, caller);
-    if (succeeded(result)) result = work();
+    const QuestionSelection selection(document_, formula);
+    const HRESULT result = work();
     if (failed(result) || status_ != PrintingProgress::completed) return result;
     if (!place.isMatch) return failWithMessage(caller, notFound);
     page = static_cast<LONG>(place.page);
@@ -267,7 +266,7 @@ HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextVie
 
 HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, LONG page, POINT point,
                              PageRequestContext& drilled, const IID& caller) {
-    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const QuestionSelection selection(document_, formula);
     PageRequestContext target;
     if (view) {
         target.containingGroupPath = view->groupPath;
@@ -314,7 +313,7 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
 HRESULT ExportRequest::renderTotallerEtf(const PageRequestContext* view, TextView formula,
                                          const GroupPath& root, LONG startingChild, LONG levelCount,
                                          const VARIANT& nodeCounts, VARIANT& bytes, const IID& caller) {
-    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    const QuestionSelection selection(document_, formula);
     CString path;
     const HRESULT written =
         writeTotallerFile(view, root, startingChild, levelCount, nodeCounts, path, caller);

@@ -39,15 +39,20 @@ void PagedDocument::reportEnding() {
 std::shared_ptr<FormattedPageCache> PagedDocument::findViewFormatInfo(
     const DSDataSourceBase& source, const DSReportParameters* parameters) const {
     const auto found = std::ranges::find_if(pageStores_, [&](const auto& store) {
-        return store->dataSource() == &source && store->parameters() == parameters;
+        return store->dataSource() == &source && store->parameters() == parameters && store->fitsSelection();
     });
     return found == pageStores_.end() ? nullptr : *found;
+}
+
+bool PagedDocument::hasViewFormatInfos() const {
+    return std::ranges::any_of(pageStores_, [](const auto& store) { return store->fitsSelection(); });
 }
 
 std::shared_ptr<FormattedPageCache> PagedDocument::getViewFormatInfo(DSDataSourceBase& source,
                                                                      const DSReportParameters* parameters) {
     if (std::shared_ptr<FormattedPageCache> found = findViewFormatInfo(source, parameters)) return found;
-    std::erase_if(pageStores_, [](const auto& store) { return !store->dataSource(); });
+    std::erase_if(pageStores_,
+                  [](const auto& store) { return !store->dataSource() || !store->fitsSelection(); });
     // A new store gets new work lists, since not every change of the report is announced.
     ++rootPaged().changeCount_;
     return pageStores_.emplace_back(std::make_shared<FormattedPageCache>(*this, source, parameters));
@@ -111,8 +116,8 @@ void PagedDocument::forgetPrintTimeWithoutPages() {
 }
 
 void PagedDocument::makePreviewPicture() {
-    const auto found =
-        std::ranges::find_if(pageStores_, [](const auto& store) { return !store->isDrillDownView(); });
+    const auto found = std::ranges::find_if(
+        pageStores_, [](const auto& store) { return !store->isDrillDownView() && store->fitsSelection(); });
     if (found != pageStores_.end()) (*found)->renderFirstPage();
 }
 

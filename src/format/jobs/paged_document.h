@@ -27,7 +27,7 @@ class PagedDocument : public DataDocument {
     // --- One page store for each data source and run. Jobs share it, so that it outlives its discarding.
     std::shared_ptr<FormattedPageCache> findViewFormatInfo(const DSDataSourceBase& source,
                                                            const DSReportParameters* parameters) const;
-    bool hasViewFormatInfos() const noexcept { return !pageStores_.empty(); }
+    bool hasViewFormatInfos() const;
     // Made when there is none.
     std::shared_ptr<FormattedPageCache> getViewFormatInfo(DSDataSourceBase& source,
                                                           const DSReportParameters* parameters);

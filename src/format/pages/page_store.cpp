@@ -4,6 +4,7 @@
 
 #include "format/jobs/paged_document.h"
 #include "format/pages/formatted_page.h"
+#include "model/report/report_definition.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
@@ -11,6 +12,10 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t otherCachedPages = 3;
+
+const RDFormulaFieldDefinition* recordSelectionOf(const PagedDocument& document) {
+    return document.reportDefinition()->getSpecialFormula(SpecialFormula::recordSelection);
+}
 
 }  // namespace
 
@@ -51,7 +56,10 @@ void PFPageCache::dropFrom(DWORD number) {
 
 FormattedPageCache::FormattedPageCache(PagedDocument& document, DSDataSourceBase& source,
                                        const DSReportParameters* parameters)
-    : document_(document), source_(&source), parameters_(parameters) {}
+    : document_(document),
+      source_(&source),
+      parameters_(parameters),
+      selection_(recordSelectionOf(document)) {}
 
 FormattedPageCache::~FormattedPageCache() = default;
 
@@ -61,6 +69,10 @@ DSDataSourceBase* FormattedPageCache::dataSource() const noexcept {
 
 bool FormattedPageCache::isDrillDownView() const {
     return dataSource() && dataSource()->hasDrillDownParameters();
+}
+
+bool FormattedPageCache::fitsSelection() const {
+    return selection_ == recordSelectionOf(document_);
 }
 
 void FormattedPageCache::addPage(std::shared_ptr<PFPageFormatState> state) {

@@ -16,6 +16,7 @@ class DSReportParameters;
 class PFFormattedPage;
 class PagedDocument;
 class RDArea;
+class RDFormulaFieldDefinition;
 
 // How a page is wanted.
 struct PageOptions {
@@ -59,6 +60,8 @@ public:
     // The view's key; it is only compared.
     const DSReportParameters* parameters() const noexcept { return parameters_; }
     bool isDrillDownView() const;
+    // False while the report selects its records by another formula than it did for these pages.
+    bool fitsSelection() const;
 
     // --- The states of pages.
     const PFPageList& pageList() const noexcept { return states_; }
@@ -97,6 +100,7 @@ private:
     PagedDocument& document_;
     ObservedPtr<CZObjectWithDependencies> source_;
     const DSReportParameters* parameters_;
+    const RDFormulaFieldDefinition* selection_;  // only compared
     PFPageList states_;
     PFPageCache pages_;
     PageImages images_;

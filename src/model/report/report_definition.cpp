@@ -41,6 +41,7 @@ RDReportDefinition::~RDReportDefinition() {
          {&recordSelection_, &groupSelection_, &recordSearch_, &groupSearch_, &additionalSelection_}) {
         formula->set(nullptr);
     }
+    viewerSelection_.reset();
     recordSort_.clear();
     groupSort_.clear();
     burstingFields_.clear();
@@ -161,7 +162,7 @@ DSFieldDataValue* RDReportDefinition::getObjectValueSource(ReportObject& element
 RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula which) const {
     switch (which) {
         case SpecialFormula::recordSelection:
-            return recordSelection_.get();
+            return selectsForViewer_ ? viewerSelection_.get() : recordSelection_.get();
         case SpecialFormula::groupSelection:
             return groupSelection_.get();
         case SpecialFormula::recordSearch:

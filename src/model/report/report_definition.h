@@ -199,6 +199,19 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // The record selection, joined with an additional one where there is one; `joined` keeps what had to be
     // made. When both don't compile together, the answer is the error, and the formula still has both texts.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
+    // While it lives, a viewer's formula is the record selection. The report keeps its own, and has it again
+    // afterwards.
+    class ViewerSelection {
+    public:
+        ViewerSelection(RDReportDefinition& report, const CString& text);
+        ~ViewerSelection();
+        ViewerSelection(const ViewerSelection&) = delete;
+        ViewerSelection& operator=(const ViewerSelection&) = delete;
+
+    private:
+        RDReportDefinition& report_;
+        FieldReference use_;
+    };
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
@@ -352,6 +365,8 @@ private:
     ExchangeRegistry exchange_;
     SubreportRegistry subreports_{[this](ReportChange change) { changed(change); }};
     OwnFormula recordSelection_;
+    std::unique_ptr<RDFormulaFieldDefinition> viewerSelection_;
+    bool selectsForViewer_ = false;
     OwnFormula groupSelection_;
     OwnFormula additionalSelection_;
     OwnFormula recordSearch_;

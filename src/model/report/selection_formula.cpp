@@ -76,4 +76,21 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     });
 }
 
+// --- For viewers
+
+RDReportDefinition::ViewerSelection::ViewerSelection(RDReportDefinition& report, const CString& text)
+    : report_(report) {
+    // Kept from question to question: the records that it has selected are known by it.
+    if (!report.viewerSelection_) report.viewerSelection_ = report.makeFormula(FormulaKind::recordSelection);
+    report.viewerSelection_->setFormulaText(text, QVFormulaSyntax::varnock);
+    use_.set(report.viewerSelection_.get());
+    report.selectsForViewer_ = true;
+    report.document()->markDataSourcesChanged();
+}
+
+RDReportDefinition::ViewerSelection::~ViewerSelection() {
+    report_.selectsForViewer_ = false;
+    report_.document()->markDataSourcesChanged();
+}
+
 }  // namespace varnock

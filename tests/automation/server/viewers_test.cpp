@@ -37,6 +37,13 @@ protected:
         throwIfFailed(point->Advise(&sink, &connection));
         return reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(&sink));
     }
+    // As HTML.
+    static std::string firstPageOf(const PageGenerator& view) {
+        return view.Pages()
+            .Item(1)
+            .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+            .as<std::string>();
+    }
     // From 1; the text must be there.
     LONG pdfPageWith(const std::string& text) const {
         exportTo(report, pdf);
@@ -110,6 +117,46 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
         cookie, nullptr, nullptr, Bstr(u"{Orders.Id} < 10005").get(), Variant(), 0));
     EXPECT_THAT(sink->heard,
                 ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
+}
+
+TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
+    const CountedPtr<Sink> sink(new Sink);
+    const std::int64_t cookie = connect(*sink);
+    const auto source = report.as<IVarnockReportSourceEx2>();
+    const auto pagesOfViewer = [&](const char16_t* formula) {
+        throwIfFailed(source->GetLastPageNumber(cookie, nullptr, nullptr, Bstr(formula).get(), Variant(), 0));
+        return sink->heard[sink->heard.size() - 2];
+    };
+    const std::string file = folder.path("kept.rpt"), away = folder.path("away.db");
+    const auto withoutDatabase = [&](const auto& ask) {
+        std::filesystem::rename(database, away);
+        ask();
+        std::filesystem::rename(away, database);
+    };
+    const char16_t* const first = u"{Orders.Id} < 10005";
+    for (const std::string own : {"{Orders.Id} > 10050", "{Orders.Quantity} > 5"}) {
+        report.RecordSelectionFormula(own);
+        const std::vector<std::string> rows = printedRows(report);
+        const LONG count = whole.Pages().Count();
+        EXPECT_GT(count, 1);
+        const std::function<void()> questions[] = {
+            [&] { EXPECT_EQ(report.RecordSelectionFormula(), own); },
+            [&] { withoutDatabase([&] { EXPECT_EQ(pagesOfViewer(first), "2: 1"); }); },
+            [&] { EXPECT_EQ(whole.Pages().Count(), count); },
+            [&] { EXPECT_EQ(pagesOfViewer(u""), "2: " + std::to_string(count)); },
+            [&] { EXPECT_EQ(printedRows(report), rows); },
+            [&] {
+                report.Save(file);
+                const Report saved = application.OpenReport(file, qvOpenReportByTempCopy);
+                EXPECT_EQ(saved.RecordSelectionFormula(), own);
+                withoutDatabase([&] { EXPECT_EQ(printedRows(saved), rows); });
+            }};
+        for (const auto& ask : questions) {
+            SCOPED_TRACE(&ask - questions);
+            EXPECT_EQ(pagesOfViewer(first), "2: 1");
+            ask();
+        }
+    }
 }
 
 TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
@@ -192,9 +239,7 @@ TEST_F(Viewers, DrillIntoASavedReportThatTheServerHasGrouped) {
     report.Areas().Item("D").HideForDrillDown(true);
     report.PerformGroupingOnServer(true);
     const auto shownGroup = [](const Report& of) {
-        const auto page = of.PageEngine().CreatePageGenerator(arrayOf(1)).Pages().Item(1);
-        return page.RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
-            .as<std::string>();
+        return firstPageOf(of.PageEngine().CreatePageGenerator(arrayOf(1)));
     };
     engine.CreatePageGenerator(arrayOf(1, 0)).Pages().Count();
     const std::string before = shownGroup(report);
