@@ -281,6 +281,13 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
     });
     if (failed(result) || status_ != PrintingProgress::completed) return result;
     if (!hasTarget) return failWithMessage(caller, errors::nothingToDrillInto);
+    // A group of a subreport's view is one of that subreport.
+    if (view && !target.groupPath.empty() && view->isOfSubreport()) {
+        PageRequestContext group = *view;
+        group.groupPath = std::move(target.groupPath);
+        group.groupName = std::move(target.groupName);
+        target = std::move(group);
+    }
     target.drillDownLevel = static_cast<WORD>(target.groupPath.size() + 1);
     drilled = std::move(target);
     return S_OK;

@@ -136,10 +136,8 @@ ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, 
 }
 
 ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prompt) {
-    constexpr LONG notSet = PageRequestContext::noCoordinate;
-    const bool isOfObject =
-        view && view->drillPageNumber > 0 && view->drillPoint.x != notSet && view->drillPoint.y != notSet;
-    if (ErrorNumber error = isOfObject ? findDrilledSubreport(*view, prompt) : updateParameters(prompt))
+    const bool isOfSubreport = view && view->isOfSubreport();
+    if (ErrorNumber error = isOfSubreport ? findDrilledSubreport(*view, prompt) : updateParameters(prompt))
         return error;
     if (!view || view->groupPath.empty()) return errors::none;
     // The group is looked up in the whole report, whose records must be read for that.

@@ -22,6 +22,10 @@ struct PageRequestContext {
     std::vector<LONG> containingGroupPath;
     CString containingGroupName;
     POINT drillPoint{noCoordinate, noCoordinate};
+
+    bool isOfSubreport() const noexcept {
+        return drillPageNumber > 0 && drillPoint.x != noCoordinate && drillPoint.y != noCoordinate;
+    }
 };
 
 // Who asked; it comes back in the data.

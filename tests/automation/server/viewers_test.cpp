@@ -159,6 +159,29 @@ TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
     }
 }
 
+TEST_F(Viewers, DrillIntoAGroupOfASubreport) {
+    report.AddGroup(0, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
+    const auto inner = sectionOf(report, "RH").AddSubreportObject("Regions", 0, 0).OpenSubreport();
+    tablesOf(inner).Add(database, "Customers");
+    inner.AddGroup(0, columnOf(inner, "Region"), qvGCAnyValue, qvAscendingOrder);
+    show(inner, "D", {"{Customers.Region}"});
+    const auto chart = sectionOf(inner, "RH").AddGraphObject(qvGroupGraph, 0, 0).Width(9000).Height(6000);
+    chart.ConditionFields().Add("{Customers.Region}");
+    chart.SummaryFields().Add("Count({Customers.Id}, {Customers.Region})");
+
+    const PageGenerator shown = whole.DrillOnSubreport(1, 1000, 2500);
+    std::set<std::string> groups;
+    for (LONG x = 500; x < 9000; x += 250) {
+        PageGenerator group = nullptr;
+        if (failureOf([&] { group = shown.DrillOnGraph(1, x, 4500); }).result != S_OK) continue;
+        const std::string name = group.GroupName();
+        if (!groups.insert(name).second) continue;
+        EXPECT_EQ(group.ReportName(), shown.ReportName());
+        EXPECT_THAT(firstPageOf(group), HasSubstr(name));
+    }
+    EXPECT_THAT(groups, testing::SizeIs(testing::Gt(2)));
+}
+
 TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
     tablesOf(subreport).Add(database, "Customers");
