@@ -194,6 +194,21 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.pageFooter(), column(0));
          },
          "1 2 3 4 =4 / 5 6 7 8 =8 / 9 10 11 12 =12"},
+        {"variables of formats in details that have to be divided",
+         [](Report& r) {
+             const CString sum = u"WhilePrintingRecords; NumberVar sum";
+             r.select(u"{Orders.Id} <= 4");
+             r.header(1).ownOptions().visible = false;
+             r.addText(u"low", r.details(), {0, 200, 1400, 440});
+             r.details().setHeight(2 * rowHeight);
+             r.details().ownOptions().keepTogether = false;
+             r.details().ownOptions().suppressIfBlank = true;
+             r.details().objects().front()->setConditionFormula(
+                 addCondition(r.fields(), ConditionId::fontColour, sum + u" := sum + 1; Red"),
+                 static_cast<LONG>(ConditionId::fontColour));
+             r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.footer(0), column(0));
+         },
+         "1|low 2|low 3 / low 4|low =4"},
         {"no records",
          [](Report& r) {
              r.select(u"{Orders.Id} < 0");

@@ -255,7 +255,7 @@ void PFSectionFormatter::computeSize(bool isCut) {
 }
 
 ErrorNumber PFSectionFormatter::keepVariables() {
-    if (!request_.entry.hasSubreports) return errors::none;
+    if (!request_.entry.formatsUseVariables) return errors::none;
     return cursor_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables_);
 }
 

@@ -80,7 +80,7 @@ private:
     // No page has room otherwise, so objects that should be kept together are split too.
     bool splitsAll_ = false;
     bool leftObjectsOut_ = false;
-    // From before the section's subreports, which change them and may be formatted again for a lower limit.
+    // From before the section's objects, which may change them and be formatted again for a lower limit.
     CountedPtr<FLFormulaVariableSet> variables_;
 };
 

@@ -13,11 +13,22 @@ namespace varnock {
 namespace {
 
 // Functions of libraries that ask for print time keep their state with the variables.
+bool mayChangeVariables(const RDFieldDefinition* field) {
+    const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+    return formula && (formula->facts().usesNonLocalVariables || formula->facts().usesSharedVariables ||
+                       formula->facts().needsPrintTime);
+}
+
 bool mayChangeVariables(const FieldCollector& collected) {
+    return std::ranges::any_of(collected.fields(),
+                               [](const RDFieldDefinition* field) { return mayChangeVariables(field); });
+}
+
+bool mayFormatsChangeVariables(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
-        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
-        return formula && (formula->facts().usesNonLocalVariables || formula->facts().usesSharedVariables ||
-                           formula->facts().needsPrintTime);
+        return mayChangeVariables(field) &&
+               static_cast<const RDFormulaFieldDefinitionBase*>(field)->formulaKind() ==
+                   FormulaKind::condition;
     });
 }
 
@@ -120,6 +131,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
     FieldCollector collected(FieldCollector::Choice::all, true);
     section.collectFields(collected);
     entry.usesVariables = entry.hasSubreports || mayChangeVariables(collected);
+    entry.formatsUseVariables = entry.hasSubreports || mayFormatsChangeVariables(collected);
     entry.mustFormatWhenCounting |= entry.usesVariables;
     return entry;
 }
