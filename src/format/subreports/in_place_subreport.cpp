@@ -117,12 +117,13 @@ DWORD PFFormattedInPlaceSubReportObject::countedPages(const FormatArguments& arg
 ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& arguments,
                                                         DSDataSourceBase& source, PFPageFormatState& state) {
     const FormatEnvironment& environment = arguments.environment;
-    const bool grows = objectFormat().canGrow;
     const bool hidesIfBlank = subreportObject().isSuppressedIfBlank() && !arguments.state;
     const RECT content = getContentRect({});
     const LONG frame = getBounds().height() - content.height();
     const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;
-    const LONG room = std::max<LONG>(grows ? pageRoom : std::min(pageRoom, content.height()), 0);
+    // A frame that may not grow drops what has no room above its end; the end of a page only divides it.
+    const bool endsHere = !objectFormat().canGrow && content.height() <= std::max<LONG>(pageRoom, 0);
+    const LONG room = std::max<LONG>(endsHere ? content.height() : pageRoom, 0);
 
     // Low on the page, a subreport had better move than split what should be kept together.
     const bool isNearTop = arguments.atColumnTop && getBorderRect().top <= arguments.bottomLimit / 2;
@@ -136,11 +137,11 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         .countingOnly = environment.countingOnly && !hidesIfBlank,
         .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
         .isSubreport = true,
-        .startsAtColumnTop = isNearTop || !grows,
+        .startsAtColumnTop = isNearTop || endsHere,
         .outerVariables = arguments.cursor.getVariableSet()};
     PageBuilder builder(setup, state);
     if (ErrorNumber error = builder.build()) return error;
-    needsNewPage_ = builder.isStuck() && (grows || room < content.height());
+    needsNewPage_ = builder.isStuck() && !endsHere;
     if (builder.isStuck()) return errors::none;
 
     page_ = builder.takePage();
@@ -152,13 +153,14 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         setSize({getBounds().width() + missing, getBounds().height()});
         isWidened_ = true;
     }
-    if (!grows) return errors::none;
+    if (endsHere) return errors::none;
     if (!next) {
         setHeight(std::max(getBounds().height(), page_->computeBottom() + frame));
         return errors::none;
     }
     setHeight(room + frame);
-    const LONG consumed = std::min(consumedHeight() + room + frame, longestLength);
+    const LONG used = std::min(page_->computeBottom(), room);
+    const LONG consumed = std::min(consumedHeight() + used, longestLength);
     continueWith(std::make_unique<InPlaceState>(reportObject(), consumed, source, std::move(next)));
     return errors::none;
 }
