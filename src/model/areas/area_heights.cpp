@@ -9,10 +9,6 @@ namespace varnock {
 
 namespace {
 
-bool mayBeVisible(const RDSectionOptions& options) {
-    return options.visible || options.isConditionActive(ConditionId::sectionVisibility);
-}
-
 // Sections lie below one another. One that underlays shares its place with those behind it, and with others
 // that underlay right after it.
 class StackedHeight {
@@ -43,12 +39,12 @@ private:
 
 bool RDArea::hasVisibleSection() const {
     return std::ranges::any_of(sections_,
-                               [](const auto& section) { return mayBeVisible(section->getOptions()); });
+                               [](const auto& section) { return section->getOptions().mayBeVisible(); });
 }
 
 bool RDArea::isHiddenOrSuppressed() const {
     const bool isHidden = !options_->showArea && !options_->isConditionActive(ConditionId::showArea);
-    return isHidden || !mayBeVisible(*options_) || !hasVisibleSection();
+    return isHidden || !options_->mayBeVisible() || !hasVisibleSection();
 }
 
 bool RDArea::isNeverHidden() const {
@@ -57,24 +53,24 @@ bool RDArea::isNeverHidden() const {
 
 bool RDArea::isHiddenWithDrillDown() const {
     const bool isHidden = !options_->showArea && !options_->isConditionActive(ConditionId::showArea);
-    return isHidden && mayBeVisible(*options_) && hasVisibleSection();
+    return isHidden && options_->mayBeVisible() && hasVisibleSection();
 }
 
 LONG RDArea::highestSection() const {
     LONG highest = 0;
     for (const auto& section : sections_) {
-        if (mayBeVisible(section->getOptions())) highest = std::max(highest, section->getHeight());
+        if (section->getOptions().mayBeVisible()) highest = std::max(highest, section->getHeight());
     }
     return highest;
 }
 
 LONG RDArea::getMaxHeight() const {
-    if (!mayBeVisible(*options_)) return 0;
+    if (!options_->mayBeVisible()) return 0;
     if (isAsHighAsHighestSection()) return highestSection();
     StackedHeight height;
     for (const auto& section : sections_) {
         const RDSectionOptions& options = section->getOptions();
-        if (!mayBeVisible(options)) continue;
+        if (!options.mayBeVisible()) continue;
         height.add(section->getHeight(),
                    options.underlaySection && !options.isConditionActive(ConditionId::underlaySection));
     }

@@ -143,7 +143,7 @@ void RDSection::setConditionFormula(RDFormulaFieldDefinition* formula, Condition
 }
 
 bool RDSection::isAreaAndSectionVisible() const {
-    return options_->visible && (!area_ || area_->options().visible);
+    return options_->mayBeVisible() && (!area_ || area_->options().mayBeVisible());
 }
 
 bool RDSection::hasVisibilityFormula() const {

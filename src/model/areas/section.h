@@ -74,6 +74,7 @@ class RDSection : public RDNamedObjectWithProxy {
     RDSectionOptions& ownOptions() noexcept { return *options_; }
     RDSectionOptions& optionsToChange() { return options_.toChange(state_ == State::formatting); }
     ErrorNumber setOptions(const RDSectionOptions& source);
+    // True also when only a formula shows one of them.
     bool isAreaAndSectionVisible() const;
     bool hasVisibilityFormula() const;
     State state() const noexcept { return state_; }

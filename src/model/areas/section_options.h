@@ -122,6 +122,8 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDFormulaFieldDefinition* cssClassFormula() const { return conditions_.get(ConditionId::cssClassText); }
     // Whether a compiled formula decides the option.
     bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
+    // A formula may show what is suppressed by default.
+    bool mayBeVisible() const { return visible || isConditionActive(ConditionId::sectionVisibility); }
 
 protected:
     ErrorNumber evaluateInto(DSRecordCursor* records, const EvaluationContext& context,

@@ -131,7 +131,7 @@ bool RDSubreportObject::hasNonParameterMainField() const {
 bool RDSubreportObject::checkSectionAndLinks(const RecordSource* source) const {
     const RDSection* section = getSection();
     if (section && !section->isAreaAndSectionVisible()) return true;
-    if (!getObjectFormat().visible || onDemand_) return true;
+    if (!getObjectFormat().mayBeVisible() || onDemand_) return true;
     return source && source->hasSavedRecords() && !source->isDataComplete() && hasNonParameterMainField();
 }
 
