@@ -28,7 +28,8 @@ struct PageMemory {
 
 class PageReader {
 public:
-    explicit PageReader(std::span<const BYTE> data) : memory_(std::make_shared<PageMemory>(data)) {
+    PageReader(std::span<const BYTE> data, bool withEmptyFields)
+        : memory_(std::make_shared<PageMemory>(data)), withEmptyFields_(withEmptyFields) {
         page_.memory = memory_;
     }
 
@@ -250,8 +251,10 @@ private:
         constexpr LONG hasGeometry = 4, isVisible = 8;
         const LONG flags = record.u8();
         const ObjectFormat& format = entryAt(formats_, record.p15());
+        const bool isField = record.tag == fieldTag || record.tag == gridFieldTag;
+        const bool takesPlace = flags & isVisible || (withEmptyFields_ && isField && format.isVisible);
         std::optional<Object> hidden;
-        Object& object = flags & isVisible ? addObject() : hidden.emplace();
+        Object& object = takesPlace ? addObject() : hidden.emplace();
         object.border = entryAt(borders_, record.p15());
         const Description& description = entryAt(report().descriptions, record.p15());
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
@@ -263,7 +266,7 @@ private:
         object.toolTip = texts_.keep(record.utf8());
         object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
-        texts_.beginText(flags & isVisible ? object.lines : unplacedLines_);
+        texts_.beginText(takesPlace ? object.lines : unplacedLines_);
     }
 
     // What stands between the fields of all objects and the tool tip.
@@ -319,6 +322,7 @@ private:
     }
 
     std::shared_ptr<PageMemory> memory_;
+    const bool withEmptyFields_;
     PageTexts& texts_ = memory_->texts;
     PageContent page_;
     std::vector<ObjectFormat> formats_;
@@ -340,8 +344,8 @@ private:
 
 }  // namespace
 
-PageContent readPageData(std::span<const BYTE> data) {
-    return PageReader(data).read();
+PageContent readPageData(std::span<const BYTE> data, bool withEmptyFields) {
+    return PageReader(data, withEmptyFields).read();
 }
 
 }  // namespace varnock::kit

@@ -102,7 +102,8 @@ struct PageContent {
     std::shared_ptr<const void> memory;
 };
 
-// Throws a Failure for damaged data.
-PageContent readPageData(std::span<const BYTE> data);
+// Throws a Failure for damaged data. `withEmptyFields` also gives the fields that aren't suppressed, but have
+// nothing to show, if the data has hidden fields: as items with an empty line.
+PageContent readPageData(std::span<const BYTE> data, bool withEmptyFields = false);
 
 }  // namespace varnock::kit

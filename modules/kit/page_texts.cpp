@@ -161,8 +161,9 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
                      : wanted != PageAlignment::usual   ? wanted
                      : flags & isNumeric                ? PageAlignment::right
                                                         : PageAlignment::left;
+    PageTextLine::Piece& piece = addTo(line.pieces, pieces_);
     if (isVisible) {
-        PageTextLine::Run& run = addTo(addTo(line.pieces, pieces_).runs, runs_);
+        PageTextLine::Run& run = addTo(piece.runs, runs_);
         run.font = &font;
         const std::string_view text = record.utf8();
         const std::size_t start = characters_.size();

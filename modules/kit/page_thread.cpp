@@ -36,7 +36,8 @@ bool PageThread::hasThread() {
 }
 
 void PageThread::work(const ExportedPage& page) {
-    work_(page, readPageData(page.data ? page.data->bytes() : std::span<const BYTE>()));
+    const std::span<const BYTE> data = page.data ? page.data->bytes() : std::span<const BYTE>();
+    work_(page, readPageData(data, withEmptyFields_));
 }
 
 void PageThread::process(ExportedPage page, Output& out) {

@@ -20,7 +20,8 @@ public:
     // `finish`.
     using Work = std::function<void(const ExportedPage& page, const PageContent& content)>;
 
-    explicit PageThread(Work work) : work_(std::move(work)) {}
+    explicit PageThread(Work work, bool withEmptyFields = false)
+        : work_(std::move(work)), withEmptyFields_(withEmptyFields) {}
     // What still waits is dropped.
     ~PageThread();
     PageThread(const PageThread&) = delete;
@@ -38,6 +39,7 @@ private:
     void end(bool dropsPages);
 
     const Work work_;
+    const bool withEmptyFields_;
     Output bytes_;  // the thread's, while there is one
     std::uint32_t pagesWithoutThread_ = 0;
 

@@ -90,7 +90,8 @@ public:
         : FormatJob({u"Text", u"text/plain", u"txt"},
                     Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
           index_(index) {
-        wantPages(exportPagesWithLines | exportPagesWithUncountedStrings | exportPagesWithTextsOnly);
+        wantPages(exportPagesWithLines | exportPagesWithUncountedStrings | exportPagesWithTextsOnly |
+                  (index == withTabs ? exportPagesWithHiddenFields : 0));
         const auto& wanted = options.as<ExportPaginatedTextOptions>();
         const bool isOwn = !wanted.useDefaultCharactersPerInch && wanted.charactersPerInch > 0 &&
                            wanted.charactersPerInch <= twipsPerInch;
@@ -155,7 +156,8 @@ private:
     std::u16string line_;
     // Uses the members above, and so ends first.
     PageThread thread_{
-        [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); }};
+        [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); },
+        index_ == withTabs};
 };
 
 constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPagesInBlocks);

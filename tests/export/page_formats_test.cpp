@@ -166,6 +166,16 @@ TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     EXPECT_THAT(sales.textAs(text), testing::StartsWith("東京e\u0301         229.75"));
 }
 
+TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {
+    ExportedSales sales(2);
+    sales.query("UPDATE Orders SET City = iif(Id = 1, NULL, 'Rome'), Region = 'North'");
+    LONG column = 0;
+    for (const char16_t* name : {u"Orders.Note", u"Orders.City", u"Orders.Region"})
+        sales.addField(sales.field(name), sales.details(), designs::column(column++));
+    sales.details().objects().front()->formatToChange().visible = false;
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
+}
+
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = '<script>a&b\"'");

@@ -14,7 +14,8 @@ PageExportSink::PageExportSink(ExportJob& job, DSDataSourceBase& source, void* c
     wantsData_ = !(wishes.pageOptions & exportPagesWithoutData);
     DWORD values = wished(exportPagesWithLines, pageOption::richStrings) |
                    wished(exportPagesWithUncountedStrings, pageOption::uncountedStrings) |
-                   wished(exportPagesWithTextsOnly, pageOption::textsOnly);
+                   wished(exportPagesWithTextsOnly, pageOption::textsOnly) |
+                   wished(exportPagesWithHiddenFields, pageOption::invisibleFields);
     if (version > ExportFormatModule::versionWithKinds) {
         values |= wished(exportPagesWithValues | exportPagesWithStyleNames, pageOption::rawValues);
         dataOptions_.setAt(pageOption::styles, wished(exportPagesWithStyleNames, 1));

@@ -85,8 +85,9 @@ enum ExportPageOption {
     exportPagesWithStyleNames = 0x02,
     exportPagesWithLines = 0x08, /* wrapped strings keep their lines */
     exportPagesWithUncountedStrings = 0x20,
-    exportPagesWithoutData = 0x10000,  /* the module has each page printed, and gets no page data */
-    exportPagesWithTextsOnly = 0x20000 /* without pictures, names and the groups of sections */
+    exportPagesWithoutData = 0x10000,   /* the module has each page printed, and gets no page data */
+    exportPagesWithTextsOnly = 0x20000, /* without pictures, names and the groups of sections */
+    exportPagesWithHiddenFields = 0x40000
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
 
