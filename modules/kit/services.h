@@ -13,6 +13,12 @@ void appendShown(std::u16string& text, const ExportFormattedValue& value);
 // Its runs in a row; paragraphs end with line feeds.
 void appendRuns(std::u16string& text, const ExportTextRecord& record);
 
+// At any record: where there is a formula, the design doesn't tell.
+template <class Options>
+bool mayBeShown(const Options& designed) {
+    return designed.shown || designed.shownFormula;
+}
+
 // For the services whose last argument takes their answer.
 template <class... Parameters, class... Arguments>
 auto askService(const ExportCallbacks& table, ExportStatus (*service)(void*, Parameters...),
@@ -48,9 +54,7 @@ public:
     }
     // What a field shows in place of its value; none unless it has a formula for that.
     ExportText displayStringOf(const ExportObjectRecord& object) const {
-        if (!object.format->displayStringFormula || !*object.format->displayStringFormula) return nullptr;
-        const ExportText text = formatOf(object).displayString;
-        return text ? text : u"";
+        return object.format->displayStringFormula ? formatOf(object).displayString : nullptr;
     }
     // None for a grid without values.
     const ExportGridCellTable* cellsOf(const ExportGridRecord& grid) const {

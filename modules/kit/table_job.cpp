@@ -221,7 +221,7 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
     cell.object = &object;
     if (!services.formatOf(object).shown) {
         // An object that only the present record hides keeps its column.
-        return object.format->shown || object.format->shownFormula ? std::optional(cell) : std::nullopt;
+        return mayBeShown(*object.format) ? std::optional(cell) : std::nullopt;
     }
     text_.clear();
     if (object.kind == exportFieldObject) {

@@ -43,7 +43,10 @@ private:
         ExportRecordPosition own{};
         require(system().getRecordPosition(system().context, &own));
         if (own.recordNumber == 0) return;
-        if (!groupsToBegin_) runArea(findArea(exportReportHeader));
+        if (!groupsToBegin_) {
+            runArea(findArea(exportReportHeader));
+            runArea(findArea(exportPageHeader));
+        }
         const int groups = report_.groupCount;
         for (int level = groups - groupsToBegin_.value_or(groups) + 1; level <= groups; ++level)
             runArea(findArea(exportGroupHeader, level));

@@ -90,42 +90,47 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
+    // Of the sections that may be shown.
+    template <class Visit>
+    void forEachPlan(Visit visit) {
+        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
+            if (!mayBeShown(*area->options)) continue;
+            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
+                if (mayBeShown(*section->options)) visit(*area, planOf(*area, *section));
+            }
+        }
+    }
+
     // The objects of the row that has the most, in the area that the options name or in any.
     Objects fullestRow(bool ofNamedArea) {
         Objects fullest;
-        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
-            if (ofNamedArea && !givesColumns(*area)) continue;
-            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                for (Objects row : planOf(*area, *section).rows) {
-                    std::erase_if(row, [](const auto* one) {
-                        return !one->format->shown && !one->format->shownFormula;
-                    });
-                    if (row.size() > fullest.size()) fullest = std::move(row);
-                }
+        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
+            if (ofNamedArea && !givesColumns(area)) return;
+            for (Objects row : plan.rows) {
+                std::erase_if(row, [](const auto* one) { return !mayBeShown(*one->format); });
+                if (row.size() > fullest.size()) fullest = std::move(row);
             }
-        }
+        });
         return fullest;
     }
 
     // A total stands under the values that it sums: each object gets the column nearest to the edge at which
     // it is aligned.
     void assignColumns(const Objects& columns) {
-        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
-            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                for (const Objects& row : planOf(*area, *section).rows) {
-                    // Where nothing stands beside it, a text may reach beyond the table.
-                    std::size_t next = Workbook::columnsInSheet;
-                    for (const ExportObjectRecord* object : row | std::views::reverse) {
-                        const std::size_t column = nearestOf(columns, *object);
-                        // Texts of details take one column each, so that their rows can be sorted.
-                        const bool mayGrow = area->code != exportDetails;
-                        const bool growsLeft = mayGrow && isAlignedRight(*object);
-                        places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
-                        next = column;
-                    }
+        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
+            for (const Objects& row : plan.rows) {
+                // Where nothing stands beside it, a text may reach beyond the table.
+                std::size_t next = Workbook::columnsInSheet;
+                for (const ExportObjectRecord* object : row | std::views::reverse) {
+                    const std::size_t column = nearestOf(columns, *object);
+                    // Texts of details take one column each, so that their rows can be sorted.
+                    const bool mayGrow = area.code != exportDetails;
+                    const bool growsLeft = mayGrow && isAlignedRight(*object);
+                    places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
+                    next = column;
                 }
             }
-        }
+        });
     }
     static std::size_t nearestOf(const Objects& columns, const ExportObjectRecord& object) {
         const auto edgeOf = [byRight = isAlignedRight(object)](const ExportObjectRecord* one) {
@@ -137,11 +142,9 @@ private:
     }
 
     bool hasTablesInside() {
-        return std::ranges::any_of(std::span(report().areas, report().areaCount), [&](const auto* area) {
-            return std::ranges::any_of(
-                std::span(area->sections, area->sectionCount),
-                [&](const auto* section) { return !planOf(*area, *section).blocks.empty(); });
-        });
+        bool hasTables = false;
+        forEachPlan([&](const auto&, const Plan& plan) { hasTables |= !plan.blocks.empty(); });
+        return hasTables;
     }
 
     std::vector<LONG> widthsOf(const Objects& columns) {

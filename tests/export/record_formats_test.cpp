@@ -1,5 +1,6 @@
 // The formats that are made from records.
 #include "export/exported_sales.h"
+#include "platform/com/safe_array.h"
 
 namespace varnock {
 namespace {
@@ -61,6 +62,86 @@ TEST(RecordExports, RunPrintTimeFormulasAndLeaveOutWhatIsSuppressed) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "1\r\n6\r\n15\r\n21\r\n");
     sales.select(u"{Orders.Id} < 0");
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "0\r\n");
+}
+
+TEST(RecordExports, CountWhatStandsInSuppressedAreas) {
+    const CString sum = u"WhilePrintingRecords; NumberVar sum";
+    const CString add = sum + u" := sum + {Orders.Id}";
+    const std::function<void(ExportedSales&)> cases[] = {
+        [&](auto& sales) {
+            sales.addText(u"", sales.details(), designs::column(0))
+                .insertFieldElement(&sales.addFormula(u"Add", add), sales.font(), 0, 0);
+        },
+        [&](auto& sales) {
+            sales.addFormula(u"Add", add);
+            sales.addField(sales.addFormula(u"Twice", u"2 * {@Add}"), sales.details(), designs::column(0));
+        },
+        [&](auto& sales) {
+            sales.details().setConditionFormula(
+                addCondition(sales.fields(), ConditionId::newPageAfter, add + u"; False"),
+                ConditionId::newPageAfter);
+        },
+    };
+    for (const auto& design : cases) {
+        ExportedSales sales(6);
+        design(sales);
+        sales.details().area()->options().visible = false;
+        sales.addField(sales.addFormula(u"Show", sum), sales.footer(0), designs::column(0));
+        EXPECT_EQ(sales.texts(), std::vector<std::string>{"21.00\n"});
+        EXPECT_EQ(sales.textAs(commaSeparatedValues), "21\r\n");
+    }
+}
+
+TEST(RecordExports, SetVariablesWherePagesDo) {
+    const CString count = u"WhilePrintingRecords; NumberVar count";
+    const auto begin = [&](ExportedSales& sales) {
+        sales.addField(sales.addFormula(u"Begin", count + u" := 10"), sales.pageHeader(), designs::column(0));
+        sales.pageHeader().ownOptions().visible = false;
+    };
+    const auto goOn = [&](ExportedSales& sales) {
+        sales.details().setConditionFormula(
+            addCondition(sales.fields(), ConditionId::sectionVisibility, count + u" := count + 1; False"),
+            ConditionId::sectionVisibility);
+    };
+    const std::pair<std::function<void(ExportedSales&)>, std::vector<std::string>> cases[] = {
+        {begin, {"11", "12", "13"}}, {goOn, {"1", "3", "5"}}};
+    for (const auto& [design, values] : cases) {
+        ExportedSales sales(3);
+        design(sales);
+        sales.addField(sales.addFormula(u"Sum", count + u"; count + {Orders.Id}"), sales.details(),
+                       designs::column(0));
+        std::string ofPages, ofRows;
+        for (const std::string& value : values) ofPages += value + ".00\n";
+        EXPECT_EQ(sales.texts(), std::vector{ofPages});
+        const std::multiset<std::string> words(values.begin(), values.end());
+        EXPECT_EQ(wordsOf(sales.textAs(commaSeparatedValues)), words);
+        EXPECT_EQ(wordsOf(sales.textAs(recordStyle)), words);
+
+        Variant rows;
+        LONG rowCount = 3;
+        ASSERT_EQ(sales.request.getNextRows(1, rowCount, rows, {}), S_OK);
+        const SafeArrayAccess<VARIANT> cells(*rows.array);
+        for (std::uint64_t sum = rows.array->elementCount() - 3; sum < rows.array->elementCount(); ++sum) {
+            Variant cell;
+            variantChangeType(cell, cells.elements()[sum], 0, VT_BSTR);
+            ofRows += toUtf8(cell.textView()) + " ";
+        }
+        EXPECT_EQ(wordsOf(ofRows), words);
+    }
+}
+
+TEST(RecordExports, HaveWhatSubreportsShareThoughTheFormatLeavesThemOut) {
+    ExportedSales sales(2);
+    const CString total = u"WhilePrintingRecords; Shared NumberVar total";
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.header(0), {0, 0, 6000, 300});
+    inner.addField(inner.addFormula(u"Add", total + u" := total + {Orders.Id}"), inner.details(),
+                   designs::column(0));
+    sales.addField(sales.addFormula(u"Share", total + u"; {Orders.Id} / total * 3"), sales.details(),
+                   designs::column(0));
+    EXPECT_EQ(wordsOf(sales.textAs(recordStyle)), (std::multiset<std::string>{"1", "2"}));
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel80Tabular),
+                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].col_values(0))"),
+              "[1.0, 2.0]\n");
 }
 
 TEST(RecordExports, HaveOnlyTheTotalsOfHiddenGroups) {
@@ -214,6 +295,19 @@ TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
                              ConditionId::displayString);
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"***\"\r\n");
     EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>***<"));
+}
+
+TEST(RecordExports, EvaluateEachFormatOnceForARecord) {
+    ExportedSales sales(3);
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0))
+        .formatToChange()
+        .setConditionFormula(addCondition(sales.fields(), ConditionId::displayString,
+                                          u"WhilePrintingRecords; NumberVar n := n + 1; ToText(n, 0)"),
+                             ConditionId::displayString);
+    sales.details().ownOptions().suppressIfBlank = true;
+    EXPECT_EQ(sales.texts(), std::vector<std::string>{"1\n2\n3\n"});
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"1\"\r\n\"2\"\r\n\"3\"\r\n");
+    EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>3<"));
 }
 
 TEST(XmlExport, HasBitmapsOfBlobsAsPicturesAndOtherBytesUnchanged) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "export/job/export_job.h"
+#include "export/job/section_run.h"
 #include "export/records/grid_cells.h"
 #include "fields/definitions/formula_field_base.h"
 #include "fields/formats/field_format.h"
@@ -10,6 +11,7 @@
 #include "fields/values/value_formatter.h"
 #include "format/objects/format_arguments.h"
 #include "format/text/styled_text.h"
+#include "model/objects/report_object.h"
 #include "records/cursor/record_cursor.h"
 
 namespace varnock {
@@ -38,6 +40,8 @@ public:
     ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
     ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
     ExportStatus getSubreportName(const void* record, ExportText* name);
+    // The module has taken it for the section at hand, and with it what it shares.
+    void noteExported(const RDSubreportObject& subreport) { exportedSubreports_.push_back(&subreport); }
 
     // --- value_services.cpp
     ExportStatus getObjectValue(const ExportFieldDescriptor* object, const void** value, std::int32_t* shown);
@@ -105,9 +109,20 @@ private:
         CString ownName_;
     };
 
+    // What the formats of an object, or of a field in a text, say at the present record.
+    struct KeptFormats {
+        CountedPtr<const RDReportObjectFormatInstance> object;
+        CountedPtr<const RDAdornmentTypeInstance> border;
+        CountedPtr<const RDFontColourInstance> font;
+        CountedPtr<const RDFieldFormatInstance> field;
+        std::optional<StyledText> text;
+    };
+
     // --- section_services.cpp
     ExportStatus push(bool check);
-    void fireFormatEvent(RDSection& section);
+    // Without a section, those of the area.
+    void fillOptions(ExportSectionOptionsRecord& record, const RDArea& area, const RDSection* section);
+    void runSubreportsLeftOut();
 
     // --- value_services.cpp
     ExportStatus getValue(const void* record, const void** value, std::int32_t* shown);
@@ -126,12 +141,23 @@ private:
     // A text that can't be read as its format says stays as it is.
     StyledText interpretTextValue(ShownValue& shown, const RDStringFieldFormatInstance& format,
                                   QVAlignment alignment);
-    StyledText textOf(const RDTextObject& object);
+    const StyledText& textOf(const RDTextObject& object);
     const ExportTextRecord& lendText(const StyledText& text, const RecordOrigin& origin);
 
     // --- format_services.cpp
     template <class Service>
     ExportStatus atRecord(DWORD recordNumber, Service service);
+    // Formulas of formats may count, so that each runs once while a section is pushed. The cells of a grid
+    // have formats for each of their values.
+    bool keepsFormatsOf(const RDReportObject& object) const {
+        return !pushed_.empty() && !isAtOtherRecord_ && !object.isInGrid();
+    }
+    template <class Format, class Evaluate>
+    CountedPtr<const Format> evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
+                                          const RecordOrigin& origin, Evaluate evaluate);
+    CountedPtr<const RDFieldFormatInstance> formatOf(ShownValue& shown);
+    CountedPtr<const RDFontColourInstance> fontOf(ShownValue& shown);
+    CountedPtr<const RDReportObjectFormatInstance> objectFormatOf(ShownValue& shown);
 
     // --- object_services.cpp
     ExportStatus makeGridCells(const ExportGridRecord* grid, bool withLabels,
@@ -143,7 +169,16 @@ private:
     RecordCursor* cursor_ = nullptr;
     CZErrorInfoPtr fatalError_;
 
-    std::vector<RDSection*> pushed_;
+    struct PushedSection {
+        RDSection* section;
+        SectionOptionsPtr options;
+    };
+    std::vector<PushedSection> pushed_;
+    SectionRun sections_;
+    std::unordered_map<const void*, KeptFormats> keptFormats_;  // by their objects, or by elements of texts
+    bool isAtOtherRecord_ = false;
+    std::vector<RDSubreportObject*> sharingSubreports_;  // those of the report that share variables
+    std::vector<const RDSubreportObject*> exportedSubreports_;
     DWORD pageNumber_ = 1;
 
     // The answers, with the evaluated options that their texts point into.

@@ -5,10 +5,38 @@
 
 namespace varnock {
 
+template <class Format, class Evaluate>
+CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
+                                                      const RecordOrigin& origin, Evaluate evaluate) {
+    if (!keepsFormatsOf(*origin.object)) return evaluate();
+    CountedPtr<const Format>& kept =
+        keptFormats_[origin.element ? static_cast<const void*>(origin.element) : origin.object].*part;
+    if (!kept) kept = evaluate();
+    return kept;
+}
+
+CountedPtr<const RDFieldFormatInstance> ExportServices::formatOf(ShownValue& shown) {
+    return evaluateOnce(&KeptFormats::field, shown.origin, [&] { return shown.evaluateFormat(); });
+}
+
+CountedPtr<const RDFontColourInstance> ExportServices::fontOf(ShownValue& shown) {
+    return evaluateOnce(&KeptFormats::font, shown.origin, [&] { return shown.evaluateFont(); });
+}
+
+CountedPtr<const RDReportObjectFormatInstance> ExportServices::objectFormatOf(ShownValue& shown) {
+    const RDReportObjectFormat& own = shown.origin.object->getObjectFormat();
+    if (!own.hasConditions()) return &own;
+    return evaluateOnce(&KeptFormats::object, shown.origin, [&] {
+        CountedPtr<const RDReportObjectFormatInstance> evaluated;
+        orThrow(own.evaluateConditions(cursor_, shown.fetch().context(), evaluated));
+        return evaluated;
+    });
+}
+
 ExportStatus ExportServices::getFontRecord(const void* record, const ExportFontRecord** font) {
     if (!record || !font || !originOf(record).object) return exportInvalid;
-    const CountedPtr<const RDFontColourInstance> evaluated =
-        ShownValue(originOf(record), *cursor_).fetch().evaluateFont();
+    ShownValue shown(originOf(record), *cursor_);
+    const CountedPtr<const RDFontColourInstance> evaluated = fontOf(shown.fetch());
     if (!evaluated) return exportInvalid;
     job_.session().records().fonts().fill(font_, *evaluated);
     *font = &font_;
@@ -17,9 +45,13 @@ ExportStatus ExportServices::getFontRecord(const void* record, const ExportFontR
 
 ExportStatus ExportServices::getBorderRecord(const void* record, const ExportBorderRecord** border) {
     if (!record || !border || !originOf(record).object) return exportInvalid;
-    ShownValue shown(originOf(record), *cursor_);
-    CountedPtr<const RDAdornmentTypeInstance> evaluated;
-    orThrow(shown.origin.object->getBorderFormat().evaluate(cursor_, shown.fetch().context(), evaluated));
+    const RecordOrigin& origin = originOf(record);
+    const auto evaluated = evaluateOnce(&KeptFormats::border, origin, [&] {
+        CountedPtr<const RDAdornmentTypeInstance> made;
+        orThrow(origin.object->getBorderFormat().evaluate(
+            cursor_, ShownValue(origin, *cursor_).fetch().context(), made));
+        return made;
+    });
     fillRecord(border_, *evaluated, nullptr);
     *border = &border_;
     return exportDone;
@@ -30,7 +62,7 @@ ExportStatus ExportServices::getFormatRecord(const void* record, std::int32_t,
     if (!record || !formats || !originOf(record).object) return exportInvalid;
     ShownValue shown(originOf(record), *cursor_);
     lentFormats_.reset();
-    lentFormats_ = shown.fetch().evaluateFormat();
+    lentFormats_ = formatOf(shown.fetch());
     fillRecords(formats_, *lentFormats_, shown.type, nullptr);
     *formats = &formats_;
     return exportDone;
@@ -39,15 +71,15 @@ ExportStatus ExportServices::getFormatRecord(const void* record, std::int32_t,
 ExportStatus ExportServices::getObjectFormatRecord(const void* record,
                                                    const ExportObjectFormatRecord** format) {
     if (!record || !format || !originOf(record).object) return exportInvalid;
-    const RDReportObject& object = *originOf(record).object;
-    const RDReportObjectFormat& own = object.getObjectFormat();
-    if (own.hasConditions()) {
-        orThrow(own.evaluateConditions(cursor_, ShownValue(originOf(record), *cursor_).fetch().context(),
-                                       lentObjectFormat_));
-    } else {
-        lentObjectFormat_.reset();
-    }
-    fillRecord(objectFormat_, lentObjectFormat_ ? *lentObjectFormat_ : own, nullptr);
+    ShownValue shown(originOf(record), *cursor_);
+    lentObjectFormat_.reset();
+    lentObjectFormat_ = objectFormatOf(shown);
+    fillRecord(objectFormat_, *lentObjectFormat_, nullptr);
+    const RDReportObjectFormat& own = shown.origin.object->getObjectFormat();
+    const RDFormulaFieldDefinition* formula =
+        own.hasConditions() ? own.getConditionFormula(ConditionId::displayString) : nullptr;
+    // Even an empty text stands in place of the value.
+    if (formula && formula->hasCode()) objectFormat_.displayString = lentObjectFormat_->displayString.c_str();
     *format = &objectFormat_;
     return exportDone;
 }
@@ -64,9 +96,11 @@ ExportStatus ExportServices::atRecord(DWORD recordNumber, Service service) {
     orThrow(other.seek(position));
     if (other.isAtEnd()) return exportInvalid;
     RecordCursor* const own = std::exchange(cursor_, &other);
+    const bool wasAtOtherRecord = std::exchange(isAtOtherRecord_, true);
     ExportStatus status = exportDone;
     const ErrorNumber error = guarded([&] { status = service(); });
     cursor_ = own;
+    isAtOtherRecord_ = wasAtOtherRecord;
     orThrow(error);
     return status;
 }

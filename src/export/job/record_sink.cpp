@@ -95,6 +95,7 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
     if (!services().hasCursor() || !object || !object->isSubreportObject() || !job_.parameters())
         return exportInvalid;
     const auto& subreport = static_cast<RDSubreportObject&>(*object);
+    services().noteExported(subreport);
     if (subreport.checkSectionAndLinks(source_.get())) return exportDone;
 
     DSDataSourceBase* source = nullptr;

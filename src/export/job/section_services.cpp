@@ -1,6 +1,7 @@
 // The sections that a module is writing, and where they stand in the report.
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
+#include "export/request/row_walk.h"
 #include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
 #include "model/report/report_definition.h"
@@ -13,7 +14,17 @@ ExportServices::ExportServices(ExportJob& job, PagedDocument& document, void* mo
       document_(document),
       moduleContext_(moduleContext),
       formats_(makeRecordBlock(answers_, {}, {})),
-      textBuilder_(texts_, job.session().records().fonts()) {}
+      textBuilder_(texts_, job.session().records().fonts()) {
+    for (const RDSection* section : document.reportDefinition()->sections()) {
+        for (const auto& object : section->objects()) {
+            if (!object->isSubreportObject()) continue;
+            auto& subreport = static_cast<RDSubreportObject&>(*object);
+            const RDReportDefinition* report = subreport.getSubreportDefinition();
+            if (report && report->getFieldManager()->collectSharedVariables(nullptr))
+                sharingSubreports_.push_back(&subreport);
+        }
+    }
+}
 
 ExportServices::~ExportServices() = default;
 
@@ -27,50 +38,80 @@ void ExportServices::takePageNumber() {
 
 ExportStatus ExportServices::pushSections(const ExportLineAreaRecord* area, std::int32_t check) {
     if (!pushed_.empty() || !area || !originOf(area).area) return exportInvalid;
-    for (const auto& section : originOf(area).area->sections()) pushed_.push_back(section.get());
+    for (const auto& section : originOf(area).area->sections()) pushed_.push_back({section.get(), {}});
     return push(check);
 }
 
 ExportStatus ExportServices::pushSection(const ExportSectionRecord* section, std::int32_t check) {
     if (!pushed_.empty() || !section || !originOf(section).section) return exportInvalid;
-    pushed_.push_back(originOf(section).section);
+    pushed_.push_back({originOf(section).section, {}});
     return push(check);
 }
 
 ExportStatus ExportServices::push(bool check) {
     if (pushed_.empty()) return exportInvalid;
     takePageNumber();
-    if (check) checkSections();
-    for (RDSection* section : pushed_) {
-        if (document_.hasFormatListener(*section)) fireFormatEvent(*section);
-    }
+    for (PushedSection& pushed : pushed_)
+        orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
     // As on pages, nothing is suppressed as a duplicate in headers and footers, nor in the first details
     // after them.
-    if (pushed_.front()->code().kind != AreaPairKind::details) cursor_->pageFlags.headerPass = true;
+    if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->pageFlags.headerPass = true;
     return exportDone;
-}
-
-void ExportServices::fireFormatEvent(RDSection& section) {
-    section.beginFormatEvent();
-    RecordCursor* former = document_.setCurrentFormattingInfo(cursor_);
-    const ErrorNumber error = guarded([&] { document_.fireFormatEvent(section, *cursor_); });
-    document_.setCurrentFormattingInfo(former);
-    section.endFormatEvent();
-    orThrow(error);
 }
 
 ExportStatus ExportServices::popSections() {
     if (pushed_.empty()) return exportInvalid;
-    const RDSection& last = *pushed_.back();
+    if (!sharingSubreports_.empty() && job_.parameters()) runSubreportsLeftOut();
+    const RDSection& last = *pushed_.back().section;
     if (last.code().kind == AreaPairKind::details && &last == last.area()->sections().back().get())
         cursor_->pageFlags.headerPass = false;
     pushed_.clear();
+    exportedSubreports_.clear();
+    for (auto& [of, formats] : keptFormats_) formats = {};
     return exportDone;
 }
 
 ExportStatus ExportServices::checkSections() {
-    for (const RDSection* section : pushed_) orThrow(cursor_->evaluateDependentFormulas(*section));
+    for (const PushedSection& pushed : pushed_) orThrow(cursor_->evaluateDependentFormulas(*pushed.section));
     return pushed_.empty() ? exportInvalid : exportDone;
+}
+
+// Pages run all that they show, and later sections may need what one has left in shared variables.
+void ExportServices::runSubreportsLeftOut() {
+    for (RDSubreportObject* subreport : sharingSubreports_) {
+        const RDSection* const section = subreport->getSection();
+        if (std::ranges::find(pushed_, section, &PushedSection::section) == pushed_.end() ||
+            std::ranges::find(exportedSubreports_, subreport) != exportedSubreports_.end())
+            continue;
+        ExportSectionOptionsRecord ofArea{}, ofSection{};
+        fillOptions(ofArea, *section->area(), nullptr);
+        fillOptions(ofSection, *section->area(), section);
+        if (!ofArea.shown || !ofArea.shownWithoutDrillDown || !ofSection.shown) continue;
+        const RecordOrigin origin{.object = subreport};
+        ShownValue shown(origin, *cursor_);
+        if (objectFormatOf(shown)->visible) orThrow(runSubreport(*subreport, *job_.parameters(), *cursor_));
+    }
+}
+
+void ExportServices::fillOptions(ExportSectionOptionsRecord& record, const RDArea& area,
+                                 const RDSection* section) {
+    SectionOptionsPtr options;
+    const auto pushed = std::ranges::find(pushed_, section, &PushedSection::section);
+    if (pushed != pushed_.end()) {
+        options = pushed->options;
+    } else if (!section && !pushed_.empty() && pushed_.front().section->area() == &area) {
+        options = sections_.ofArea();
+    } else {
+        orThrow((section ? section->getOptions() : area.options()).evaluateConditions(cursor_, {}, options));
+    }
+    fillRecord(record, *options, nullptr);
+    job_.session().records().adjustForDrillDown(record, area, !section);
+    const SkipLevel hidden = cursor_->isAtEnd() ? SkipLevel() : cursor_->getSkipLevel();
+    if (!hidden) return;
+    const bool isDetails = area.code().kind == AreaPairKind::details;
+    const LONG level =
+        isDetails ? document_.reportDefinition()->getGroupCount() + 1 : area.areaPair()->getLevel();
+    if (level > 0 && level >= *hidden) record.shown = false;
 }
 
 ExportStatus ExportServices::getSectionRecord(const void* record,
@@ -80,16 +121,7 @@ ExportStatus ExportServices::getSectionRecord(const void* record,
     const RDSection* section = origin.object ? origin.object->getSection() : origin.section;
     const RDArea* area = section ? section->area() : origin.area;
     if (!area) return exportInvalid;
-    CountedPtr<const RDSectionOptionsInstance> evaluated;
-    orThrow((section ? section->getOptions() : area->options()).evaluateConditions(cursor_, {}, evaluated));
-    fillRecord(sectionOptions_, *evaluated, nullptr);
-    job_.session().records().adjustForDrillDown(sectionOptions_, *area, !section);
-    if (const SkipLevel hidden = cursor_->isAtEnd() ? SkipLevel() : cursor_->getSkipLevel()) {
-        const bool isDetails = area->code().kind == AreaPairKind::details;
-        const LONG level =
-            isDetails ? document_.reportDefinition()->getGroupCount() + 1 : area->areaPair()->getLevel();
-        if (level > 0 && level >= *hidden) sectionOptions_.shown = false;
-    }
+    fillOptions(sectionOptions_, *area, section);
     *options = &sectionOptions_;
     return exportDone;
 }

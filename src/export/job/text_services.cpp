@@ -26,7 +26,7 @@ StyledText ExportServices::interpretTextValue(ShownValue& shown, const RDStringF
     paragraph.firstLineIndent = format.firstLineIndent;
     paragraph.leftIndent = format.leftIndent;
     paragraph.rightIndent = format.rightIndent;
-    const CountedPtr<const RDFontColourInstance> font = shown.evaluateFont();
+    const CountedPtr<const RDFontColourInstance> font = fontOf(shown);
     const TextStyle style = font ? TextStyle{font->font, font->colour} : TextStyle();
     StyledText text;
     text.beginParagraph(paragraph, style, true);
@@ -36,11 +36,13 @@ StyledText ExportServices::interpretTextValue(ShownValue& shown, const RDStringF
     return text;
 }
 
-StyledText ExportServices::textOf(const RDTextObject& object) {
+const StyledText& ExportServices::textOf(const RDTextObject& object) {
+    std::optional<StyledText>& kept = keptFormats_[&object].text;
+    if (kept && keepsFormatsOf(object)) return *kept;
     if (!environment_) environment_.emplace(*document_.reportDefinition());
     StyledText text;
     orThrow(buildRecordText(object, *cursor_, *environment_, text));
-    return text;
+    return kept.emplace(std::move(text));
 }
 
 const ExportTextRecord& ExportServices::lendText(const StyledText& text, const RecordOrigin& origin) {
@@ -74,12 +76,10 @@ ExportStatus ExportServices::getTextLayout(const ExportFieldValueRecord* field, 
     if (!field || !text || !originOf(field).object) return exportInvalid;
     ShownValue value(originOf(field), *cursor_);
     if (value.type != ValueType::string || !value.field) return exportInvalid;
-    const CountedPtr<const RDFieldFormatInstance> format = value.fetch().evaluateFormat();
+    const CountedPtr<const RDFieldFormatInstance> format = formatOf(value.fetch());
     if (shown) *shown = !value.isSuppressed(*format);
-    CountedPtr<const RDReportObjectFormatInstance> objectFormat;
-    orThrow(
-        value.origin.object->getObjectFormat().evaluateConditions(cursor_, value.context(), objectFormat));
-    *text = &lendText(interpretTextValue(value, *format->string(), objectFormat->horAlignment), value.origin);
+    const QVAlignment alignment = objectFormatOf(value)->horAlignment;
+    *text = &lendText(interpretTextValue(value, *format->string(), alignment), value.origin);
     return exportDone;
 }
 

@@ -88,7 +88,7 @@ ExportStatus ExportServices::getValue(const void* record, const void** value, st
     } else {
         field.fetch(objectText_);
     }
-    if (shown) *shown = !field.isSuppressed(*field.evaluateFormat());
+    if (shown) *shown = !field.isSuppressed(*formatOf(field));
     *value = field.value;
     return exportDone;
 }
@@ -100,7 +100,7 @@ ExportStatus ExportServices::getText(const void* record, const ExportFormattedVa
         return exportInvalid;
     ShownValue field(originOf(record), *cursor_);
     field.setValue(value);
-    const CountedPtr<const RDFieldFormatInstance> format = field.evaluateFormat();
+    const CountedPtr<const RDFieldFormatInstance> format = formatOf(field);
     if (shown) *shown = !field.isSuppressed(*format);
     return lendFormatted(field, *format, text);
 }
@@ -111,7 +111,7 @@ ExportStatus ExportServices::formatValue(const void* record, const void* value, 
     if (!record || !text || !originOf(record).object) return exportInvalid;
     ShownValue field(originOf(record), *cursor_);
     field.setValue(value);
-    const CountedPtr<const RDFieldFormatInstance> format = field.evaluateFormat();
+    const CountedPtr<const RDFieldFormatInstance> format = formatOf(field);
     if (!applies) return lendFormatted(field, *format, text);
     RDDefaultFieldFormats::copyTypeOptions(*format, appliedFormat_, field.type);
     apply(field.type);

@@ -267,7 +267,7 @@ enum ExportAlignment {
 struct ExportObjectFormatRecord {
     EXPORT_RECORD_HEAD;
     int32_t shown;
-    ExportText shownFormula;
+    ExportText shownFormula; /* empty where the host's own program decides; so it is for sections */
     uint16_t alignment;
     ExportText alignmentFormula;
     uint16_t verticalAlignment; /* always 6: top */
@@ -284,7 +284,7 @@ struct ExportObjectFormatRecord {
     ExportText hyperlinkFormula;
     uint16_t rotation; /* degrees */
     ExportText rotationFormula;
-    ExportText displayString;
+    ExportText displayString; /* at a record also when it is empty, if there is a formula for it */
     ExportText displayStringFormula;
 };
 

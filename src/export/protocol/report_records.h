@@ -209,7 +209,7 @@ struct ExportDefinitionHeaderRecord {
 };
 
 /* Areas come pair by pair, header before footer: the report's, the page's, those of the groups, the details.
- * Those that are always suppressed are left out, unless they set variables. */
+ * Those that are always suppressed are left out, unless their formulas set variables or a host listens. */
 struct ExportReportRecord {
     EXPORT_RECORD_HEAD;
     ExportText path;

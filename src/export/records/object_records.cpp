@@ -117,6 +117,7 @@ const ExportObjectRecord& ExportRecordBuilder::describeObject(RDReportObject& ob
     record.shortHeight = static_cast<WORD>(record.height = object.getHeight());
     auto& format = arena_.make<ExportObjectFormatRecord>({.object = &object});
     fillRecord(format, object.getObjectFormat(), &arena_);
+    allowForListener(format.shownFormula, object.getSection());
     if (object.isTextObject())
         format.alignment = static_cast<WORD>(static_cast<RDTextObject&>(object).getHorAlignment());
     record.format = &format;

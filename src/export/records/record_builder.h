@@ -103,6 +103,9 @@ private:
     const ExportSectionRecord& describeSection(RDSection& section);
     ExportSectionOptionsRecord& describeOptions(RDArea& area, RDSection* section);
     static WORD areaCodeOf(const RDArea& area);
+    // A host that listens to the section may show what the design hides: its formula is then known to be
+    // there, and no more.
+    static void allowForListener(ExportText& shownFormula, const RDSection* section);
 
     // --- object_records.cpp
     ExportDescriptorRecord& describeTextPiece(const RDParagraphElement* element);

@@ -2,6 +2,8 @@
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
 #include "fields/definitions/formula_field.h"
+#include "format/jobs/paged_document.h"
+#include "format/sections/work_lists.h"
 #include "foundation/document/summary_info.h"
 #include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
@@ -12,24 +14,34 @@ namespace varnock {
 
 namespace {
 
-// Pair by pair, header before footer.
-std::vector<RDArea*> visibleAreasOf(const RDReportDefinition& report) {
-    std::vector<RDAreaPair*> pairs{report.getReportAreaPair(), report.getPageAreaPair()};
-    for (RDAreaPair* group : report.groups()) pairs.push_back(group);
-    pairs.push_back(report.getDetailArea());
+bool hasListener(const RDSection& section) {
+    return static_cast<const PagedDocument*>(section.getReportDefinition()->document())
+        ->hasFormatListener(section);
+}
+
+// Pair by pair, header before footer. One that is never shown is left out, unless its formulas may feed
+// others or a host listens.
+std::vector<RDArea*> areasThatCount(const RDReportDefinition& report) {
+    const auto lists = static_cast<PagedDocument*>(report.document())->workLists();
     std::vector<RDArea*> areas;
-    for (RDAreaPair* pair : pairs) {
-        if (!pair) continue;
-        for (const bool header : {true, false}) {
-            RDArea& area = pair->area(header);
-            // A formula may show what the design suppresses, and the formulas of a suppressed area may feed
-            // others.
-            const bool mayShow = area.options().visible ||
-                                 area.options().isConditionActive(ConditionId::sectionVisibility) ||
-                                 area.anyObjectAnswers();
-            if (mayShow && (header || pair->code().kind != AreaPairKind::details)) areas.push_back(&area);
-        }
+    const auto add = [&areas](const PFAreaWorkEntry& entry) {
+        if (!entry.area) return;
+        const RDSectionOptions& options = entry.area->options();
+        if (options.visible || options.isConditionActive(ConditionId::sectionVisibility) ||
+            entry.usesVariables || std::ranges::any_of(entry.area->sections(), [](const auto& section) {
+                return hasListener(*section);
+            }))
+            areas.push_back(entry.area);
+    };
+    add(lists->header(0));
+    add(lists->footer(0));
+    add(lists->pageHeader());
+    add(lists->pageFooter());
+    for (WORD level = 1; level <= lists->groupCount(); ++level) {
+        add(lists->header(level));
+        add(lists->footer(level));
     }
+    add(lists->details());
     return areas;
 }
 
@@ -58,7 +70,7 @@ const ExportReportRecord& ExportRecordBuilder::describeReport(RDReportDefinition
     describePage(record, report);
     describeSelectionAndSorting(record, report);
 
-    const std::vector<RDArea*> areas = visibleAreasOf(report);
+    const std::vector<RDArea*> areas = areasThatCount(report);
     if (settings_.linesAndColumns) {
         std::vector<const ExportLineAreaRecord*> described;
         for (RDArea* area : areas) described.push_back(&describeLines(*area));
@@ -200,9 +212,14 @@ const ExportSectionRecord& ExportRecordBuilder::describeSection(RDSection& secti
     return record;
 }
 
+void ExportRecordBuilder::allowForListener(ExportText& shownFormula, const RDSection* section) {
+    if (!shownFormula && section && hasListener(*section)) shownFormula = u"";
+}
+
 ExportSectionOptionsRecord& ExportRecordBuilder::describeOptions(RDArea& area, RDSection* section) {
     auto& record = arena_.make<ExportSectionOptionsRecord>({.section = section, .area = &area});
     fillRecord(record, section ? section->getOptions() : area.options(), &arena_);
+    allowForListener(record.shownFormula, section);
     adjustForDrillDown(record, area, !section);
     return record;
 }

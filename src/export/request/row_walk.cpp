@@ -53,50 +53,54 @@ ErrorNumber RowWalk::moveOn() {
 
 // Those that wait for the pages, in the order in which a page has their sections.
 ErrorNumber RowWalk::runFormulas() {
-    const auto run = [&](const PFAreaWorkEntry& area) {
-        ErrorNumber error;
-        for (const PFSectionWorkEntry& entry : area.sections) {
-            if (!error) error = cursor_.evaluateDependentFormulas(*entry.section);
-            if (!error && entry.hasSubreports) error = runSubreports(*entry.section);
-        }
-        return error;
-    };
     ErrorNumber error;
     const LONG innermost = isThere_ ? lists_->groupCount() : 0;
-    for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermost; ++level)
-        error = run(lists_->header(static_cast<WORD>(level)));
-    if (!error && isThere_) error = run(lists_->details());
+    for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermost; ++level) {
+        error = runArea(lists_->header(static_cast<WORD>(level)));
+        if (!error && level == 0 && !cursor_.dataSource()->document().isSubreport())
+            error = runArea(lists_->pageHeader());
+    }
+    if (!error && isThere_) error = runArea(lists_->details());
     for (LONG level = innermost; cursor_.endsGroups() && !error && level >= cursor_.endLevel(); --level)
-        error = run(lists_->footer(static_cast<WORD>(level)));
+        error = runArea(lists_->footer(static_cast<WORD>(level)));
     return error;
 }
 
-// Those that pages show, and that may change shared variables.
-ErrorNumber RowWalk::runSubreports(const RDSection& section) {
-    CountedPtr<const RDSectionOptionsInstance> ofArea, ofSection;
-    if (ErrorNumber error = section.area()->options().evaluateConditions(&cursor_, {}, ofArea)) return error;
-    if (ErrorNumber error = section.getOptions().evaluateConditions(&cursor_, {}, ofSection)) return error;
-    if (!ofArea->visible || !ofArea->showArea || !ofSection->visible) return errors::none;
-    for (const auto& object : section.objects()) {
-        if (!object->isSubreportObject()) continue;
-        const auto& subreport = static_cast<const RDSubreportObject&>(*object);
-        if (subreport.checkSectionAndLinks(cursor_.dataSource()) ||
-            !subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr))
-            continue;
-        CountedPtr<const RDReportObjectFormatInstance> format;
-        if (ErrorNumber error = object->getObjectFormat().evaluateConditions(&cursor_, {}, format))
+ErrorNumber RowWalk::runArea(const PFAreaWorkEntry& area) {
+    for (const PFSectionWorkEntry& entry : area.sections) {
+        SectionOptionsPtr options;
+        if (ErrorNumber error = sections_.enter(*entry.section, cursor_, true, nullptr, options))
             return error;
-        if (!format->visible) continue;
-        DSDataSourceBase* source = nullptr;
-        if (ErrorNumber error = openSubreportSource(subreport, *run_, cursor_, source)) return error;
-        if (ErrorNumber error = source->startBackgroundProcessing(nullptr)) return error;
-        const SharedVariablesScope sharing(*source, cursor_);
-        RowWalk walk(*source);
-        bool isThere = false;
-        if (ErrorNumber error = walk.resume(*run_)) return error;
-        if (ErrorNumber error = walk.moveTo(std::numeric_limits<LONG>::max(), isThere)) return error;
-        source->releaseMemory();
+        const RDSectionOptionsInstance& ofArea = *sections_.ofArea();
+        if (!entry.hasSubreports || !ofArea.visible || !ofArea.showArea || !options->visible) continue;
+        for (const RDReportObject* object : entry.objects) {
+            if (!object->isSubreportObject()) continue;
+            CountedPtr<const RDReportObjectFormatInstance> format;
+            if (ErrorNumber error = object->getObjectFormat().evaluateConditions(&cursor_, {}, format))
+                return error;
+            if (!format->visible) continue;
+            if (ErrorNumber error =
+                    runSubreport(static_cast<const RDSubreportObject&>(*object), *run_, cursor_))
+                return error;
+        }
     }
+    return errors::none;
+}
+
+ErrorNumber runSubreport(const RDSubreportObject& subreport, const DSReportParameters& run,
+                         RecordCursor& cursor) {
+    if (subreport.checkSectionAndLinks(cursor.dataSource()) ||
+        !subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr))
+        return errors::none;
+    DSDataSourceBase* source = nullptr;
+    if (ErrorNumber error = openSubreportSource(subreport, run, cursor, source)) return error;
+    if (ErrorNumber error = source->startBackgroundProcessing(nullptr)) return error;
+    const SharedVariablesScope sharing(*source, cursor);
+    RowWalk walk(*source);
+    bool isThere = false;
+    if (ErrorNumber error = walk.resume(run)) return error;
+    if (ErrorNumber error = walk.moveTo(std::numeric_limits<LONG>::max(), isThere)) return error;
+    source->releaseMemory();
     return errors::none;
 }
 

@@ -2,13 +2,15 @@
 // Who takes them in steps goes on where the last step ended.
 #pragma once
 
+#include "export/job/section_run.h"
 #include "records/cursor/record_cursor.h"
 
 namespace varnock {
 
 class DSReportParameters;
 class PFReportWorkLists;
-class RDSection;
+class RDSubreportObject;
+struct PFAreaWorkEntry;
 
 class RowWalk {
 public:
@@ -26,14 +28,20 @@ public:
 private:
     ErrorNumber moveOn();
     ErrorNumber runFormulas();
-    ErrorNumber runSubreports(const RDSection& section);
+    ErrorNumber runArea(const PFAreaWorkEntry& area);
 
     RecordCursor cursor_;
+    SectionRun sections_;
     const std::shared_ptr<const PFReportWorkLists> lists_;
     const DSReportParameters* run_ = nullptr;
     CountedPtr<FLFormulaVariableSet> variables_;
     LONG row_ = 0;
     bool isThere_ = true;
 };
+
+// All of one that is shown at the cursor's record, for the variables that it shares; nothing where it has
+// none.
+ErrorNumber runSubreport(const RDSubreportObject& subreport, const DSReportParameters& run,
+                         RecordCursor& cursor);
 
 }  // namespace varnock
