@@ -13,7 +13,13 @@ namespace {
 // Room for any value of the field, as far as a line can afford it.
 std::size_t widthOf(const ExportDescriptorRecord& field) {
     constexpr std::size_t widestText = 255;
-    if (field.kind == exportTextPiece) return std::min<std::size_t>(field.length, widestText);
+    if (field.kind == exportTextPiece) {
+        const auto& text = *static_cast<const ExportTextPieceRecord*>(field.kindRecord);
+        std::size_t width = field.length;
+        for (const ExportDescriptorRecord* inside : std::span(text.fields, text.fieldCount))
+            width += widthOf(*inside);
+        return std::min(width, widestText);
+    }
     if (isText(field.valueType))
         return std::clamp<std::size_t>(field.length / sizeof(char16_t), 2, widestText + 1) - 1;
     if (field.valueType == exportBoolean) return 5;
@@ -74,24 +80,33 @@ private:
     }
 
     void addField(const ExportFieldDescriptor& field) {
-        const auto& wanted = options.as<ExportNumberAndDateOptions>();
-        const std::uint16_t type = field.field->valueType;
-        const void* value = nullptr;
-        std::int32_t isShown = 0;
-        require(system().getObjectValue(system().context, &field, &value, &isShown));
+        const ExportObjectFormatRecord& format =
+            *askService(system(), system().getObjectFormatRecord, static_cast<const void*>(&field));
         std::string text;
-        if (value && isShown) {
-            if (isText(type) ||
-                (isMoment(type) ? wanted.useReportDateFormat : wanted.useReportNumberFormat)) {
-                std::u16string shown;
-                appendShown(shown, *askService(system(), system().formatObjectValue, &field, 0, 0, value));
-                appendUtf8(text, shown);
-            } else {
-                appendPlainValue(text, type, value);
-            }
+        if (format.shown) {
+            const void* value = nullptr;
+            std::int32_t isShown = 0;
+            require(system().getObjectValue(system().context, &field, &value, &isShown));
+            if (value && isShown) appendValue(text, field, value, format.displayString);
         }
         if (!line_.empty()) line_ += ' ';
-        addPadded(text, widthOf(*field.field), isNumber(type));
+        addPadded(text, widthOf(*field.field), isNumber(field.field->valueType) && !format.displayString);
+    }
+
+    void appendValue(std::string& text, const ExportFieldDescriptor& field, const void* value,
+                     ExportText displayString) {
+        const auto& wanted = options.as<ExportNumberAndDateOptions>();
+        const std::uint16_t type = field.field->valueType;
+        if (displayString) {
+            appendUtf8(text, displayString);
+        } else if (isText(type) ||
+                   (isMoment(type) ? wanted.useReportDateFormat : wanted.useReportNumberFormat)) {
+            std::u16string shown;
+            appendShown(shown, *askService(system(), system().formatObjectValue, &field, 0, 0, value));
+            appendUtf8(text, shown);
+        } else {
+            appendPlainValue(text, type, value);
+        }
     }
 
     // A text is cut; a number that has no room shows that instead of becoming another number.

@@ -295,6 +295,7 @@ TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
                              ConditionId::displayString);
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"***\"\r\n");
     EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>***<"));
+    EXPECT_THAT(sales.textAs(recordStyle), testing::StartsWith("*** "));
 }
 
 TEST(RecordExports, EvaluateEachFormatOnceForARecord) {
@@ -339,6 +340,24 @@ TEST(RecordStyle, HasDetailLinesOfOneWidth) {
         regions += line.substr(0, 6);
     EXPECT_EQ(regions, "North South West  ");
     EXPECT_EQ(widths.size(), 1u);
+}
+
+TEST(RecordStyle, HidesWhatPagesHideAndHasRoomForFieldsInTexts) {
+    ExportedSales sales(2);
+    sales.query("UPDATE Orders SET Day = '2024-01-15'");
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0))
+        .formatToChange()
+        .setConditionFormula(addCondition(sales.fields(), ConditionId::objectVisibility, u"{Orders.Id} = 2"),
+                             ConditionId::objectVisibility);
+    sales.addText(u"Due ", sales.details(), designs::column(1))
+        .insertFieldElement(&sales.field(u"Orders.Day"), sales.font(), 0, 4);
+    std::istringstream lines(sales.textAs(recordStyle));
+    std::string first, second;
+    std::getline(lines, first);
+    std::getline(lines, second);
+    EXPECT_EQ(wordsOf(first), (std::multiset<std::string>{"1", "Due", "1/15/2024"}));
+    EXPECT_EQ(wordsOf(second), (std::multiset<std::string>{"Due", "1/15/2024"}));
+    EXPECT_EQ(first.size(), second.size());
 }
 
 TEST(RecordExports, TakeEveryKindOfObject) {

@@ -94,9 +94,12 @@ struct ExportGroupNameRecord {
     uint32_t group;
 };
 
+/* The length of its descriptor counts the characters between the fields that stand in the text. */
 struct ExportTextPieceRecord {
     EXPORT_RECORD_HEAD;
     ExportText text;
+    uint32_t fieldCount;
+    const struct ExportDescriptorRecord* const* fields;
 };
 
 /* --- Formats of values. The numbers of their options are those of the automation interfaces. */

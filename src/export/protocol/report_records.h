@@ -146,7 +146,7 @@ struct ExportFieldDescriptor {
     uint16_t width;
     const struct ExportFontRecord* font;
     int32_t suppressIfDuplicated;
-    int32_t suppressed;
+    int32_t suppressed; /* at every record */
     int32_t useSystemDefaults;
     void* valueFormat; /* one of the four above by the value's type, that of dates also for times; or null */
     const struct ExportDescriptorRecord* field;

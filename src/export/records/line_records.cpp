@@ -85,13 +85,14 @@ const ExportLineAreaRecord& ExportRecordBuilder::describeLines(RDArea& area) {
     record.kindRecord = describeAreaKind(area);
     record.options = &combineOptions(area);
     const ExportSectionOptionsRecord& own = describeOptions(area, nullptr);
-    if (!own.shown || !own.shownWithoutDrillDown) return record;
+    if ((!own.shown && !own.shownFormula) || !own.shownWithoutDrillDown) return record;
 
     std::vector<const ExportLineRecord*> lines;
     std::vector<const ExportObjectPositionRecord*> pictures;
     LONG top = 0;
     for (const auto& section : area.sections()) {
-        if (!section->getOptions().visible) continue;
+        const ExportSectionOptionsRecord& options = describeOptions(area, section.get());
+        if (!options.shown && !options.shownFormula) continue;
         addLinesOf(*section, lines);
         for (const auto& object : section->objects()) {
             const std::optional<WORD> kind = pictureKindOf(*object);
@@ -162,7 +163,9 @@ const ExportFieldDescriptor& ExportRecordBuilder::describeLineObject(RDReportObj
     auto& record = arena_.make<ExportFieldDescriptor>(origin);
     record.shortLeft = static_cast<WORD>(record.left = object.getPosition().x);
     record.width = static_cast<WORD>(object.getWidth());
-    record.suppressed = !object.getObjectFormat().visible;
+    ExportText formula = formulaTextOf(object.getObjectFormat(), ConditionId::objectVisibility, arena_);
+    allowForListener(formula, object.getSection());
+    record.suppressed = !object.getObjectFormat().visible && !formula;
     record.valueFormat = makeValueRecord(arena_, object);
     record.border = &describeBorder(object);
     if (object.isFieldObject()) {
@@ -182,13 +185,7 @@ const ExportFieldDescriptor& ExportRecordBuilder::describeLineObject(RDReportObj
         record.font = &describeFont(RDFontColourInstance(font, white), origin);
     }
     record.suppressIfDuplicated = text.getSuppressIfDuplicated();
-    ExportDescriptorRecord& piece = describeTextPiece(first);
-    std::uint64_t length = 0;
-    text.content().forEachElement(
-        [&](const RDParagraphElement& element) { length += describeTextPiece(&element).length; });
-    piece.length = static_cast<DWORD>(std::min<std::uint64_t>(length, 0xFFFFFFFF));
-    piece.shortLength = static_cast<WORD>(std::min<std::uint64_t>(length, 0xFFFF));
-    record.field = &piece;
+    record.field = &describeTextPiece(&text);
     return record;
 }
 

@@ -89,18 +89,28 @@ const void* ExportRecordBuilder::describeFieldKind(const RDFieldDefinition& fiel
     }
 }
 
-ExportDescriptorRecord& ExportRecordBuilder::describeTextPiece(const RDParagraphElement* element) {
-    const RDFieldDefinition* field = element && element->isField()
-                                         ? static_cast<const RDFieldElement*>(element)->getFieldDefinition()
-                                         : nullptr;
+const ExportDescriptorRecord& ExportRecordBuilder::describeTextPiece(const RDTextObject* text) {
+    std::vector<const RDFieldDefinition*> fields;
+    std::uint64_t length = text ? 0 : 1;
+    if (text) {
+        text->content().forEachElement([&](const RDParagraphElement& element) {
+            if (element.isField()) {
+                fields.push_back(static_cast<const RDFieldElement&>(element).getFieldDefinition());
+            } else {
+                length += element.getLength();
+            }
+        });
+    }
     auto& piece = arena_.make<ExportTextPieceRecord>();
-    piece.text = arena_.copy(field ? field->getName() : element ? element->getText() : CString());
+    piece.text = arena_.copy(text ? text->getText() : CString());
+    arena_.makeList(piece.fieldCount, piece.fields, fields,
+                    [this](const RDFieldDefinition* field) { return describeField(field); });
     auto& record = arena_.make<ExportDescriptorRecord>();
     record.name = piece.text;
     record.kind = exportTextPiece;
     record.kindRecord = &piece;
     record.valueType = exportString;
-    setDescriptorLength(record, field ? field->valueLength() : element ? element->getLength() : 1);
+    setDescriptorLength(record, static_cast<DWORD>(std::min<std::uint64_t>(length, 0xFFFFFFFF)));
     return record;
 }
 

@@ -108,7 +108,7 @@ private:
     static void allowForListener(ExportText& shownFormula, const RDSection* section);
 
     // --- object_records.cpp
-    ExportDescriptorRecord& describeTextPiece(const RDParagraphElement* element);
+    const ExportDescriptorRecord& describeTextPiece(const RDTextObject* text);
     const void* describeFieldKind(const RDFieldDefinition& field, WORD& kind);
     const void* describeObjectKind(RDReportObject& object, WORD& kind);
     const ExportFieldValueRecord& describeValue(const RecordOrigin& origin);
