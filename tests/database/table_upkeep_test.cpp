@@ -270,6 +270,29 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherCommandOrSchema) {
         EXPECT_EQ(subreports[i]->database().getTable(0)->table()->holdsHostRows(), changes[i].second) << i;
 }
 
+TEST_F(DatabaseTest, ASubreportsOwnRowsOfAHostStay) {
+    run("CREATE TABLE t (n INTEGER);");
+    auto& same = static_cast<DatabaseReport&>(*document->createSubdocument());
+    auto& other = static_cast<DatabaseReport&>(*document->createSubdocument());
+    for (DatabaseReport* report : {document.get(), &same, &other})
+        ASSERT_EQ(report->addFileTable(folder.text("data.db"), u"t"), errors::none);
+    const auto handOver = [](DatabaseReport& report, const char16_t* column) {
+        HostRows::Data rows{{{column, VT_I4}}, {{Variant(LONG{1})}}};
+        EXPECT_EQ(report.database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))),
+                  errors::none);
+    };
+    handOver(*document, u"n");
+    handOver(other, u"own");
+    handOver(*document, u"n");
+    EXPECT_EQ(other.rows({u"t.own"}), "1\n");
+    // A saved report has none.
+    for (DatabaseReport* report : {document.get(), &same, &other})
+        report->database().getTable(0)->table()->hostRows.reset();
+    handOver(*document, u"n");
+    EXPECT_EQ(same.rows({u"t.n"}), "1\n");
+    EXPECT_THAT(other.rows({u"t.own"}), testing::HasSubstr("SetDataSource"));
+}
+
 // As those of a join do.
 TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
     run("CREATE TABLE t (n INTEGER);");

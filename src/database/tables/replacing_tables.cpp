@@ -52,10 +52,13 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
     }
 }
 
-// Whether both are the same table of their databases, or the same command. All commands have one name.
+// Whether both are the same table of their databases, the same command or the same rows of a host. All
+// commands have one name, and of rows that were handed over before the report was saved only the fields are
+// left.
 bool readsSame(const QETable& one, const QETable& other) {
     return one.kind == other.kind && isSameEngineName(one.location(), other.location()) &&
-           one.commandText == other.commandText;
+           one.commandText == other.commandText && one.hostRows == other.hostRows &&
+           (!one.holdsHostRows() || one.fields == other.fields);
 }
 
 // The table of the query file `given` or, without one, of that which the connection names.
