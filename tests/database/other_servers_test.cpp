@@ -194,7 +194,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
     EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
 }
 
-// It can't join a command, so the library does.
+// The library joins them by itself.
 TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     run("CREATE TABLE t (id int, pieces int, took time); INSERT INTO t VALUES (1, 5, '00:01:05');");
     add(u"t");
