@@ -154,7 +154,8 @@ private:
     }
     template <class Format, class Evaluate>
     CountedPtr<const Format> evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
-                                          const RecordOrigin& origin, Evaluate evaluate);
+                                          const RecordOrigin& origin, const Format* designed,
+                                          Evaluate evaluate);
     CountedPtr<const RDFieldFormatInstance> formatOf(ShownValue& shown);
     CountedPtr<const RDFontColourInstance> fontOf(ShownValue& shown);
     CountedPtr<const RDReportObjectFormatInstance> objectFormatOf(ShownValue& shown);

@@ -7,26 +7,32 @@ namespace varnock {
 
 template <class Format, class Evaluate>
 CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
-                                                      const RecordOrigin& origin, Evaluate evaluate) {
+                                                      const RecordOrigin& origin, const Format* designed,
+                                                      Evaluate evaluate) {
     if (!keepsFormatsOf(*origin.object)) return evaluate();
-    CountedPtr<const Format>& kept =
-        keptFormats_[origin.element ? static_cast<const void*>(origin.element) : origin.object].*part;
-    if (!kept) kept = evaluate();
-    return kept;
+    const void* const key = origin.element ? static_cast<const void*>(origin.element) : origin.object;
+    const auto known = keptFormats_.find(key);
+    if (known != keptFormats_.end() && known->second.*part) return known->second.*part;
+    const CountedPtr<const Format> evaluated = evaluate();
+    // Most have no formulas, and cost nothing.
+    if (evaluated != designed) keptFormats_[key].*part = evaluated;
+    return evaluated;
 }
 
 CountedPtr<const RDFieldFormatInstance> ExportServices::formatOf(ShownValue& shown) {
-    return evaluateOnce(&KeptFormats::field, shown.origin, [&] { return shown.evaluateFormat(); });
+    return evaluateOnce<RDFieldFormatInstance>(&KeptFormats::field, shown.origin, shown.format,
+                                               [&] { return shown.evaluateFormat(); });
 }
 
 CountedPtr<const RDFontColourInstance> ExportServices::fontOf(ShownValue& shown) {
-    return evaluateOnce(&KeptFormats::font, shown.origin, [&] { return shown.evaluateFont(); });
+    return evaluateOnce<RDFontColourInstance>(&KeptFormats::font, shown.origin, nullptr,
+                                              [&] { return shown.evaluateFont(); });
 }
 
 CountedPtr<const RDReportObjectFormatInstance> ExportServices::objectFormatOf(ShownValue& shown) {
     const RDReportObjectFormat& own = shown.origin.object->getObjectFormat();
     if (!own.hasConditions()) return &own;
-    return evaluateOnce(&KeptFormats::object, shown.origin, [&] {
+    return evaluateOnce<RDReportObjectFormatInstance>(&KeptFormats::object, shown.origin, &own, [&] {
         CountedPtr<const RDReportObjectFormatInstance> evaluated;
         orThrow(own.evaluateConditions(cursor_, shown.fetch().context(), evaluated));
         return evaluated;
@@ -46,10 +52,10 @@ ExportStatus ExportServices::getFontRecord(const void* record, const ExportFontR
 ExportStatus ExportServices::getBorderRecord(const void* record, const ExportBorderRecord** border) {
     if (!record || !border || !originOf(record).object) return exportInvalid;
     const RecordOrigin& origin = originOf(record);
-    const auto evaluated = evaluateOnce(&KeptFormats::border, origin, [&] {
+    const RDAdornmentType& own = origin.object->getBorderFormat();
+    const auto evaluated = evaluateOnce<RDAdornmentTypeInstance>(&KeptFormats::border, origin, &own, [&] {
         CountedPtr<const RDAdornmentTypeInstance> made;
-        orThrow(origin.object->getBorderFormat().evaluate(
-            cursor_, ShownValue(origin, *cursor_).fetch().context(), made));
+        orThrow(own.evaluate(cursor_, ShownValue(origin, *cursor_).fetch().context(), made));
         return made;
     });
     fillRecord(border_, *evaluated, nullptr);
