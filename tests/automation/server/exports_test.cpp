@@ -27,6 +27,9 @@ TEST_F(HostedExports, KeepAColumnForWhatOnlyAnEventShows) {
                         "SELECT Id || ',' || iif(Id = 10002, Product, '') || ',' || CustomerId FROM Orders "
                         "WHERE Id <= 10003"));
     EXPECT_EQ(footers, 1);
+    exportTo(report, file, qvEFTRecordStyle);
+    EXPECT_THAT(rowsOfText(folder.read("values")),
+                testing::ElementsAre("10001|3\r", "10002 Olive oil, 5 l|10\r", "10003|11\r"));
     exportTo(report, file, qvEFTExcel97);
     EXPECT_EQ(runShell("/usr/bin/python3 -c 'import xlrd; print(xlrd.open_workbook(\"" + file +
                        "\").sheets()[0].ncols)'"),
