@@ -492,21 +492,27 @@ TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {
                           "ORDER BY Region, Id"));
 }
 
-// Ten rows would fill the frame; the two that are too many end with it.
+// Ten rows fill the frame; the two that are too many end with it.
 TEST(Subreports, ThatMayNotGrowGoOnToTheEndOfTheirFrames) {
-    designs::Sales sales(12);
-    sales.select(u"{Orders.Id} = 1");
-    sales.setContentSize({6000, 2000});
-    sales.addText(u"Above", sales.header(0), {0, 0, 1500, 950});
-    RDSubreportObject* object = nullptr;
-    const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {0, 0, 4000, 3000}, &object);
-    inner.addField(inner.addFormula(u"Number", u"ToText({Orders.Id}, 0)"), inner.details(),
-                   {0, 0, 1500, 300});
-    object->formatToChange().canGrow = false;
-    object->formatToChange().keepTogether = false;
-    sales.details().ownOptions().keepTogether = false;
-    sales.addText(u"Below", sales.footer(0), column(0));
-    EXPECT_THAT(sales.texts(), ElementsAre("Above\n1\n2\n3\n", "4\n5\n6\n7\n8\n9\n", "10\nBelow\n"));
+    for (const bool isKeptTogether : {false, true}) {
+        designs::Sales sales(12);
+        sales.select(u"{Orders.Id} = 1");
+        sales.setContentSize({6000, 2000});
+        sales.addText(u"Above", sales.header(0), {0, 0, 1500, 950});
+        RDSubreportObject* object = nullptr;
+        const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {0, 0, 4000, 3000}, &object);
+        inner.addField(inner.addFormula(u"Number", u"ToText({Orders.Id}, 0)"), inner.details(),
+                       {0, 0, 1500, 300});
+        object->formatToChange().canGrow = false;
+        object->formatToChange().keepTogether = isKeptTogether;
+        sales.details().ownOptions().keepTogether = isKeptTogether;
+        sales.addText(u"Below", sales.footer(0), column(0));
+        if (isKeptTogether) {
+            EXPECT_THAT(sales.texts(), ElementsAre("Above\n", "1\n2\n3\n4\n5\n6\n", "7\n8\n9\n10\nBelow\n"));
+        } else {
+            EXPECT_THAT(sales.texts(), ElementsAre("Above\n1\n2\n3\n", "4\n5\n6\n7\n8\n9\n", "10\nBelow\n"));
+        }
+    }
 }
 
 TEST(Subreports, AreWidenedForGridsThatGoOnWhereTheSheetsBegin) {
