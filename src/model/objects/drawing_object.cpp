@@ -63,10 +63,25 @@ void RDDrawingObject::orderSides() {
 }
 
 void RDDrawingObject::orderHeights() {
-    const POINT start = getPosition();
-    if (endSection_ != getSection() || end_.y >= start.y) return;
+    if (endSection_ == getSection() && end_.y < getPosition().y) exchangeHeights();
+}
+
+void RDDrawingObject::exchangeHeights() {
+    const LONG top = getPosition().y;
     setTop(end_.y);
-    end_.y = start.y;
+    end_.y = top;
+}
+
+void RDDrawingObject::exchangeSections() {
+    RDSection& last = *getSection();
+    RDSection& first = *endSection_;
+    disconnectGuidelines(true);
+    // What it was drawn before is still drawn over it.
+    const auto covers = std::ranges::find_if(first.objects(), &RDReportObject::isDrawingObject);
+    const auto place = std::min(last.findObject(*this), static_cast<LONG>(covers - first.objects().begin()));
+    first.insertObjectAt(last.removeObject(*this), static_cast<WORD>(place));
+    setEndSection(&last);
+    exchangeHeights();
 }
 
 void RDDrawingObject::clampToSections() {

@@ -26,6 +26,8 @@ class RDDrawingObject : public RDReportObject {
     void setEndSection(RDSection* section);
     POINT endPoint() const noexcept { return end_; }
     void setEndPoint(POINT end) noexcept { end_ = end; }
+    // For a drawing whose end section now comes before its own: it moves there, and ends where it began.
+    void exchangeSections();
 
     virtual QVLineStyle getLineStyle() const = 0;
     virtual void setLineStyle(QVLineStyle style) = 0;
@@ -56,6 +58,7 @@ protected:
     virtual void normalise() = 0;
     void orderSides();
     void orderHeights();
+    void exchangeHeights();
 
     // Whether a line is horizontal, or a box closed at page breaks.
     bool flag_;

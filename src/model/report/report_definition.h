@@ -327,6 +327,7 @@ private:
     // A section that is in its area already.
     void putInOrder(RDSection& added);
     void rebuildSectionList();
+    void startDrawingsFirst();
     // By their order.
     void renumberGroups();
     // Tells hosts what is about to go. They may delete it first.

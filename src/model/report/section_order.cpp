@@ -1,5 +1,6 @@
 // The areas, groups and sections of a report, and their order.
 #include <algorithm>
+#include <ranges>
 
 #include "fields/definitions/summary_field.h"
 #include "foundation/objects/observed_ptr.h"
@@ -173,6 +174,19 @@ void RDReportDefinition::rebuildSectionList() {
     append(page, false);
 }
 
+// Lines and boxes begin in the first of their two sections.
+void RDReportDefinition::startDrawingsFirst() {
+    std::vector<RDDrawingObject*> reversed;
+    forEachObject([&](RDReportObject& object) {
+        if (!object.isDrawingObject()) return;
+        auto& drawing = static_cast<RDDrawingObject&>(object);
+        const RDSection* const end = drawing.endSection();
+        if (end && findSection(*end) < findSection(*drawing.getSection())) reversed.push_back(&drawing);
+    });
+    // The last first, as each comes to lie below those that are there.
+    for (RDDrawingObject* drawing : std::views::reverse(reversed)) drawing->exchangeSections();
+}
+
 void RDReportDefinition::addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify) {
     RDAreaPair& added = *pair;
     areaPairs_.insert(areaPairs_.end() - (areaPairs_.empty() ? 0 : 1), std::move(pair));
@@ -245,6 +259,7 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
     };
     std::ranges::stable_sort(areaPairs_, {}, rank);
     rebuildSectionList();
+    startDrawingsFirst();
     renumberGroups();
     changed(ReportChange::areas);
 }

@@ -358,5 +358,37 @@ TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     expectPlaces(reopened(report), before.Height());
 }
 
+TEST_F(ChangedReport, KeepsLinesAndBoxesBetweenGroupsThatChangePlaces) {
+    groupBy({"Region", "City", "Kind"});
+    const auto draw = [&](const char* from, const char* to) {
+        sectionOf(report, from).AddBoxObject(100, 20, 900, 180, sectionOf(report, to));
+    };
+    draw("GH1", "GH2");
+    draw("GH1", "GF1");
+    draw("GF3", "GF1");
+    const auto drawn = [&] {
+        std::string all;
+        for (const std::string name : {"GH1", "GH2", "GH3", "GF3", "GF2", "GF1"}) {
+            const auto objects = sectionOf(report, name.c_str()).ReportObjects();
+            for (int index = 1; index <= objects.Count(); ++index) {
+                if (objects[index].as<host::ReportObject>().Kind() != qvBoxObject) continue;
+                const auto box = objects[index].as<BoxObject>();
+                all += name + " " + std::to_string(box.Top()) + " to " + box.BottomRightSection().Name() +
+                       " " + std::to_string(box.Bottom()) + "\n";
+            }
+        }
+        return all;
+    };
+    const std::string before = drawn();
+    report.SwapGroups(1, 3);
+    // Sections keep their own names.
+    EXPECT_EQ(drawn(),
+              "GH2 180 to GroupHeaderSection1 20\n"
+              "GH3 20 to GroupFooterSection1 180\n"
+              "GF3 180 to GroupFooterSection3 20\n");
+    report.SwapGroups(1, 3);
+    EXPECT_EQ(drawn(), before);
+}
+
 }  // namespace
 }  // namespace varnock
