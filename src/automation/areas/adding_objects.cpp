@@ -1,5 +1,7 @@
 #include "automation/areas/adding_objects.h"
 
+#include <algorithm>
+
 #include "automation/areas/section_references.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
@@ -122,14 +124,27 @@ RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
     return *object;
 }
 
+// A heading stands in the page header over its field. Fields of the same name may share it.
 RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
     const RDSection* const pageHeader = reportOf(section).getSection(AreaPairKind::page, 0, 0, true);
     if (!field || !pageHeader || section.code().kind != AreaPairKind::details) return nullptr;
     const CString name = field->getShortName();
-    for (const auto& other : pageHeader->objects()) {
-        const auto* const text = objectCast<RDTextObject>(other.get());
-        if (text && text->getText() == name) return other.get();
+    const auto isHeadingOf = [&](const RDReportObject& text, const RDReportObject& other) {
+        const RECT above = text.getRect(), below = other.getRect();
+        const RDFieldDefinition* const shown = other.getFieldDefinition();
+        return above.left < below.right && below.left < above.right && shown && shown->getShortName() == name;
+    };
+    for (const auto& text : pageHeader->objects()) {
+        if (!text->isTextObject() || static_cast<const RDTextObject&>(*text).getText() != name ||
+            !isHeadingOf(*text, object))
+            continue;
+        const bool isShared = std::ranges::any_of(section.area()->sections(), [&](const auto& details) {
+            return std::ranges::any_of(details->objects(), [&](const auto& other) {
+                return other.get() != &object && isHeadingOf(*text, *other);
+            });
+        });
+        if (!isShared) return text.get();
     }
     return nullptr;
 }

@@ -368,6 +368,29 @@ TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     EXPECT_EQ(printedRows(reopened(report)), printedRows(report));
 }
 
+TEST_F(HostLayout, AHeadingGoesWithTheOnlyFieldUnderIt) {
+    runSqlite(database, "ALTER TABLE Orders RENAME Product TO Name");
+    report = newReport({"Customers", "Orders"});
+    const auto details = sectionOf(report, "D"), header = sectionOf(report, "PH");
+    show(report, "D", {"{Customers.Name}", "{Orders.Name}", "{Orders.Name}"});
+    details.AddFieldObject("{Customers.Name}", 0, 300);
+    for (const int left : {0, 2600, 9000}) header.AddTextObject("Name", left, 0);
+    const auto headings = [&] {
+        std::vector<LONG> places;
+        for (int index = 1; index <= header.ReportObjects().Count(); ++index)
+            places.push_back(objectOf<TextObject>(report, "PH", index).Left());
+        return places;
+    };
+    details.DeleteObject(3);  // has none over it
+    EXPECT_THAT(headings(), ElementsAre(0, 2600, 9000));
+    details.DeleteObject(2);
+    EXPECT_THAT(headings(), ElementsAre(0, 9000));
+    details.DeleteObject(2);  // shares it
+    EXPECT_THAT(headings(), ElementsAre(0, 9000));
+    details.DeleteObject(1);
+    EXPECT_THAT(headings(), ElementsAre(9000));
+}
+
 TEST_F(HostLayout, APictureIsScaledAndCropped) {
     const auto object = sectionOf(report, "RH").AddPictureObject(picture, 0, 0);
     const LONG width = object.Width();
