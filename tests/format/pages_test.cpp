@@ -37,6 +37,11 @@ public:
         this->addField(this->special(QVSpecialVarType::pageNofM), this->pageFooter(), column(0, 3000));
         group->footerArea().options().resetPageNumberAfter = true;
     }
+    // In the page header, by a variable.
+    void countPages() {
+        const CString text = u"WhilePrintingRecords; NumberVar p; p := p + 1; 'p' + ToText(p, 0)";
+        this->addField(this->addFormula(u"Pages", text), this->pageHeader(), column(0));
+    }
     // Leaves two orders in each of the groups A and C, and answers the second section of their footer.
     RDSection& splitFooter() {
         this->select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
@@ -209,6 +214,39 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.footer(0), column(0));
          },
          "1|low 2|low 3 / low 4|low =4"},
+        {"variables of formats below a page header with variables",
+         [](Report& r) {
+             const CString sum = u"WhilePrintingRecords; NumberVar sum";
+             r.countPages();
+             r.header(1).ownOptions().visible = false;
+             r.details().setConditionFormula(
+                 addCondition(r.fields(), ConditionId::sectionBackgroundColour, sum + u" := sum + 1; Silver"),
+                 ConditionId::sectionBackgroundColour);
+             r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.footer(0), column(0));
+         },
+         "p1 1 2 3 4 / p2 5 6 7 8 / p3 9 10 11 12 / p4 =12"},
+        {"variables of a page header that the first group leaves behind",
+         [](Report& r) {
+             r.select(u"{Orders.Id} > 3");
+             r.countPages();
+             r.addText(u"Title", r.header(0), column(0));
+             r.header(1).ownOptions().visible = false;
+             r.group->keepGroupTogether = true;
+         },
+         "Title p1 / p2 4 5 6 7 / p3 8 9 10 11 / p4 12"},
+        {"variables of a page header that the first area leaves behind",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 3");
+             r.countPages();
+             r.addText(u"Title", r.header(0), column(0));
+             r.header(1).ownOptions().visible = false;
+             RDArea& area = *r.details().area();
+             r.report().addSection(area.areaPair()->createSection(true, 1));
+             r.details().setHeight(3 * rowHeight);
+             r.addText(u"more", *area.sections()[1], column(0));
+             area.options().keepTogether = true;
+         },
+         "Title p1 / p2 1 more / p3 2 more"},
         {"no records",
          [](Report& r) {
              r.select(u"{Orders.Id} < 0");

@@ -119,8 +119,12 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     } else {
         const bool isReportHeader = run.entry.level == 0 && entry.section->code().isHeader;
         if (!isPageHeaderDone_ && !isReportHeader) {
-            if (ErrorNumber error = insertPageHeader(entry, !continuation, mark); error || hasEnded())
-                return error;
+            bool isUndone = false;
+            if (ErrorNumber error = insertPageHeader(run, mark, isUndone); error || hasEnded()) return error;
+            if (isUndone) {
+                if (opensRun) run.options.reset();
+                return layoutSection(run, entry, continuation);
+            }
         }
         if (ErrorNumber error = placeSection(run, entry, options, continuation, mark); error || hasEnded()) {
             return error;

@@ -25,10 +25,11 @@ LONG PageBuilder::pageFooterHeight() const {
     return boundedLength(lists_->pageFooter().area->getMaxHeight());
 }
 
-// The next section's formulas have run already, but the header must see the variables as they were before.
-ErrorNumber PageBuilder::insertPageHeader(const PFSectionWorkEntry& next, bool hasRunFormulas, Mark& mark) {
-    const bool changesVariables = showsPageAreas() && lists_->pageHeader().usesVariables;
-    if (changesVariables) {
+// The section at the mark has been evaluated already, but the header must see the variables as they were
+// before. If it may have changed them, `isUndone` tells that the section begins anew.
+ErrorNumber PageBuilder::insertPageHeader(AreaRun& run, Mark& mark, bool& isUndone) {
+    isUndone = showsPageAreas() && lists_->pageHeader().usesVariables;
+    if (isUndone) {
         if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;
     }
     if (ErrorNumber error = layoutPageHeader()) return error;
@@ -39,16 +40,17 @@ ErrorNumber PageBuilder::insertPageHeader(const PFSectionWorkEntry& next, bool h
 
     mark.sectionCount = page_->sections().size();
     mark.restartsNumbering = restartsNumbering_;
-    if (changesVariables) {
+    if (isUndone) {
         if (ErrorNumber error = currentVariables(mark.point.variables)) return error;
     }
-    if (keptGroup_) {
-        keptGroup_->start.sectionCount = mark.sectionCount;
-        if (keptGroup_->start.point.section == mark.point.section) keptGroup_->start = mark;
+    // Nothing has been shown since these marks. Whoever goes back to one keeps what the header has counted.
+    for (Mark* earlier : {keptGroup_ ? &keptGroup_->start : nullptr, run.start ? &*run.start : nullptr}) {
+        if (!earlier) continue;
+        if (isUndone) *earlier = mark;
+        earlier->sectionCount = mark.sectionCount;
+        earlier->restartsNumbering = mark.restartsNumbering;
     }
-    if (!changesVariables || !hasRunFormulas) return errors::none;
-    variables_.reset();
-    return cursor_.evaluateDependentFormulas(*next.section);
+    return errors::none;
 }
 
 ErrorNumber PageBuilder::layoutPageHeader() {

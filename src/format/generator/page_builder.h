@@ -125,7 +125,7 @@ private:
     // --- page_areas.cpp
     bool showsPageAreas() const;
     LONG pageFooterHeight() const;
-    ErrorNumber insertPageHeader(const PFSectionWorkEntry& next, bool hasRunFormulas, Mark& mark);
+    ErrorNumber insertPageHeader(AreaRun& run, Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
     ErrorNumber layoutPageFooter();
     // `fits` is cleared when the page has no room for all of it.
