@@ -268,6 +268,41 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
     }
 }
 
+TEST(Pages, GoOnWithTheFormatsOfADividedSection) {
+    ShortPages report;
+    report.clear(report.header(1));
+    report.clear(report.details());
+    report.select(u"{Orders.Id} < 5");
+    RDFormulaFieldDefinition& text = report.addFormula(u"Long", u"ReplicateString('words ', 50)");
+    RDFieldObject& field = report.addField(text, report.details(), column(0));
+    field.formatToChange().canGrow = true;
+    field.formatToChange().keepTogether = false;
+    report.details().ownOptions().keepTogether = false;
+    const auto alternating = [&](ConditionId id, const CString& name) {
+        const CString count = u"NumberVar " + name + u"; " + name + u" := " + name + u" + 1; ";
+        return addCondition(report.fields(), id,
+                            count + u"If " + name + u" Mod 2 = 0 Then Silver Else White");
+    };
+    constexpr auto ofSection = ConditionId::sectionBackgroundColour;
+    report.details().setConditionFormula(alternating(ofSection, u"a"), ofSection);
+    for (const auto& [id, name] :
+         {std::pair(ConditionId::fontColour, u"b"), {ConditionId::backgroundColour, u"c"}})
+        field.setConditionFormula(alternating(id, name), static_cast<LONG>(id));
+
+    std::size_t slices = 0;
+    report.forEachPage([&](const PFFormattedPage& page) {
+        for (const auto& section : page.sections()) {
+            const COLORREF colour = section->recordNumber() % 2 == 0 ? 0xFFFFFF : 0xC0C0C0;
+            const auto& shown = static_cast<const PFFormattedFieldObject&>(*section->objects().front());
+            EXPECT_EQ(section->options().backColor, colour) << section->recordNumber();
+            EXPECT_EQ(shown.fontColour().colour, colour) << section->recordNumber();
+            EXPECT_EQ(shown.borderFormat().backColor, colour) << section->recordNumber();
+            ++slices;
+        }
+    });
+    EXPECT_GT(slices, 6u);
+}
+
 // A form in one section, whose lines may overlap a little.
 TEST(Pages, DivideATallSectionBetweenItsLines) {
     constexpr LONG lineHeight = 223, count = 75;

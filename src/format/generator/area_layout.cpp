@@ -26,9 +26,13 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
 
 ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
     const ResumePoint* continuation = run.resume && run.resume->isContinuation() ? run.resume : nullptr;
-    if (run.resume) run.height = run.resume->areaHeight;
-    for (std::size_t index = run.resume ? run.resume->section->code().sectionIndex : 0; index < sectionCount;
-         ++index) {
+    const std::size_t first = run.resume ? run.resume->section->code().sectionIndex : 0;
+    if (run.resume) {
+        run.height = run.resume->areaHeight;
+        if (first < sectionCount && run.entry.sections[first].hasCountingFormats)
+            run.options = run.resume->areaOptions;
+    }
+    for (std::size_t index = first; index < sectionCount; ++index) {
         const ErrorNumber error =
             layoutSection(run, run.entry.sections[index], std::exchange(continuation, nullptr));
         if (error || hasEnded()) return error;
@@ -38,10 +42,10 @@ ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
 }
 
 ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
-                                         bool runsFormulas, Options& options) {
+                                         const ResumePoint* continuation, Options& options) {
     RDSection& section = *entry.section;
     if (entry.usesVariables || !watched_.empty()) variables_.reset();
-    if (runsFormulas) {
+    if (!continuation) {
         if (ErrorNumber error = cursor.evaluateDependentFormulas(section)) return error;
     }
     if (!run.options) {
@@ -54,6 +58,10 @@ ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry&
         const ErrorNumber error = guarded([&] { document_.fireFormatEvent(section, cursor); });
         section.endFormatEvent();
         if (error) return error;
+    }
+    if (continuation && continuation->options && entry.hasCountingFormats) {
+        options = continuation->options;
+        return errors::none;
     }
     return section.getOptions().evaluateConditions(&cursor, {}, options);
 }
@@ -85,10 +93,15 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         if (continuation) mark.point = *continuation;
         if (ErrorNumber error = makeMark(*entry.section, mark)) return error;
         mark.point.areaHeight = run.height;
+        mark.point.areaOptions = run.options;
     }
-    const bool opensRun = !run.options;
+    const bool opensRun = !run.options || (run.resume && run.resume->section == entry.section);
     Options options;
-    if (ErrorNumber error = evaluateSection(run, entry, cursor_, !continuation, options)) return error;
+    if (ErrorNumber error = evaluateSection(run, entry, cursor_, continuation, options)) return error;
+    // What a host counts in the section's event, it has counted already.
+    if (continuation && !watched_.empty()) {
+        if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;
+    }
     if (!mark.point.section) {
         page_->markHiddenSection(run.entry.flowLevel);
         return errors::none;
@@ -122,7 +135,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
             bool isUndone = false;
             if (ErrorNumber error = insertPageHeader(run, mark, isUndone); error || hasEnded()) return error;
             if (isUndone) {
-                if (opensRun) run.options.reset();
+                run.options = mark.point.areaOptions;
                 return layoutSection(run, entry, continuation);
             }
         }
@@ -213,7 +226,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     }
     page_->traits.overflows = result.endsPage;
     if (result.endsPage) return errors::none;
-    if (goesOn) return breakInSection(run, mark, result);
+    if (goesOn) return breakInSection(run, options, mark, result);
     if (run.isRepeated) return errors::none;
 
     if (options->resetPageNumberAfter) restartsNumbering_ = true;
@@ -222,7 +235,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     return errors::none;
 }
 
-ErrorNumber PageBuilder::breakInSection(AreaRun& run, Mark& mark, SectionResult& result) {
+ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,
+                                        SectionResult& result) {
     const bool mayStartColumn = run.entry.isInColumns && !run.isRepeated;
     if (run.start && run.firstIndex) {
         breakAt(std::move(*run.start), mayStartColumn);
@@ -235,6 +249,8 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, Mark& mark, SectionResult&
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);
         mark.point.areaHeight = std::min(run.height, longestLength);
+        mark.point.options = options;
+        mark.point.areaOptions = run.options;
     }
     breakAt(std::move(mark), mayStartColumn);
     return errors::none;

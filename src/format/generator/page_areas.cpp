@@ -94,7 +94,7 @@ ErrorNumber PageBuilder::layoutPageArea(const PFAreaWorkEntry& area, RecordCurso
     AreaRun run{area};
     for (const PFSectionWorkEntry& entry : area.sections) {
         Options options;
-        if (ErrorNumber error = evaluateSection(run, entry, cursor, true, options)) return error;
+        if (ErrorNumber error = evaluateSection(run, entry, cursor, nullptr, options)) return error;
         if (!run.options->visible || !options->visible) {
             page_->markHiddenSection(area.flowLevel);
             continue;

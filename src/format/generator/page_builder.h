@@ -113,12 +113,12 @@ private:
     ErrorNumber testContents(const PFSectionWorkEntry& entry, const Options& options, bool& hasContents);
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
                              const ResumePoint* continuation, Mark& mark);
-    ErrorNumber breakInSection(AreaRun& run, Mark& mark, SectionResult& result);
+    ErrorNumber breakInSection(AreaRun& run, const Options& options, Mark& mark, SectionResult& result);
     void finishArea(AreaRun& run);
     void moveToBottom(const AreaRun& run, std::size_t index);
     // The step that all sections take, shown or not: their formulas, their event, their options.
     ErrorNumber evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
-                                bool runsFormulas, Options& options);
+                                const ResumePoint* continuation, Options& options);
     bool isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const;
     LONG indentOf(const AreaRun& run) const;
 

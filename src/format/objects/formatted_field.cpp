@@ -73,25 +73,34 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
     return errors::none;
 }
 
+void PFFormattedFieldObject::keepFormats(FieldPlan& kept) const {
+    PFFormattedReportObject::keepFormats(kept);
+    kept.needsLines = flowingText() != nullptr;
+    kept.fieldFormat = fieldFormat_;
+    kept.fontColour = fontColour_;
+}
+
+void PFFormattedFieldObject::takeFormats(const FieldPlan& kept) {
+    PFFormattedReportObject::takeFormats(kept);
+    fontColour_ = kept.fontColour;
+}
+
 ErrorNumber PFFormattedFieldObject::evaluateAllFormats(const FormatArguments& arguments) {
     const auto& object = static_cast<const RDFieldObject&>(reportObject());
     DataValueView current(type_, value());
     const EvaluationContext context{.currentFieldValue = &current,
                                     .gridCell = std::exchange(gridCell_, nullptr)};
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context)) return error;
-    if (ErrorNumber error = object.getFontColour()->evaluate(&arguments.cursor, context,
-                                                             arguments.environment.fonts(), fontColour_)) {
-        return error;
+    if (!fontColour_) {
+        if (ErrorNumber error = object.getFontColour()->evaluate(&arguments.cursor, context,
+                                                                 arguments.environment.fonts(), fontColour_))
+            return error;
     }
     // Without formulas, all formats are the object's own.
     if (arguments.plan && fieldFormat_ == object.getFieldFormat() && fontColour_ == object.getFontColour() &&
         formats().object == &object.getObjectFormat() && formats().border == &object.getBorderFormat()) {
-        *arguments.plan = {.isFound = true,
-                           .needsLines = flowingText() != nullptr,
-                           .fieldFormat = fieldFormat_,
-                           .fontColour = fontColour_,
-                           .formats = formats(),
-                           .bounds = object.getRect()};
+        keepFormats(*arguments.plan);
+        arguments.plan->bounds = object.getRect();
     }
     return errors::none;
 }

@@ -25,6 +25,8 @@ public:
                               const FieldPlan* plan = nullptr);
 
     ErrorNumber format(const FormatArguments& arguments) final;
+    void keepFormats(FieldPlan& kept) const final;
+    void takeFormats(const FieldPlan& kept) final;
     bool isVisible() const final;
     bool isBlank() const final;
     bool canDrillDown() const final;

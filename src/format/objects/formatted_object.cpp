@@ -34,11 +34,21 @@ RecordCursor* PFFormattedReportObject::getRecordCursor() const {
 // --- Formatting
 
 ErrorNumber PFFormattedReportObject::evaluateFormats(RecordCursor& cursor, const EvaluationContext& context) {
+    if (formats_.object) return errors::none;
     ErrorNumber error = object_->getObjectFormat().evaluateConditions(&cursor, context, formats_.object);
     if (!error) error = object_->getBorderFormat().evaluate(&cursor, context, formats_.border);
     if (error) return setError(formatsNotEvaluated, error);
     formats_.hasBorder = showsAnything(borderFormat());
     return errors::none;
+}
+
+void PFFormattedReportObject::keepFormats(FieldPlan& kept) const {
+    kept.isFound = true;
+    kept.formats = formats_;
+}
+
+void PFFormattedReportObject::takeFormats(const FieldPlan& kept) {
+    formats_ = kept.formats;
 }
 
 void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& arguments) {

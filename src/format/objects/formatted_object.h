@@ -15,6 +15,7 @@ class FormatRegistry;
 class PFFormattedPageContent;
 class PageRecord;
 struct EvaluationContext;
+struct FieldPlan;
 struct PageRequestContext;
 
 struct TextSearch {
@@ -49,6 +50,9 @@ public:
     // Takes the size that the content needs, even beyond the bottom limit. Kinds that can only be made piece
     // by piece stop at the limit and say where they go on.
     virtual ErrorNumber format(const FormatArguments& arguments) = 0;
+    // For its next piece, which takes them before it is formatted.
+    virtual void keepFormats(FieldPlan& kept) const;
+    virtual void takeFormats(const FieldPlan& kept);
     // Cuts the object at the bottom limit. False when no part of it can stay on this page.
     virtual bool splitAt(const FormatArguments& arguments);
     // Narrows a tight border to the text.
@@ -127,6 +131,7 @@ public:
     bool isSelectedForOutput() const;
 
 protected:
+    // Those taken from an earlier piece stay.
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
     // Takes the formats of an earlier record instead of evaluating them.
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }

@@ -1,10 +1,13 @@
 // What the next page must know of an object that the end of a page has divided.
 #pragma once
 
+#include <memory>
+
 #include "platform/base/types.h"
 
 namespace varnock {
 
+struct FieldPlan;
 class RDReportObject;
 
 // This class itself serves objects that go on as a picture does: the same again, moved up by the offset.
@@ -27,6 +30,9 @@ public:
     virtual void finalise(const PFFormattedReportObjectState* /*following*/) {}
     // Lets go of what can be made again: all pages keep their states, but only a few are needed soon.
     virtual void releaseCaches() {}
+
+    // What formulas have said of its formats, where they count: they aren't asked again. Else none.
+    std::shared_ptr<const FieldPlan> formats;
 
 private:
     const RDReportObject* object_;

@@ -7,6 +7,7 @@
 
 #include "format/objects/object_state.h"
 #include "formula/variables/variable_set.h"
+#include "model/areas/section_options.h"
 #include "records/cursor/read_position.h"
 
 namespace varnock {
@@ -31,6 +32,9 @@ struct ResumePoint {
     WORD openLevel = std::numeric_limits<WORD>::max();
     // Of the objects that the page's end has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
+    // Of the section and its area, where these have begun on an earlier page. What counts isn't asked again.
+    CountedPtr<const RDSectionOptionsInstance> options;
+    CountedPtr<const RDSectionOptionsInstance> areaOptions;
 
     // As they were before the section's formulas ran. In a continuation they have run, and don't run again.
     CountedPtr<FLFormulaVariableSet> variables;

@@ -151,10 +151,13 @@ ErrorNumber PFSectionFormatter::formatObjects() {
 
 ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const FormatArguments& arguments) {
     std::unique_ptr<PFFormattedReportObject> formatted;
-    if (ErrorNumber error = createFormattedObject(object, cursor_, formatted, arguments.plan)) {
+    const FieldPlan* const found = arguments.state ? arguments.state->formats.get() : nullptr;
+    if (ErrorNumber error =
+            createFormattedObject(object, cursor_, formatted, found ? found : arguments.plan)) {
         return setError(objectNotFormatted, error);
     }
     if (!formatted) return errors::none;
+    if (found) formatted->takeFormats(*found);
     formatted->setPageContent(section_.get());
     if (ErrorNumber error = formatted->format(arguments)) return setError(objectNotFormatted, error);
 
@@ -219,7 +222,14 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
     for (const auto& object : section_->objects_) {
         if (!object->isLeafObject() && object->isDrillable()) result.endsPage = true;
         if (!object->isSplitAtBottom()) continue;
-        if (auto state = object->takeContinuation()) result.objectStates.push_back(std::move(state));
+        std::unique_ptr<PFFormattedReportObjectState> state = object->takeContinuation();
+        if (!state) continue;
+        if (request_.entry.hasCountingFormats) {
+            const auto formats = std::make_shared<FieldPlan>();
+            object->keepFormats(*formats);
+            state->formats = formats;
+        }
+        result.objectStates.push_back(std::move(state));
     }
     for (RDDrawingObject* drawing : request_.entry.drawings) {
         if (ErrorNumber error =
@@ -255,7 +265,7 @@ void PFSectionFormatter::computeSize(bool isCut) {
 }
 
 ErrorNumber PFSectionFormatter::keepVariables() {
-    if (!request_.entry.formatsUseVariables) return errors::none;
+    if (!request_.entry.hasCountingFormats && !request_.entry.hasSubreports) return errors::none;
     return cursor_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables_);
 }
 

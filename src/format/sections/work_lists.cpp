@@ -13,22 +13,19 @@ namespace varnock {
 namespace {
 
 // Functions of libraries that ask for print time keep their state with the variables.
-bool mayChangeVariables(const RDFieldDefinition* field) {
-    const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
-    return formula && (formula->facts().usesNonLocalVariables || formula->facts().usesSharedVariables ||
-                       formula->facts().needsPrintTime);
-}
-
 bool mayChangeVariables(const FieldCollector& collected) {
-    return std::ranges::any_of(collected.fields(),
-                               [](const RDFieldDefinition* field) { return mayChangeVariables(field); });
+    return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
+        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+        return formula && (formula->facts().usesNonLocalVariables || formula->facts().usesSharedVariables ||
+                           formula->facts().needsPrintTime);
+    });
 }
 
-bool mayFormatsChangeVariables(const FieldCollector& collected) {
+bool haveConditionsThatCount(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
-        return mayChangeVariables(field) &&
-               static_cast<const RDFormulaFieldDefinitionBase*>(field)->formulaKind() ==
-                   FormulaKind::condition;
+        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+        return formula && formula->formulaKind() == FormulaKind::condition &&
+               (formula->facts().usesNonLocalVariables || !formula->userLibraryFunctions().empty());
     });
 }
 
@@ -90,12 +87,14 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     FieldCollector collected(FieldCollector::Choice::all, true);
     area.collectFields(collected, false);
     const bool optionsUseVariables = mayChangeVariables(collected);
+    const bool optionsCount = haveConditionsThatCount(collected);
     // The room of the page footer is the same on all pages.
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
     pageCountMovesSections_ |= !isPageFooter && asksForPageCount(area.options());
     for (const auto& section : area.sections()) {
         PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section, flowLevel));
         added.usesVariables |= optionsUseVariables;
+        added.hasCountingFormats |= optionsCount;
         entry.usesVariables |= added.usesVariables;
         entry.mayEndPage |= mayBreakPage(section->ownOptions());
         pageCountMovesSections_ |= !isPageFooter && asksForPageCount(section->ownOptions());
@@ -131,7 +130,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
     FieldCollector collected(FieldCollector::Choice::all, true);
     section.collectFields(collected);
     entry.usesVariables = entry.hasSubreports || mayChangeVariables(collected);
-    entry.formatsUseVariables = entry.hasSubreports || mayFormatsChangeVariables(collected);
+    entry.hasCountingFormats = haveConditionsThatCount(collected);
     entry.mustFormatWhenCounting |= entry.usesVariables;
     return entry;
 }

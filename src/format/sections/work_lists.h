@@ -24,8 +24,8 @@ struct PFSectionWorkEntry {
     std::vector<RDDrawingObject*> drawings;
     // Its formulas, with those of its area, may change variables.
     bool usesVariables = false;
-    // Its subreports and the formulas of its formats may, and so whenever its objects are formatted.
-    bool formatsUseVariables = false;
+    // Some formula of a format, its own or of its area or objects, may change variables whenever it is asked.
+    bool hasCountingFormats = false;
     bool hasSubreports = false;
     // Its height, or what its formulas leave behind, isn't known without its objects.
     bool mustFormatWhenCounting = false;

@@ -240,6 +240,8 @@ TEST_F(ReportForHosts, SharesVariablesWithItsFormulasAndRefusesChangesInEvents) 
 
 TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
     report.AddReportVariable(qvRVNumber, "Seen");
+    // Some go on over two pages.
+    sectionOf(report, "D").Height(700).KeepTogether(false);
     const std::string file = folder.path("counted.rpt");
     report.Save(file);
     for (const Report& counted : {report, application.OpenReport(file)}) {
