@@ -180,17 +180,23 @@ TEST_P(Reading, RunningTotalsResetCountAndLookAhead) {
     const auto byCity = condition(QVRunningTotalCondition::changeOfField);
     byCity->setField(&sales.field(u"Orders.City"));
 
+    const auto byCount = condition(QVRunningTotalCondition::changeOfField);
+    byCount->setField(&sales.addFormula(u"Count",
+                                        u"WhilePrintingRecords; NumberVar n; if OnFirstRecord or "
+                                        u"{Orders.Region} <> Previous({Orders.Region}) then n := n + 1; n"));
+
     const ShownFields totals{add(u"All", false, {}), add(u"OfCity", false, byCity),
-                             add(u"Share", true, byRegion), add(u"Firsts", false, {}, byRegion)};
+                             add(u"Share", true, byRegion), add(u"Firsts", false, {}, byRegion),
+                             add(u"ShareOfCount", true, byCount)};
     const std::string soFar = " ORDER BY Region, City, Id)";
+    const std::string share =
+        money("100.0 * sum(Id) OVER (PARTITION BY Region" + soFar + " / sum(Id) OVER (PARTITION BY Region)");
     EXPECT_TRUE(sameRows(walk(sales.run(), totals),
                          sales.query("SELECT " + money("sum(Id) OVER (" + soFar) + ", " +
-                                     money("sum(Id) OVER (PARTITION BY Region, City" + soFar) + ", " +
-                                     money("100.0 * sum(Id) OVER (PARTITION BY Region" + soFar +
-                                           " / sum(Id) OVER (PARTITION BY Region)") +
-                                     ", " + money("sum(CASE WHEN n = 1 THEN Id END) OVER (" + soFar) +
-                                     " FROM (SELECT *, row_number() OVER (PARTITION BY Region" + soFar +
-                                     " n FROM Orders) ORDER BY Region, City, Id;")));
+                                     money("sum(Id) OVER (PARTITION BY Region, City" + soFar) + ", " + share +
+                                     ", " + money("sum(CASE WHEN n = 1 THEN Id END) OVER (" + soFar) + ", " +
+                                     share + " FROM (SELECT *, row_number() OVER (PARTITION BY Region" +
+                                     soFar + " n FROM Orders) ORDER BY Region, City, Id;")));
 
     // Those that somebody has kept stay as they were.
     RecordCursor cursor(sales.run());

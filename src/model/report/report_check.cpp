@@ -33,15 +33,18 @@ ErrorNumber fail(ErrorNumber error, const RDFieldDefinition& field) {
     return setError(error, 0, field.getName());
 }
 
+bool isPageNumber(const RDFieldDefinition& field) {
+    using enum QVSpecialVarType;
+    const QVSpecialVarType type = field.getSpecialVarType();
+    return type == pageNumber || type == totalPageCount || type == pageNofM;
+}
+
 // Cross-tabs and charts can be totalled while printing, but page numbers have no value even then.
 bool dependsOnPageNumbers(RDFieldDefinition* field) {
-    using enum QVSpecialVarType;
     FieldCollector used;
     if (field) field->collectFields(used);
-    return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* part) {
-        const QVSpecialVarType type = part->getSpecialVarType();
-        return type == pageNumber || type == totalPageCount || type == pageNofM;
-    });
+    return std::ranges::any_of(used.fields(),
+                               [](const RDFieldDefinition* part) { return isPageNumber(*part); });
 }
 
 ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
@@ -59,12 +62,18 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     return isLate ? fail(summaryNotRecurring, *field) : errors::none;
 }
 
+// Records come before it is known on which page they are, and whether other running totals take them.
+bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
+    return !isPageNumber(field) && field.getKind() != FieldKind::runningTotal;
+}
+
 ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     if (total.useCount() == 0) return errors::none;
     const auto isConditionField = [&](const RDFieldDefinition* field) {
         const RDRunningTotalCondition* conditions[] = {total.evaluateCondition(), total.resetCondition()};
         return std::ranges::any_of(conditions, [&](const RDRunningTotalCondition* condition) {
-            return condition && (condition->field() == field || condition->formula() == field);
+            return condition && ((condition->field() == field && isKnownWhenRecordsCome(*field)) ||
+                                 condition->formula() == field);
         });
     };
     FieldCollector used;

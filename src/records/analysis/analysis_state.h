@@ -43,6 +43,8 @@ struct SeenReport {
     // By their evaluation times, each list in the order of evaluation.
     FormulaItems formulaItems[3];
     std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
+    // Those whose changes running totals watch, in the order of evaluation.
+    std::vector<FieldReference> watchedFormulas;
     std::vector<AnalysisSummaryFieldItem> summaryItems;
     // What the server has totalled for each of its groups and no summary shows any more. They have no field.
     std::vector<AnalysisSummaryFieldItem> spareSummaryItems;

@@ -198,6 +198,10 @@ ErrorNumber FirstPassAnalysisObject::evaluatePrintTimeFormulas(const RDSection& 
     return errors::none;
 }
 
+const std::vector<FieldReference>& FirstPassAnalysisObject::watchedFormulas() const noexcept {
+    return state_->seen.watchedFormulas;
+}
+
 bool FirstPassAnalysisObject::hasPrintTimeFormulas(const RDSection& section) const {
     return state_->seen.printTimeOrder.contains(&section);
 }

@@ -122,6 +122,9 @@ public:
     // Whether the section has such formulas, and whether one of them looks at the previous or next record.
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
+    // Those whose changes running totals watch run when a record arrives. Sections run them again, but for
+    // those that assign variables.
+    const std::vector<FieldReference>& watchedFormulas() const noexcept;
 
     // --- For the totallers, which share one info. It is made when it is first asked for after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);

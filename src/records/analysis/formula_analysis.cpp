@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
+#include "fields/definitions/running_total_field.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/variables/variable.h"
 #include "model/document/report_document.h"
@@ -200,6 +201,33 @@ private:
         layOutFormulas(state_, time);
     }
 
+    // All others have their values whenever somebody asks.
+    static bool runsWithSections(const RDFormulaFieldDefinition& formula) {
+        return hasValueSlot(formula) && formula.isEvaluatedWhilePrinting() && !formula.isConstantFormula();
+    }
+
+    void findWatchedFormulas() {
+        DependencyOrder order;
+        for (const RDFieldDefinition* total : state_.fieldsOf(FieldKind::runningTotal)) {
+            if (total->useCount() == 0) continue;
+            const auto& running = static_cast<const RDRunningTotalFieldDefinition&>(*total);
+            for (const auto* condition : {running.resetCondition(), running.evaluateCondition()})
+                if (condition && condition->field()) order.add(*condition->field());
+        }
+        seen_.watchedFormulas.clear();
+        for (RDFormulaFieldDefinition* formula : order.formulas()) {
+            if (runsWithSections(*formula)) seen_.watchedFormulas.emplace_back(formula, FieldClaim::observe);
+        }
+    }
+
+    // Before any section of the record, for running totals. Once is enough for what assigns variables.
+    bool hasRunForTotals(const RDFormulaFieldDefinition& formula) const {
+        return formula.formulaKind() == FormulaKind::runningTotalCondition ||
+               (formula.facts().usesNonLocalVariables &&
+                std::ranges::find(seen_.watchedFormulas, &formula, &FieldReference::get) !=
+                    seen_.watchedFormulas.end());
+    }
+
     SectionFormulas formulasOfSection(const RDSection& section) const {
         FieldCollector used(FieldCollector::Choice::all, true);
         const RDArea* area = section.area();
@@ -214,10 +242,7 @@ private:
         for (RDFieldDefinition* field : used.fields()) order.add(*field);
         SectionFormulas found;
         for (RDFormulaFieldDefinition* formula : order.formulas()) {
-            // Running totals ask their conditions before any section of the record runs.
-            if (!hasValueSlot(*formula) || formula->formulaKind() == FormulaKind::runningTotalCondition ||
-                !formula->isEvaluatedWhilePrinting() || formula->isConstantFormula())
-                continue;
+            if (!runsWithSections(*formula) || hasRunForTotals(*formula)) continue;
             found.formulas.emplace_back(formula, FieldClaim::observe);
             if (formula->facts().usesPreviousOrNext) found.usesPreviousOrNext = true;
         }
@@ -225,6 +250,7 @@ private:
     }
 
     void checkPrintTimeOrder() {
+        findWatchedFormulas();
         std::unordered_map<const RDSection*, SectionFormulas> order;
         for (const RDSection* section : state_.context->sections()) {
             SectionFormulas found = formulasOfSection(*section);

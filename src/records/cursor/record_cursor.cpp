@@ -299,6 +299,7 @@ ErrorNumber RecordCursor::startRunningTotals() {
 
 void RecordCursor::setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals) {
     runningTotals_ = std::move(totals);
+    if (runningTotals_ && currentRecord()) runningTotals_->restoreWatchedValues(*currentRecord());
 }
 
 ErrorNumber RecordCursor::addToRunningTotals() {

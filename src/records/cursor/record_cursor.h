@@ -110,6 +110,7 @@ public:
     ErrorNumber startRunningTotals();
     // As they stand, the current record included. Costs nothing until the cursor moves on.
     std::shared_ptr<const DSGroupSummaries> runningTotals() const noexcept { return runningTotals_; }
+    // Those of the current record.
     void setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals);
 
     // That of the group on the cross-tab's level that holds the current record. There is none without

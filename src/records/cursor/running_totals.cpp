@@ -2,6 +2,7 @@
 
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/running_total_field.h"
+#include "records/analysis/first_pass_analysis.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
 #include "rows/buffers/record_value_cache.h"
@@ -52,12 +53,8 @@ ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordC
     return errors::none;
 }
 
-// Unless the total's condition leaves the record out.
 ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                              DSSummaryValues& values, WORD index) {
-    bool counts = true;
-    if (ErrorNumber error = testTotalCondition(total.evaluateCondition(), cursor, counts)) return error;
-    if (!counts) return errors::none;
     // A formula that is evaluated on demand must see this cursor.
     for (const RDFieldDefinition* field : {total.getSummarizedField(), total.getSecondaryField()}) {
         const void* value = nullptr;
@@ -73,8 +70,34 @@ DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(lis
     summaries_.build(list);
 }
 
+ErrorNumber DSGroupSummaries::runWatchedFormulas(RecordCursor& cursor, std::vector<WatchedValue>& values) {
+    values.clear();
+    const FirstPassAnalysisObject* analysis = cursor.dataSource()->firstPassAnalysis();
+    if (!analysis) return errors::none;
+    DSRecordValueCache& record = *cursor.currentRecord();
+    for (const FieldReference& formula : analysis->watchedFormulas()) {
+        const FieldPlace* place = formula ? record.layout().find(*formula.get()) : nullptr;
+        if (!place || place->area != RecordArea::printTime) continue;
+        const void* value = nullptr;
+        ErrorNumber error = record.evaluateFormula(*place, &cursor);
+        if (!error) error = record.getValue(*place, value, &cursor);
+        if (error) return error;
+        values.push_back({formula, place->type, ValueCopy(place->type, value)});
+    }
+    return errors::none;
+}
+
+void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
+    for (const WatchedValue& watched : watchedValues_) {
+        const FieldPlace* place = watched.formula ? record.layout().find(*watched.formula.get()) : nullptr;
+        if (place && place->area == RecordArea::printTime && place->type == watched.type)
+            record.storeFieldValue(*place, watched.value.get());
+    }
+}
+
 ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     const bool isFirst = !std::exchange(hasRecords_, true);
+    if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
     for (WORD index = 0; index < summaries_.values.size(); ++index) {
         const auto* total =
             static_cast<const RDRunningTotalFieldDefinition*>(summaries_.values.getSummaryField(index));
@@ -82,9 +105,12 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
         bool resets = false;
         if (ErrorNumber error = testTotalCondition(total->resetCondition(), cursor, resets)) return error;
         if (resets) summaries_.resetSummary(index);
+        bool counts = true;
+        if (ErrorNumber error = testTotalCondition(total->evaluateCondition(), cursor, counts)) return error;
         if (resets || isFirst) {
-            if (ErrorNumber error = accumulateToReset(*total, cursor)) return error;
+            if (ErrorNumber error = accumulateToReset(*total, cursor, counts)) return error;
         }
+        if (!counts) continue;
         if (ErrorNumber error = addRecordToTotal(*total, cursor, summaries_.values, index)) return error;
     }
     return errors::none;
@@ -92,7 +118,7 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
 
 // The whole of a percentage: the records from the current one to that before the next reset.
 ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinition& total,
-                                                RecordCursor& cursor) {
+                                                RecordCursor& cursor, bool counts) {
     const std::optional<WORD> index = summaries_.baseValues.findSummaryIndex(total);
     if (!index) return errors::none;
     // What the conditions assign on the way must not reach the records that are printed.
@@ -104,11 +130,17 @@ ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinit
     ReadPosition position = cursor.getPosition();
     position.next = {};
     RecordCursor ahead(*cursor.dataSource());
+    std::vector<WatchedValue> passedValues;
     ErrorNumber error = ahead.seek(position);
+    if (const auto values = cursor.takeRecordSnapshot()) ahead.restoreRecordSnapshot(*values);
     for (bool resets = false; !error && !ahead.isAtEnd() && !resets;) {
-        error = addRecordToTotal(total, ahead, summaries_.baseValues, *index);
+        if (counts) error = addRecordToTotal(total, ahead, summaries_.baseValues, *index);
         if (!error) error = ahead.next();
-        if (!error && !ahead.isAtEnd()) error = testTotalCondition(total.resetCondition(), ahead, resets);
+        if (error || ahead.isAtEnd()) break;
+        error = runWatchedFormulas(ahead, passedValues);
+        if (!error) error = testTotalCondition(total.resetCondition(), ahead, resets);
+        counts = true;
+        if (!error && !resets) error = testTotalCondition(total.evaluateCondition(), ahead, counts);
     }
     return error ? error : cursor.restoreFormulaVariables(variables.get());
 }

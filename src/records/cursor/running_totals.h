@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "fields/values/value_copy.h"
 #include "totals/summaries/summary_values.h"
 
 namespace varnock {
@@ -19,12 +20,25 @@ public:
     ErrorNumber addRecord(RecordCursor& cursor);
     // Valid until the next record is added; none for a field that isn't among them.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
+    // To the record that was last added, in another buffer.
+    void restoreWatchedValues(DSRecordValueCache& record) const;
 
 private:
-    ErrorNumber accumulateToReset(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor);
+    struct WatchedValue {
+        FieldReference formula{FieldClaim::observe};
+        ValueType type = ValueType::none;
+        ValueCopy value;
+    };
+
+    static ErrorNumber runWatchedFormulas(RecordCursor& cursor, std::vector<WatchedValue>& values);
+    // `counts`: the current record does.
+    ErrorNumber accumulateToReset(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
+                                  bool counts);
 
     DSGroupSummaryPair summaries_;
     bool hasRecords_ = false;
+    // Of the last record. Those that assign variables can't be computed again on the next page.
+    std::vector<WatchedValue> watchedValues_;
     // One for each total, so that a formula can hold the values of several.
     mutable std::vector<DSSummaryValues::Scratch> results_;
 };

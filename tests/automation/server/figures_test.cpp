@@ -111,7 +111,15 @@ TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
              sectionOf(report, "RF").AddSummaryFieldObject(field, qvSTSum, 0, 0);
              makeLate(field);
          },
-         29830}};
+         29830},
+        {[&] {
+             report.RunningTotalFields()
+                 .Add("OfPage")
+                 .SetSummarizedField("{Orders.Quantity}")
+                 .SetResetConditionField("PageNumber");
+             show(report, "D", {"{#OfPage}"});
+         },
+         29848}};
     for (const auto& [spoil, error] : cases) {
         report = newReport({"Orders"});
         show(report, "D", {"{Orders.Id}"});
@@ -169,6 +177,24 @@ TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
     showPlainly(report, "D", {"{#Odd}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity * (n % 2)) OVER (ORDER BY n) FROM "
                                            "(SELECT Quantity, row_number() OVER () n FROM Orders)"));
+}
+
+TEST_F(Figures, ARunningTotalBeginsAnewWhenAFormulaThatCountsChanges) {
+    sortBy("Product");
+    addFormula(report, "Number",
+               "WhilePrintingRecords; NumberVar n; "
+               "if OnFirstRecord or {Orders.Product} <> Previous({Orders.Product}) then n := n + 1; n");
+    report.RunningTotalFields()
+        .Add("Quantity")
+        .SetSummarizedField("{Orders.Quantity}")
+        .SetResetConditionField("{@Number}");
+    // On the way to the next page, the number goes with the total.
+    showPlainly(report, "PH", {"{@Number}"});
+    showPlainly(report, "D", {"{@Number}", "{#Quantity}"});
+    auto rows = printedRows(report);
+    std::erase_if(rows, [](const std::string& row) { return row.find('|') == std::string::npos; });
+    EXPECT_EQ(rows, sqlRows("SELECT dense_rank() OVER (ORDER BY Product), sum(Quantity) OVER (PARTITION BY "
+                            "Product ORDER BY Id) FROM Orders ORDER BY Product, Id"));
 }
 
 TEST_F(Figures, FormulasFollowThePrintDate) {
