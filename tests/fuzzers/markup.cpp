@@ -1,5 +1,6 @@
 // Shows any value as text that is HTML, and reads it as XML.
 #include "model/text/html_reader.h"
+#include "model/text/text_style.h"
 #include "platform/markup/xml_document.h"
 #include "platform/text/code_page.h"
 #include "support/placed_objects.h"
@@ -13,7 +14,7 @@ public:
     void TestBody() override {}
     void read(TextView text) {
         RDTextContent content;
-        interpretHtml(content, text, *font(), report()).ignore();
+        interpretHtml(content, text, {}, {font()}, report()).ignore();
         CString reason;
         parseXml(text, reason);
     }

@@ -4,6 +4,7 @@
 #include "model/text/html_styles.h"
 #include "model/text/rich_text_content.h"
 #include "model/text/rich_text_fields.h"
+#include "model/text/text_style.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
@@ -27,13 +28,16 @@ protected:
     }
     std::string html(TextView text) {
         content_.removeAll();
-        const ErrorNumber error = interpretHtml(content_, text, *font(), report());
+        const ErrorNumber error = interpretHtml(content_, text, paragraph_, style_, report());
         return error ? std::to_string(error.value()) : outline();
     }
     // The looks of the last run.
     const RDParagraphElement& lastRun() const { return *content_.paragraphs().back()->elements().back(); }
 
     RDTextContent content_;
+    // The looks of the text around the value.
+    ParagraphFormat paragraph_;
+    TextStyle style_{font()};
 };
 
 TEST_F(InterpretedText, HtmlBecomesParagraphs) {
@@ -91,6 +95,20 @@ TEST_F(InterpretedText, HtmlGivesLooks) {
     EXPECT_EQ(findHtmlColour(u"yellowgreen"), 0x32CD9Au);
     EXPECT_EQ(findHtmlColour(u"aliceblue"), 0xFFF8F0u);
     EXPECT_FALSE(findHtmlColour(u"no colour"));
+}
+
+TEST_F(InterpretedText, HtmlKeepsTheLooksAroundItWhereItSaysNothingElse) {
+    paragraph_.setAlignment(QVAlignment::right);
+    paragraph_.leftIndent = 300;
+    style_.colour = 0xFFFFFF;
+    style_.characterSpacing = 150;
+    EXPECT_EQ(html(u"a<p align=center><font color=red>b</font>c</p><b>d</b>"), "3a / 2b|c / 3d");
+    EXPECT_EQ(content_.paragraphs()[1]->elements()[0]->colour(), 0x0000FFu);
+    for (const auto& paragraph : content_.paragraphs()) {
+        EXPECT_EQ(paragraph->format.leftIndent, 300);
+        EXPECT_EQ(paragraph->elements().back()->colour(), 0xFFFFFFu);
+        EXPECT_EQ(paragraph->elements().back()->characterSpacing, 150);
+    }
 }
 
 TEST_F(InterpretedText, RichTextAndHtmlGiveTheSame) {

@@ -63,8 +63,9 @@ void StyledText::appendInterpreted(TextView text, TextFormat format, const TextS
                                    RDReportDefinition& report) {
     if (format == TextFormat::standard || !style.font) return append(text, style);
     const CountedPtr<RDTextContent> content(new RDTextContent);
-    const ErrorNumber error = format == TextFormat::rtf ? interpretRichText(*content, text, report)
-                                                        : interpretHtml(*content, text, *style.font, report);
+    const ErrorNumber error = format == TextFormat::rtf
+                                  ? interpretRichText(*content, text, report)
+                                  : interpretHtml(*content, text, paragraphs_.back().format, style, report);
     // What can't be read as RTF or HTML stands as it is. Sound text must not come out as its markup for want
     // of memory.
     if (isFailureOfMachine(error) || error == errors::resourcesExhausted) throwCurrentError();

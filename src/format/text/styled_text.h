@@ -5,25 +5,13 @@
 #include <string>
 #include <vector>
 
-#include "foundation/drawing/logical_font.h"
 #include "model/text/paragraph.h"
+#include "model/text/text_style.h"
 
 namespace varnock {
 
 class RDTextContent;
 enum class TextFormat : LONG;
-
-struct TextStyle {
-    LogicalFontPtr font;
-    COLORREF colour = 0;
-    // From one character to the next, in twips; 0 leaves it to the font.
-    LONG characterSpacing = 0;
-
-    static TextStyle of(const RDParagraphElement& element) {
-        return {element.font(), element.colour(), element.characterSpacing};
-    }
-    friend bool operator==(const TextStyle&, const TextStyle&) = default;
-};
 
 struct StyledParagraph {
     // Each begins where the one before it ends.
@@ -54,7 +42,8 @@ public:
     // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
     void append(TextView text, const TextStyle& style);
     // Like `append`, for a text that may be RTF or HTML. Its first paragraph goes on with the last one here,
-    // unless that is empty. What can't be read as such is appended as it is.
+    // unless that is empty. HTML changes only what its markup names of the looks, and what can't be read as
+    // either is appended as it is.
     void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
                            RDReportDefinition& report);
 

@@ -6,6 +6,7 @@
 #include "model/report/report_definition.h"
 #include "model/text/html_styles.h"
 #include "model/text/text_content.h"
+#include "model/text/text_style.h"
 #include "platform/markup/html_document.h"
 
 namespace varnock {
@@ -32,9 +33,15 @@ HtmlElement kindOf(const HtmlNode& node) {
 
 class HtmlWalk {
 public:
-    HtmlWalk(RDTextContent& target, LogicalFont& baseFont, RDReportDefinition& report)
-        : target_(target), report_(report), baseSize_(baseFont.size()), font_(&baseFont) {
-        baseFont.toFontDescription(style_.font);
+    HtmlWalk(RDTextContent& target, const ParagraphFormat& paragraphAround, const TextStyle& styleAround,
+             RDReportDefinition& report)
+        : target_(target),
+          report_(report),
+          paragraphAround_(paragraphAround),
+          styleAround_(styleAround),
+          font_(styleAround.font),
+          style_{paragraphAround.alignment(), paragraphAround.rightToLeft, styleAround.colour, {}} {
+        font_->toFontDescription(style_.font);
     }
 
     void walk(const HtmlNode& node) {
@@ -54,7 +61,7 @@ public:
 private:
     void applyStyle(const HtmlNode& node) {
         const FontDescription before = style_.font;
-        applyHtmlElement(style_, node, baseSize_);
+        applyHtmlElement(style_, node, styleAround_.font->size());
         if (before == style_.font) return;
         // A font that can't be had changes nothing.
         if (LogicalFont* found = report_.getFontCache()->getFontForDescription(style_.font)) font_ = found;
@@ -63,16 +70,19 @@ private:
     void addText(const CString& text) {
         if (!paragraph_) {
             auto made = std::make_unique<RDParagraph>(&report_);
+            made->format = paragraphAround_;
             made->format.setAlignment(style_.alignment);
             made->format.rightToLeft = style_.rightToLeft;
             paragraph_ = &target_.appendParagraph(std::move(made));
         }
-        paragraph_->addElement(std::make_unique<RDTextElement>(text, font_.get(), style_.colour));
+        paragraph_->addElement(
+            std::make_unique<RDTextElement>(text, font_.get(), style_.colour, styleAround_.characterSpacing));
     }
 
     RDTextContent& target_;
     RDReportDefinition& report_;
-    LONG baseSize_;
+    const ParagraphFormat& paragraphAround_;
+    const TextStyle& styleAround_;
     LogicalFontPtr font_;
     HtmlStyle style_;
     RDParagraph* paragraph_ = nullptr;
@@ -80,14 +90,14 @@ private:
 
 }  // namespace
 
-ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont,
-                          RDReportDefinition& report) {
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, const ParagraphFormat& paragraphAround,
+                          const TextStyle& styleAround, RDReportDefinition& report) {
     return guarded([&]() -> ErrorNumber {
         const std::optional<HtmlNode> root = parseHtml(text);
         const HtmlNode* const document = root ? root->child(u"html") : nullptr;
         const HtmlNode* const body = document ? document->child(u"body") : nullptr;
         if (!body) return setError(errors::notSupported);
-        HtmlWalk(target, baseFont, report).walk(*body);
+        HtmlWalk(target, paragraphAround, styleAround, report).walk(*body);
         return errors::none;
     });
 }

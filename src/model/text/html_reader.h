@@ -6,12 +6,14 @@
 
 namespace varnock {
 
-class LogicalFont;
 class RDReportDefinition;
 class RDTextContent;
+struct ParagraphFormat;
+struct TextStyle;
 
-// Adds the text's paragraphs to the content. Without tags, text looks as the base font does.
-ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont,
-                          RDReportDefinition& report);
+// Adds the text's paragraphs to the content. They look as the text around them, which has a font, except for
+// what the markup says.
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, const ParagraphFormat& paragraphAround,
+                          const TextStyle& styleAround, RDReportDefinition& report);
 
 }  // namespace varnock

@@ -12,9 +12,9 @@ namespace varnock {
 struct HtmlNode;
 
 struct HtmlStyle {
-    QVAlignment alignment = QVAlignment::left;
-    bool rightToLeft = false;
-    COLORREF colour = 0;
+    QVAlignment alignment;
+    bool rightToLeft;
+    COLORREF colour;
     FontDescription font;
 };
 
