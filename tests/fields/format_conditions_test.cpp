@@ -422,5 +422,23 @@ TEST_F(FontColourTest, HighlightingRulesDecideByTheValue) {
     }
 }
 
+TEST_F(FontColourTest, HighlightingRulesOnAnotherFieldPassOverRecordsWithoutAValue) {
+    addColumn(u"Orders", u"Discount", ValueType::number);
+    RDFieldDefinition* discount = nullptr;
+    ASSERT_EQ(fields().findFieldByFormulaName(u"Orders.Discount", discount), errors::none);
+    OtherFieldHighlightingItem rule;
+    rule.setTestedField(discount);
+    rule.setFirstValue(std::make_unique<HighlightingValue>(ValueType::number, number(1)));
+    rule.setSecondValue(std::make_unique<HighlightingValue>(ValueType::number, number(5)));
+    for (const HighlightingOperator comparison :
+         {HighlightingOperator::notEqual, HighlightingOperator::greater, HighlightingOperator::notBetween}) {
+        rule.comparison = comparison;
+        for (const FLValue& value : {FLValue(), number(7)}) {
+            records.rows = {{value}};
+            EXPECT_EQ(valueOf(buildConditionText(rule)), truth(!value.isNone()));
+        }
+    }
+}
+
 }  // namespace
 }  // namespace varnock

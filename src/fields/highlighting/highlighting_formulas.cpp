@@ -13,12 +13,7 @@ CString textOf(const HighlightingValue* value) {
     return value ? value->getFormulaText() : CString();
 }
 
-// By HighlightingFontStyle; nothing where the rule leaves the style alone.
-constexpr TextView styleWords[] = {u"", u"qvRegular", u"qvItalic", u"qvBold", u"qvBoldItalic"};
-
-}  // namespace
-
-CString buildConditionText(const HighlightingItem& rule) {
+CString buildComparisonText(const HighlightingItem& rule) {
     const CString tested = rule.getTestedText();
     const CString first = textOf(rule.firstValue());
     const CString second = textOf(rule.secondValue());
@@ -41,6 +36,15 @@ CString buildConditionText(const HighlightingItem& rule) {
             return u"not(" + tested + u" in " + first + u" to " + second + u")";
     }
     return tested;
+}
+
+// By HighlightingFontStyle; nothing where the rule leaves the style alone.
+constexpr TextView styleWords[] = {u"", u"qvRegular", u"qvItalic", u"qvBold", u"qvBoldItalic"};
+
+}  // namespace
+
+CString buildConditionText(const HighlightingItem& rule) {
+    return rule.getGuardText() + buildComparisonText(rule);
 }
 
 CString colourToFormulaText(COLORREF colour, bool& isDefault) {

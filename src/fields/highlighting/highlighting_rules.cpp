@@ -291,10 +291,8 @@ std::unique_ptr<HighlightingItem> OtherFieldHighlightingItem::clone() const {
     return std::make_unique<OtherFieldHighlightingItem>(*this);
 }
 
-CString OtherFieldHighlightingItem::getTestedText() const {
-    if (!field_) return {};
-    const CString field = field_->getFormulaForm();
-    return u"not isNull(" + field + u") and " + field;
+CString OtherFieldHighlightingItem::getGuardText() const {
+    return field_ ? u"not isNull(" + field_->getFormulaForm() + u") and " : CString();
 }
 
 CString OtherFieldHighlightingItem::getDisplayName() const {

@@ -58,6 +58,8 @@ class HighlightingItem : public CZObject {
     virtual std::unique_ptr<HighlightingItem> clone() const = 0;
     // What the rule looks at, in formula text.
     virtual CString getTestedText() const = 0;
+    // Stands before every comparison, even a negated one: "not isNull(…) and " where there may be no value.
+    virtual CString getGuardText() const { return {}; }
     virtual CString getDisplayName() const = 0;
     virtual HighlightingChoice findInComboBox(const ItemBox&) const { return {}; }
     virtual RDFieldDefinition* getTestedField() const { return nullptr; }
@@ -128,7 +130,8 @@ class OtherFieldHighlightingItem : public HighlightingItem {
     void setTestedField(RDFieldDefinition* field) { field_.set(field); }
 
     std::unique_ptr<HighlightingItem> clone() const override;
-    CString getTestedText() const override;
+    CString getTestedText() const override { return field_ ? field_->getFormulaForm() : CString(); }
+    CString getGuardText() const override;
     CString getDisplayName() const override;
     HighlightingChoice findInComboBox(const ItemBox&) const override { return {.field = field_.get()}; }
     RDFieldDefinition* getTestedField() const override { return field_.get(); }
