@@ -357,6 +357,17 @@ TEST(ChartFiles, AreOpenedPrintedAndSavedWhereTheEngineIsNotInstalled) {
 }
 
 // With CHART_SHEETS set to a folder, the pages are left there to be looked at.
+TEST_F(ChartPages, RecordsWithoutADateStandNowhereOnAnAxisOfDates) {
+    // Every 29th order has no city.
+    sales.addFormula(u"Week", u"if {Orders.City} <> \"\" then Date(2024, 1, 1) + ({Orders.Id} Mod 9) * 7");
+    addChart(sales, sales.header(0), detailValues(sales, u"@Week"), {ChartFamily::numericAxis, 114});
+    sales.select(u"{Orders.Id} <= 60");
+    const std::size_t withAll = hashOf(*firstPicture());
+    sales.select(u"{Orders.Id} <= 60 and {Orders.Id} Mod 29 <> 0");
+    sales.startAnew();
+    EXPECT_EQ(hashOf(*firstPicture()), withAll);
+}
+
 TEST_F(ChartPages, EveryTypeComesBackFromTheReportsFileAndLooksLikeNoOther) {
     using enum ChartFamily;
     using enum QVSummaryType;

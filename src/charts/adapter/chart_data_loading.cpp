@@ -88,6 +88,13 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
     const ChartDataRange range = makeRoomFor(wanted, groupsOfColumn);
     const auto rows = static_cast<short>(range.lastRow - range.firstRow + 1);
     const auto columns = static_cast<short>(range.lastColumn - range.firstColumn + 1);
+    const auto placeOf = [&grid](LONG column) {
+        return valueToDouble(grid.getColumnItem(static_cast<WORD>(column)));
+    };
+    // Columns are numbered only where none has a place of its own.
+    bool hasPlaces = false;
+    for (LONG column = range.firstColumn; hasPairs && !hasPlaces && column <= range.lastColumn; ++column)
+        hasPlaces = placeOf(column).has_value();
 
     // Either rows or columns have colours of their own: those that the graph tells apart by colour.
     const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
@@ -110,12 +117,12 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
             chart::SetGraphGroupsLabel(graph, group, label.c_str());
         if (coloured == GridAxis::columns) colourRiser(drawn, style, values, coloured, column);
 
-        const double x =
-            hasPairs ? valueToDouble(grid.getColumnItem(static_cast<WORD>(column))).value_or(column) : 0;
+        std::optional<double> x;
+        if (hasPairs) x = hasPlaces ? placeOf(column) : column;
         for (short series = 0; series < rows; ++series) {
             std::optional<double> y;
             if (series < rowsWithValues) y = plottedValue(values, range.firstRow + series, column);
-            if (hasPairs) chart::_SetGraphRowColData(graph, series, xGroup, &x);
+            if (hasPairs) chart::_SetGraphRowColData(graph, series, xGroup, x ? &*x : nullptr);
             chart::_SetGraphRowColData(graph, series, yGroup, y ? &*y : nullptr);
         }
     }
