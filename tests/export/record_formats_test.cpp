@@ -180,6 +180,21 @@ TEST(RecordExports, SuppressDuplicatesOnlyAmongTheDetailsOfAGroupAsPagesDo) {
               "Oslo\n1|Oslo\nOslo\n2|\n\nOslo\nOslo\n3|Oslo\nOslo\n4|\n\nOslo\n");
 }
 
+TEST(RecordExports, SuppressOnlyWhatTheLastShownRecordHadAsPagesDo) {
+    ExportedSales sales(5);
+    sales.query("UPDATE Orders SET City = CASE Id WHEN 1 THEN 'Oslo' ELSE 'Rome' END");
+    showOrders(sales, {u"Orders.City", u"Orders.Id"});
+    static_cast<RDFieldObject&>(*sales.details().objects()[0])
+        .fieldFormatToChange()
+        .common()
+        .suppressIfDuplicated = true;
+    sales.details().setConditionFormula(
+        addCondition(sales.fields(), ConditionId::sectionVisibility, u"{Orders.Id} in [2, 4]"),
+        ConditionId::sectionVisibility);
+    EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo|1.00\nRome|3.00\n5.00\n"});
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "Oslo|1\nRome|3\n|5\n");
+}
+
 TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {
     ExportedSales sales(1);
     sales.query(

@@ -53,18 +53,17 @@ ExportStatus ExportServices::push(bool check) {
     takePageNumber();
     for (PushedSection& pushed : pushed_)
         orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
-    // As on pages, nothing is suppressed as a duplicate in headers and footers, nor in the first details
-    // after them.
-    if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->pageFlags.headerPass = true;
+    if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->forgetShown();
     return exportDone;
 }
 
 ExportStatus ExportServices::popSections() {
     if (pushed_.empty()) return exportInvalid;
     if (!sharingSubreports_.empty() && job_.parameters()) runSubreportsLeftOut();
-    const RDSection& last = *pushed_.back().section;
-    if (last.code().kind == AreaPairKind::details && &last == last.area()->sections().back().get())
-        cursor_->pageFlags.headerPass = false;
+    for (const PushedSection& pushed : pushed_) {
+        if (pushed.options && pushed.options->visible && sections_.ofArea()->visible)
+            cursor_->noteShown(*pushed.section);
+    }
     pushed_.clear();
     exportedSubreports_.clear();
     for (auto& [of, formats] : keptFormats_) formats = {};

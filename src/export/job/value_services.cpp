@@ -72,10 +72,9 @@ bool ExportServices::ShownValue::isSuppressed(const RDFieldFormatInstance& evalu
             type == ValueType::currency ? evaluated.currency() : evaluated.number();
         if (number && number->suppressIfZero && isZeroValue(type, value)) return true;
     }
-    if (!evaluated.common() || !evaluated.common()->suppressIfDuplicated || cursor.pageFlags.headerPass)
-        return false;
+    if (!evaluated.common() || !evaluated.common()->suppressIfDuplicated) return false;
     bool isSame = false;
-    orThrow(cursor.isSameAsPrevious(*field, isSame));
+    orThrow(cursor.isSameAsShown(*field, origin.object->getSection(), isSame));
     return isSame;
 }
 

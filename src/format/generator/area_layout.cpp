@@ -222,6 +222,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (result.section) {
         run.height += place.underlays ? 0 : result.section->size().cy;
         page_->addSection(std::move(result.section), place, indent, run.isRepeated);
+        cursor_.noteShown(*entry.section);
         if (!run.firstIndex) run.firstIndex = index;
     }
     page_->traits.overflows = result.endsPage;

@@ -59,7 +59,6 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     const std::size_t first = page_->sections().size();
     const bool isRepeating = cursor_.isInRepeatedGroupHeader();
     cursor_.setInRepeatedGroupHeader(false);
-    cursor_.pageFlags.headerPass = true;
     const ErrorNumber error = layoutPageArea(lists_->pageHeader(), cursor_, hasPageHeader_);
     cursor_.setInRepeatedGroupHeader(isRepeating);
     if (error) return setError(pageErrors::pageHeader, error);
@@ -83,7 +82,6 @@ ErrorNumber PageBuilder::layoutPageFooter() {
         if (!error) error = announcePage(*earlier);
     }
     RecordCursor& cursor = earlier ? *earlier : cursor_;
-    cursor.pageFlags.headerPass = true;
     bool fits = true;
     if (!error) error = layoutPageArea(lists_->pageFooter(), cursor, fits);
     return pageErrors::failedIn(pageErrors::pageFooter, error);

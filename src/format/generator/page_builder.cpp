@@ -141,7 +141,7 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
     if (error) return error;
 
     cursor_.setInRepeatedGroupHeader(false);
-    cursor_.pageFlags = {.headerPass = true, .footerPass = true, .rawOutput = setup_.options.rawOutput};
+    cursor_.pageFlags = {.rawOutput = setup_.options.rawOutput};
     for (WORD level = 1; level <= lists_->groupCount(); ++level) updateIndent(level);
     return announcePage(cursor_);
 }

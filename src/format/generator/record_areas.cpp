@@ -55,7 +55,7 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
                : !cursor_.startsGroups()) {
         return errors::none;
     }
-    cursor_.pageFlags.headerPass = true;
+    cursor_.forgetShown();
     const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
     const WORD innermost = showsDetails_ ? lists_->groupCount() : 0;
     for (WORD level = first; level <= innermost && !hasEnded(); ++level) {
@@ -82,7 +82,6 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
         copy_ = static_cast<WORD>(copy);
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size())) return error;
-        cursor_.pageFlags.headerPass = cursor_.pageFlags.footerPass = false;
     }
     resume = nullptr;
     copy_ = 1;
@@ -91,7 +90,7 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
 
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
     if (!resume && !cursor_.endsGroups()) return errors::none;
-    cursor_.pageFlags.footerPass = true;
+    cursor_.forgetShown();
     const LONG innermost = resume ? resume->section->getLevel() : showsDetails_ ? lists_->groupCount() : 0;
     const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
     for (LONG level = innermost; level >= outermost; --level) {

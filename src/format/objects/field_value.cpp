@@ -52,8 +52,8 @@ bool isUncountedPageCount(const RDFieldDefinition& field, const RecordCursor& cu
 
 }  // namespace
 
-bool showsValuesInFull(const RecordCursor& cursor) noexcept {
-    return cursor.pageFlags.headerPass || cursor.pageFlags.footerPass;
+bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept {
+    return !cursor.hasShown(object.getSection());
 }
 
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,
@@ -89,11 +89,11 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
 }
 
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
-                             RecordCursor& cursor, const void*& value, bool isOfRecord) {
+                             RecordCursor& cursor, const void*& value, const RDReportObject* ofRecord) {
     if (!value) return errors::none;
     bool isDropped = showsNothing(field, value, format) || isUncountedPageCount(field, cursor);
-    if (!isDropped && format.common()->suppressIfDuplicated && isOfRecord && !showsValuesInFull(cursor)) {
-        if (ErrorNumber error = cursor.isSameAsPrevious(field, isDropped)) return error;
+    if (!isDropped && format.common()->suppressIfDuplicated && ofRecord) {
+        if (ErrorNumber error = cursor.isSameAsShown(field, ofRecord->getSection(), isDropped)) return error;
     }
     if (isDropped) value = nullptr;
     return errors::none;

@@ -9,11 +9,12 @@ namespace varnock {
 class RDFieldDefinition;
 class RDFieldFormat;
 class RDFieldFormatInstance;
+class RDReportObject;
 class RecordCursor;
 
-// At the top of a page and after headers and footers, values are shown even when they repeat, and amounts
-// have their symbols.
-bool showsValuesInFull(const RecordCursor& cursor) noexcept;
+// Until the object's section has shown details since the top of the page and the last header or footer,
+// values are shown even when they repeat, and amounts have their symbols.
+bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept;
 
 // That of the current record. The name of a group of dates or numbers is a text that is written in the
 // format, and stands in `name`.
@@ -21,8 +22,8 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
                            CString& name, const void*& value);
 
 // The value becomes none when it is empty, a suppressed zero or duplicate, or a page count that isn't known
-// yet. Only values of records have duplicates; those of grids don't.
+// yet. Only values of records have duplicates, in the object `ofRecord`; those of grids don't.
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
-                             RecordCursor& cursor, const void*& value, bool isOfRecord);
+                             RecordCursor& cursor, const void*& value, const RDReportObject* ofRecord);
 
 }  // namespace varnock

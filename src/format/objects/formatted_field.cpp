@@ -57,7 +57,7 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
             &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
     }
     if (!error && type == field.recordValueType())
-        error = dropUnshownValue(field, *format, cursor, value, !gridCell);
+        error = dropUnshownValue(field, *format, cursor, value, gridCell ? nullptr : &object);
     if (error) return setError(fieldNotFormatted, error);
 
     if (isPlanned ? plan->needsLines : needsLines(object, type, *format)) {

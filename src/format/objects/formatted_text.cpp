@@ -22,7 +22,8 @@ constexpr WORD designedCellTextRecordTag = 61;
 
 PFFormattedTextObject::PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor)
     : PFFormattedReportObject(object),
-      isShown_(!object.getSuppressIfDuplicated() || showsValuesInFull(cursor) || !object.isPlainText()) {}
+      isShown_(!object.getSuppressIfDuplicated() || showsValuesInFull(cursor, object) ||
+               !object.isPlainText()) {}
 
 const RDTextObject& PFFormattedTextObject::textObject() const noexcept {
     return static_cast<const RDTextObject&>(reportObject());

@@ -108,7 +108,7 @@ private:
         ErrorNumber error = evaluateStyle(element, context, style);
         if (!error)
             error = element.fieldFormat().evaluate(&cursor_, context, field->recordValueType(), format);
-        if (!error) error = dropUnshownValue(*field, *format, cursor_, value, true);
+        if (!error) error = dropUnshownValue(*field, *format, cursor_, value, &object_);
         if (error || !value) return error;
 
         if (plainType(field->recordValueType()) == ValueType::string) {
@@ -117,8 +117,8 @@ private:
             return errors::none;
         }
         ValueFormatter& formatter = environment_.valueFormatter();
-        error =
-            formatter.formatForFieldElement(nullptr, *field, current, *format, showsValuesInFull(cursor_));
+        error = formatter.formatForFieldElement(nullptr, *field, current, *format,
+                                                showsValuesInFull(cursor_, object_));
         if (!error) text_.append(formatter.getFormattedText(), style);
         return error;
     }

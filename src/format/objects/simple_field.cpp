@@ -43,7 +43,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
         return errors::none;
     }
 
-    showsCurrencySymbol_ = showsValuesInFull(arguments.cursor);
+    showsCurrencySymbol_ = showsValuesInFull(arguments.cursor, reportObject());
     if (arguments.plan && arguments.plan->isFound && writePlainly(*arguments.plan, *context))
         return errors::none;
     const RECT content = getContentRect({});

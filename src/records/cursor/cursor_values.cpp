@@ -5,6 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/areas/area_pair.h"
+#include "model/areas/section.h"
 #include "model/objects/subreport_links.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
@@ -130,6 +131,28 @@ ErrorNumber RecordCursor::isSameAsPrevious(const RDFieldDefinition& field, bool&
     same = compareFieldValues(current, previous, field.recordValueType(),
                               source_->reportContext().getStringCompare()) == 0;
     return errors::none;
+}
+
+void RecordCursor::noteShown(const RDSection& section) {
+    if (section.code().kind != AreaPairKind::details) return;
+    const std::size_t index = section.code().sectionIndex;
+    if (index >= shown_.size()) shown_.resize(index + 1);
+    shown_[index].isCurrent = true;
+}
+
+bool RecordCursor::hasShown(const RDSection* section) const noexcept {
+    return section && section->code().kind == AreaPairKind::details &&
+           section->code().sectionIndex < shown_.size() && shown_[section->code().sectionIndex].last;
+}
+
+ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RDSection* section,
+                                        bool& same) {
+    same = false;
+    if (!hasShown(section)) return errors::none;
+    const Record previous = std::exchange(records_[0], shown_[section->code().sectionIndex].last);
+    const ErrorNumber error = isSameAsPrevious(field, same);
+    records_[0] = previous;
+    return error;
 }
 
 // --- What is computed while printing

@@ -42,6 +42,10 @@ void RecordCursor::release() {
 void RecordCursor::update(CZObject*, DWORD hint1, WordParam) {
     if (hint1 != hint::deleted) return;
     source_ = nullptr;
+    for (ShownRecord& shown : shown_) {
+        if (shown.last) shown.last->setSupplier(nullptr);
+    }
+    forgetShown();
     for (Record& record : records_) {
         if (record) record->setSupplier(nullptr);
         record.reset();
@@ -68,6 +72,7 @@ void RecordCursor::setCurrentRecord(DSRecordValueCache* record) {
 
 ErrorNumber RecordCursor::seek(const ReadPosition& position, DSStatusSink* sink, SkipLevel skip) {
     if (!source_) return setError(seekFailed, errors::notSupported);
+    forgetShown();
     const ErrorNumber error = guarded([&] { return moveTo(position, sink, skip); });
     if (!error) return errors::none;
     records_ = {};
@@ -134,6 +139,9 @@ ErrorNumber RecordCursor::moveOn(DSStatusSink* sink, SkipLevel skip) {
     if (!source_ || !recordAt(RecordPlace::next)) return errors::none;
     records_[0].swap(records_[1]);
     records_[1].swap(records_[2]);
+    for (ShownRecord& shown : shown_) {
+        if (std::exchange(shown.isCurrent, false)) shown.last = records_[0];
+    }
     ++recordCounter_;
     nextHasKeptValues_ = false;
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "formula/environment/record_source.h"
 #include "formula/variables/variable_set.h"
@@ -94,6 +95,13 @@ public:
     // Also makes the text of "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
+    // --- What repeats. Sections of details may leave out what the last record that they have shown had as
+    // well. There is no such record at the top of a page and after headers and footers.
+    void noteShown(const RDSection& section);
+    void forgetShown() noexcept { shown_.clear(); }
+    bool hasShown(const RDSection* section) const noexcept;
+    ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
+
     // --- Formulas that run while printing, and their variables, which are the data source's.
     // Runs those of the section, in their order, and keeps their results with the current record.
     ErrorNumber evaluateDependentFormulas(const RDSection& section);
@@ -134,8 +142,6 @@ public:
 
     // What page formatting is doing; the cursor only carries it to the objects.
     struct PageFlags {
-        bool headerPass = false;
-        bool footerPass = false;
         bool rawOutput = false;
         // The page is shown before all pages are counted.
         bool lacksPageCount = false;
@@ -144,6 +150,11 @@ public:
 
 private:
     using Record = CountedPtr<DSRecordValueCache>;
+    struct ShownRecord {
+        Record last;
+        // The current record takes its place when the cursor moves on: copies of the details repeat it whole.
+        bool isCurrent = false;
+    };
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     DSRecordValueCache* recordAt(RecordPlace place) const noexcept {
@@ -162,6 +173,7 @@ private:
     DSDataSourceBase* source_;
     // By RecordPlace.
     std::array<Record, 3> records_;
+    std::vector<ShownRecord> shown_;  // by the index of the details section
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
