@@ -22,7 +22,6 @@ void askEverything(RDFieldDefinition& field) {
     field.getEvaluationTime();
     field.dependsOnStringComparison();
     field.dependsOnAnyOf({&field});
-    field.isUsedAtMostOnce();
     field.isTemplateField();
     FieldCollector collector;
     field.collectFields(collector);

@@ -59,16 +59,6 @@ ErrorNumber HostedReport::createEmptyReport() {
     return guarded([&] { return newDocument() ? errors::none : lastError(); });
 }
 
-void HostedReport::keepVariable(FLFormulaVariable& variable) {
-    constexpr auto use = FLFormulaVariable::UseClass::whilePrinting;
-    const auto letGo = [](FLFormulaVariable* kept) {
-        kept->addUse(use, false);
-        kept->unhold();
-    };
-    keptVariables_.emplace_back(&variable, letGo)->hold();
-    variable.addUse(use, true);
-}
-
 ExportRequest& HostedReport::idleRequest() {
     requireNoJob(rootReport());
     return exportRequest();

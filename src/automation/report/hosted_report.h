@@ -33,9 +33,10 @@ public:
     // Tells the documents of a process apart in logs.
     DWORD runningNumber() const noexcept { return runningNumber_; }
     NamedMembers& namedMembers() noexcept { return namedMembers_; }
-    // A variable that the host has added lasts as long as the report, whether formulas use it or not. The
-    // host changes it in events, while the report is printed.
-    void keepVariable(FLFormulaVariable& variable);
+    // A variable that the host has added lasts as long as the report, whether formulas use it or not.
+    void keepVariable(FLFormulaVariable& variable) {
+        keptVariables_.emplace_back(&variable, [](FLFormulaVariable* kept) { kept->unhold(); })->hold();
+    }
 
     // E_ACCESSDENIED while a job runs.
     ExportRequest& idleRequest();

@@ -13,7 +13,6 @@
 #include "foundation/modules/thread_aware_module.h"
 #include "foundation/text/message_texts.h"
 #include "foundation/threads/thread_context.h"
-#include "model/document/report_document.h"
 #include "model/report/host_ids.h"
 #include "model/settings/settings_holder.h"
 #include "ui/install_dialogs.h"

@@ -44,7 +44,6 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
 
     bool isEvaluatedBeforeReading() const override { return knownBeforeReading_; }
     bool isEvaluatedWhileReading() const override { return !knownBeforeReading_; }
-    bool isUsedAtMostOnce() const override { return useCount() < 2; }
 
     CString computeName() const override;
     CString getFieldDescription() const override;

@@ -99,9 +99,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual RDFieldDefinition* getGroupField() const { return nullptr; }
     virtual bool namesGridGroup() const { return false; }
 
-    virtual bool isUsedAtMostOnce() const { return false; }
     virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }
-    virtual bool usesSharedVariables() const { return false; }
     virtual bool dependsOnStringComparison() const { return false; }
     virtual bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
     virtual void collectFields(FieldCollector& collector);

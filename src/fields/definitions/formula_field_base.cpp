@@ -345,12 +345,6 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
 
 // --- Tests
 
-bool RDFormulaFieldDefinitionBase::isUsedAtMostOnce() const {
-    return anyUsedField(*this, [](const RDFieldDefinition& field) {
-        return !field.isFormulaBased() && field.isUsedAtMostOnce();
-    });
-}
-
 bool RDFormulaFieldDefinitionBase::isSecret() const {
     return anyUsedField(
         *this, [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isSecret(); });

@@ -142,11 +142,9 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
 
     void addUse() override;
     void releaseUse() override;
-    bool isUsedAtMostOnce() const override;
     bool usesNonLocalVariablesWhilePrinting() const override {
         return isEvaluatedWhilePrinting() && facts_.usesNonLocalVariables;
     }
-    bool usesSharedVariables() const override { return facts_.usesSharedVariables; }
     bool dependsOnStringComparison() const override { return facts_.usesStringComparison; }
     bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
     void collectFields(FieldCollector& collector) override;

@@ -43,7 +43,6 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     virtual LONG getGroupLevel() const { return -1; }
 
     bool isEvaluatedWhilePrinting() const override { return true; }
-    bool isUsedAtMostOnce() const override;
     bool isTemplateField() const override;
     bool dependsOnStringComparison() const override;
     bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;

@@ -79,10 +79,6 @@ void RDSummaryFieldDefinitionBase::computeValueType() {
     storeValueLength(shape.length);
 }
 
-bool RDSummaryFieldDefinitionBase::isUsedAtMostOnce() const {
-    return summarizedField_ && summarizedField_->isUsedAtMostOnce();
-}
-
 bool RDSummaryFieldDefinitionBase::isTemplateField() const {
     return summarizedField_ && summarizedField_->isTemplateField();
 }

@@ -109,12 +109,6 @@ void RDArea::collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const
     for (const auto& section : sections_) section->collectSummaryFields(fields);
 }
 
-bool RDArea::anyObjectAnswers() const {
-    return std::ranges::any_of(sections_, [](const auto& section) {
-        return section->anyObjectAnswers(&RDReportObject::fieldTestB);
-    });
-}
-
 bool RDArea::isInColumnLayout() const {
     return pair_ && pair_->isInColumnLayout();
 }

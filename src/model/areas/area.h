@@ -48,8 +48,6 @@ class RDArea : public RDNamedObjectWithProxy {
     void collectFields(FieldCollector& collector, bool includeSections) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
-    // Whether some object passes `fieldTestB`: it has variables that live on while the report is printed.
-    bool anyObjectAnswers() const;
     bool isInColumnLayout() const;
 
     bool isHiddenOrSuppressed() const;

@@ -58,7 +58,6 @@ class RDSection : public RDNamedObjectWithProxy {
     RDReportObject* findTextObjectNamed(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
     void collectFields(FieldCollector& collector) const;
-    bool anyObjectAnswers(bool (RDReportObject::*test)() const) const;
 
     // --- Size. Changes that move other things go through the report definition.
     LONG getHeight() const noexcept { return temporaryHeight_ ? *temporaryHeight_ : height_; }

@@ -117,10 +117,6 @@ void RDSection::collectFields(FieldCollector& collector) const {
     for (const auto& object : objects_) object->collectFields(collector);
 }
 
-bool RDSection::anyObjectAnswers(bool (RDReportObject::*test)() const) const {
-    return std::ranges::any_of(objects_, [test](const auto& object) { return (*object.*test)(); });
-}
-
 void RDSection::forceObjectNames() {
     for (const auto& object : objects_) object->getName();
 }

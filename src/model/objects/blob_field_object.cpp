@@ -67,10 +67,6 @@ bool RDBlobFieldObject::getNaturalSize(SIZE& size) const {
     return true;
 }
 
-bool RDBlobFieldObject::fieldTestA() const {
-    return field_ && field_->isUsedAtMostOnce();
-}
-
 void RDBlobFieldObject::collectFields(FieldCollector& collector) const {
     RDGraphicObject::collectFields(collector);
     if (field_) field_->collectFields(collector);

@@ -25,7 +25,6 @@ class RDBlobFieldObject : public RDGraphicObject {
     CString getToolTipText() const override;
     bool getNaturalSize(SIZE& size) const override;
     void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
-    bool fieldTestA() const override;
     void collectFields(FieldCollector& collector) const override;
 
     const GlobalBlockPtr& imageData() const noexcept { return imageData_; }

@@ -36,7 +36,6 @@ class RDDrawingObject : public RDReportObject {
     void setLineColour(COLORREF colour) { borderToChange().borderColor = colour; }
 
     bool isDrawingObject() const override { return true; }
-    bool fieldTestA() const override { return false; }
     CString getToolTipText() const override;
 
     // Lets a shape without an end section end in its own.

@@ -64,9 +64,6 @@ class RDFieldObject : public RDReportObject {
     bool isFieldObject() const override { return true; }
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
-    bool fieldTestA() const override { return field_ && field_->isUsedAtMostOnce(); }
-    bool fieldTestB() const override { return field_ && field_->usesNonLocalVariablesWhilePrinting(); }
-    bool fieldTestC() const override { return field_ && field_->usesSharedVariables(); }
     // Whether it is a total above the records that it counts, while they aren't all read.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;

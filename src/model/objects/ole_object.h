@@ -20,7 +20,6 @@ class RDOleObject : public RDGraphicObject {
 
     const ReportObjectKind& kind() const override;
     bool isOleObject() const override { return true; }
-    bool fieldTestA() const override { return false; }
     bool getNaturalSize(SIZE& size) const override;
     CString getToolTipText() const override;
 

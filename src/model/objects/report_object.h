@@ -149,11 +149,6 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool mayGrowWithContent() const { return false; }
     virtual bool isCompoundObject() const { return false; }
     virtual bool hasInterpretedText() const { return false; }
-    // Of the fields that the object shows: whether one is used nowhere else, whether one has variables that
-    // live on while the report is printed, and whether one shares variables with subreports.
-    virtual bool fieldTestA() const { return true; }
-    virtual bool fieldTestB() const { return false; }
-    virtual bool fieldTestC() const { return false; }
     virtual bool isDataDependent() const { return false; }
     virtual bool isPageDependent() const;
     bool isInRestrictedSection() const;

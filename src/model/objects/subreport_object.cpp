@@ -164,13 +164,6 @@ void RDSubreportObject::collectFields(FieldCollector& collector) const {
     conditions_.collectFields(collector);
 }
 
-bool RDSubreportObject::fieldTestB() const {
-    const RDReportDefinition* report = getSubreportDefinition();
-    return report && std::ranges::any_of(report->sections(), [](const RDSection* section) {
-               return section->anyObjectAnswers(&RDReportObject::fieldTestC);
-           });
-}
-
 // True when the subreport differs from place to place, whatever its links say.
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();

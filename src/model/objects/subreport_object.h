@@ -76,8 +76,6 @@ class RDSubreportObject : public RDReportObject {
     // give.
     bool checkSectionAndLinks(const RecordSource* source) const;
 
-    bool fieldTestB() const override;
-    bool fieldTestC() const override { return fieldTestB(); }
     bool isDataDependent() const override;
     bool isPageDependent() const override;
     void collectFields(FieldCollector& collector) const override;

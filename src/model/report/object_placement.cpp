@@ -244,10 +244,4 @@ RDReportDefinition::SectionDemands RDReportDefinition::collectSectionDefaults() 
     return demands;
 }
 
-bool RDReportDefinition::hasFlaggedObject() const {
-    return std::ranges::any_of(sections_, [](const RDSection* section) {
-        return section->anyObjectAnswers(&RDReportObject::fieldTestC);
-    });
-}
-
 }  // namespace varnock

@@ -156,7 +156,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
         bool hasInterpretedText = false;
     };
     SectionDemands collectSectionDefaults() const;
-    bool hasFlaggedObject() const;
     template <class Visit>
     void forEachObject(Visit&& visit) const {
         for (RDSection* section : sections_) {

@@ -78,11 +78,33 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
 
 // --- For viewers
 
+namespace {
+
+// The fields of a viewer's formula are in use for its question alone. That is no change of the report: hosts
+// don't hear of it, and pages stay.
+class Unannounced {
+public:
+    explicit Unannounced(RDReportDocument& document)
+        : document_(document), wasSilent_(document.areNotificationsSuppressed()) {
+        document.suppressNotifications(true);
+    }
+    ~Unannounced() { document_.suppressNotifications(wasSilent_); }
+    Unannounced(const Unannounced&) = delete;
+    Unannounced& operator=(const Unannounced&) = delete;
+
+private:
+    RDReportDocument& document_;
+    const bool wasSilent_;
+};
+
+}  // namespace
+
 RDReportDefinition::ViewerSelection::ViewerSelection(RDReportDefinition& report, const CString& text)
     : report_(report) {
     // Kept from question to question: the records that it has selected are known by it.
     if (!report.viewerSelection_) report.viewerSelection_ = report.makeFormula(FormulaKind::recordSelection);
     report.viewerSelection_->setFormulaText(text, QVFormulaSyntax::varnock);
+    const Unannounced quiet(*report.document());
     use_.set(report.viewerSelection_.get());
     report.selectsForViewer_ = true;
     report.document()->markDataSourcesChanged();
@@ -91,6 +113,8 @@ RDReportDefinition::ViewerSelection::ViewerSelection(RDReportDefinition& report,
 RDReportDefinition::ViewerSelection::~ViewerSelection() {
     report_.selectsForViewer_ = false;
     report_.document()->markDataSourcesChanged();
+    const Unannounced quiet(*report_.document());
+    use_.set(nullptr);
 }
 
 }  // namespace varnock

@@ -306,16 +306,6 @@ bool RDTextObject::getBaseline(LONG& offset) const {
 
 // --- Questions
 
-bool RDTextObject::fieldTestA() const {
-    bool passes = false;
-    content_->forEachElement([&](const RDParagraphElement& element) {
-        const auto* field =
-            element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
-        passes = passes || (field && field->isUsedAtMostOnce());
-    });
-    return passes;
-}
-
 void RDTextObject::collectFields(FieldCollector& collector) const {
     RDReportObject::collectFields(collector);
     content_->collectFields(collector);

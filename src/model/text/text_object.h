@@ -92,7 +92,6 @@ class RDTextObject : public RDReportObject {
 
     bool isTextObject() const override { return true; }
     bool mayGrowWithContent() const override { return true; }
-    bool fieldTestA() const override;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;
     CString getToolTipText() const override;

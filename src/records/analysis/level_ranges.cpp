@@ -51,18 +51,16 @@ public:
         : report_(report),
           groups_(report.groups()),
           details_(static_cast<WORD>(groups_.size() + 1)),
-          isGrouping_(purpose != GroupByPurpose::formatting),
-          isReading_(purpose == GroupByPurpose::grouping),
-          isKeeping_(purpose == GroupByPurpose::keeping),
+          purpose_(purpose),
           event_(u"Analyzing report for group by") {}
 
     LevelRanges run(bool groupingRefused) {
-        event_.logBool(u"Analyzing for formatting", !isGrouping_);
+        event_.logBool(u"Analyzing for formatting", isFormatting());
         if (groupingRefused) note(u"Override group-by flag is set");
         const WORD firstVisible = getFirstVisibleLevel(report_);
         event_.logUShort(u"First visible level", firstVisible);
         level_ = std::max<WORD>(firstVisible, 1);
-        if ((groupingRefused && isGrouping_) || !report_.database()) require(details_);
+        if ((groupingRefused && !isFormatting()) || !report_.database()) require(details_);
         if (!isDone()) checkSettings();
         if (isDone()) return {{0, details_}};
 
@@ -74,7 +72,7 @@ public:
             for (WORD level = start; level <= level_ && !isDone(); ++level) {
                 checkGroupLevel(level);
                 checkFields(levelFields_[level]);
-                if (!isDone() && !isKeeping_ && looksIntoGroup(*report_.getAreaPairForLevel(level)))
+                if (!isDone() && !isKeeping() && looksIntoGroup(*report_.getAreaPairForLevel(level)))
                     requireDetails(u"Formula looks at records within a group");
                 if (level == level_) checkTotalsTakenFurtherIn();
             }
@@ -85,6 +83,9 @@ public:
     }
 
 private:
+    bool isGrouping() const { return purpose_ == GroupByPurpose::grouping; }
+    bool isKeeping() const { return purpose_ == GroupByPurpose::keeping; }
+    bool isFormatting() const { return purpose_ == GroupByPurpose::formatting; }
     bool isDone() const { return level_ >= details_; }
     void require(LONG level) { level_ = static_cast<WORD>(std::clamp<LONG>(level, level_, details_)); }
     void note(TextView line) { event_.logString(line, {}); }
@@ -97,7 +98,7 @@ private:
     }
 
     void checkSettings() {
-        if (!isGrouping_) {
+        if (isFormatting()) {
             if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
             return;
         }
@@ -106,7 +107,7 @@ private:
             requireDetails(u"Converting null to default prevents group-by");
         // The database would sum up the rows before it drops those that are alike.
         if (report_.databaseSettings.enableSelectDistinctRecords) require(details_);
-        if (isReading_ && std::ranges::any_of(groups_, [](const RDGroupAreaPair* group) {
+        if (isGrouping() && std::ranges::any_of(groups_, [](const RDGroupAreaPair* group) {
                 return group->groupOptions().isSpecifiedOrderDiscardingOthers();
             }))
             requireDetails(u"A group selects records, even while it is hidden");
@@ -143,7 +144,7 @@ private:
         for (WORD level = 0; level <= details_; ++level) {
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
-        if (!isReading_) return;
+        if (!isGrouping()) return;
         // What runs while records are read runs for each of them, wherever it is shown.
         for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
             if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
@@ -175,17 +176,18 @@ private:
         checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
         for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
-        if (!isKeeping_ && report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
+        if (!isKeeping() && report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
             requireDetails(u"Formula looks at records within a group");
-        if (isGrouping_) checkFields(collectConditionValues());
+        if (!isFormatting()) checkFields(collectConditionValues());
         for (const auto& pair : report_.areaPairs()) {
             const bool isOfPage = pair->areaPairKind() == AreaPairKind::page;
-            if (!isDone() && !isKeeping_ && !isOfPage && pair->isHiddenOrSuppressed()) checkPageBreaks(*pair);
+            if (!isDone() && !isKeeping() && !isOfPage && pair->isHiddenOrSuppressed())
+                checkPageBreaks(*pair);
         }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
             // It has an instance for each record, and a row of the server stands for many.
-            if (isReading_ && alert->isDetailLevel()) requireDetails(u"Alert tells of records");
+            if (isGrouping() && alert->isDetailLevel()) requireDetails(u"Alert tells of records");
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
@@ -217,7 +219,7 @@ private:
             for (const auto& section : area->sections()) add(section->getOptions());
         }
         if (used.fields().empty()) return;
-        if (!isGrouping_) require(levelOf(pair));
+        if (isFormatting()) require(levelOf(pair));
         checkFields(used.fields());
         if (looksAround(used, true, true)) requireDetails(u"Page break looks at records within a group");
     }
@@ -259,11 +261,16 @@ private:
     // A drill-down takes the totals of the levels around it from the records above, which have only those
     // that their own levels show: the first level that needs another one is read with them.
     void checkTotalsTakenFurtherIn() {
-        if (!isReading_) return;
+        if (!isGrouping()) return;
         for (WORD level = level_ + 1; level <= details_; ++level) {
-            if (std::ranges::any_of(levelFields_[level], [this](auto* field) { return lacksTotal(*field); }))
+            if (canBeOpened(*report_.getAreaPairForLevel(level)) &&
+                std::ranges::any_of(levelFields_[level], [this](auto* field) { return lacksTotal(*field); }))
                 return require(level);
         }
+    }
+
+    static bool canBeOpened(const RDAreaPair& pair) {
+        return !pair.isHiddenOrSuppressed() || pair.isHiddenWithDrillDown();
     }
 
     bool lacksTotal(const RDFieldDefinition& field) const {
@@ -280,18 +287,19 @@ private:
     LONG levelNeededBy(const RDFieldDefinition& field) const {
         switch (field.getKind()) {
             case FieldKind::summary:
-                return isGrouping_ ? levelOfSummary(static_cast<const RDSummaryFieldDefinition&>(field)) : 0;
+                return isFormatting() ? 0
+                                      : levelOfSummary(static_cast<const RDSummaryFieldDefinition&>(field));
             case FieldKind::formula:
                 return levelOfFormula(field);
             case FieldKind::database:
             case FieldKind::sqlExpression:
-                return isGrouping_ && !field.isEvaluatedBeforeReading() ? levelOfColumn(field) : 0;
+                return isFormatting() || field.isEvaluatedBeforeReading() ? 0 : levelOfColumn(field);
             case FieldKind::specialVariable:
                 if (field.getSpecialVarType() == QVSpecialVarType::groupNumber) return details_ - 1;
                 return field.getSpecialVarType() == QVSpecialVarType::recordNumber ? details_ : 0;
             case FieldKind::groupName: {
                 const auto& name = static_cast<const RDGroupNameFieldDefinition&>(field);
-                return isGrouping_ && name.isReportGroup() ? name.getGroupNumber() + 1 : 0;
+                return isFormatting() || !name.isReportGroup() ? 0 : name.getGroupNumber() + 1;
             }
             case FieldKind::runningTotal:
                 return levelOfRunningTotal(static_cast<const RDRunningTotalFieldDefinition&>(field));
@@ -328,7 +336,7 @@ private:
         const LONG exact = exactCondition(column.valueType());
         const auto group = std::ranges::find_if(groups_, [&](const RDGroupAreaPair* pair) {
             return pair->groupField() == &column &&
-                   (!isReading_ || pair->groupOptions().condition() == exact);
+                   (!isGrouping() || pair->groupOptions().condition() == exact);
         });
         return group == groups_.end() || column.valueType() == ValueType::boolean ? details_
                                                                                   : (*group)->getLevel();
@@ -345,7 +353,7 @@ private:
     }
 
     void checkGroupLevel(WORD level) {
-        if (!isGrouping_ || level == 0 || level >= details_) return;
+        if (isFormatting() || level == 0 || level >= details_) return;
         const RDGroupOptions& options = groups_[level - 1u]->groupOptions();
         const RDFieldDefinition* field = options.conditionField();
         const bool isByColumn = field && (field->getKind() == FieldKind::database ||
@@ -362,7 +370,7 @@ private:
 
     bool sharesVariables() const {
         return (report_.document() && report_.document()->isSubreport()) ||
-               (!isKeeping_ &&
+               (!isKeeping() &&
                 std::ranges::any_of(report_.subreports().definitions(), [](const RDReportDefinition* inner) {
                     return inner->getFieldManager()->collectSharedVariables(nullptr);
                 }));
@@ -379,9 +387,7 @@ private:
     const RDReportDefinition& report_;
     const std::vector<RDGroupAreaPair*> groups_;
     const WORD details_;
-    const bool isGrouping_;
-    const bool isReading_;
-    const bool isKeeping_;
+    const GroupByPurpose purpose_;
     DiagnosticsEvent event_;
     // Needed so far.
     WORD level_ = 1;

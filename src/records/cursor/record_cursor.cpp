@@ -174,8 +174,13 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
         const DWORD inHolder = source_->mapRecordNumber(current->recordNumber);
         if (ErrorNumber error = source_->recordHolder().completeGroup(*skip, inHolder, sink)) return error;
         if (!source_) return errors::notSupported;
-        // The selections may reject the group's last records, or all that are left of it.
-        if (const DWORD last = getLastRecordOfGroup(current->recordNumber, *skip); last > number) {
+        const DWORD last = getLastRecordOfGroup(current->recordNumber, *skip);
+        const RecordPlan& plan = source_->recordHolder().plan();
+        if (last > number && plan.groupSelection.empty() && plan.fetchSelection.empty()) {
+            number = last;
+            skips = true;
+        } else if (last > number) {
+            // The selections may reject the group's last records, or all that are left of it.
             const Record lastKept = &renew(RecordPlace::next);
             const RecordRequest request{
                 .record = last, .applyGroupSelection = true, .forward = false, .bound = number};

@@ -73,9 +73,14 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
     for (std::size_t level = 1; level <= path.size(); ++level) {
         const RDGroupAreaPair* pair = report().getGroupAreaPair(static_cast<LONG>(level - 1));
         if (!pair) return setError(errors::notSupported);
+        // A source that was itself read for a group knows none of those beside it.
+        DSDataSourceBase* outer = parent;
+        while (outer->recordHolder().parameters().groupPath().count() >= level) {
+            if (ErrorNumber error = findCompleteParent(outer->recordHolder(), outer)) return error;
+        }
         std::vector<LONG> numbers(path.begin(), path.begin() + static_cast<std::ptrdiff_t>(level));
         const auto describe = [&](std::unique_ptr<DSDrillDownParameters>& group) {
-            const ErrorNumber error = parent->getDrillDownParametersForPath(GroupPath(numbers), group);
+            const ErrorNumber error = outer->getDrillDownParametersForPath(GroupPath(numbers), group);
             return error || group ? error : setError(errors::notSupported);
         };
         const auto confine = [&](const DSDrillDownParameters& group, bool inside) {

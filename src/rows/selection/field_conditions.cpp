@@ -284,7 +284,8 @@ SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
                 guarded.children.push_back(SelectionNode::of({*field, ConditionKind::isNotNull}));
         }
         // A junction may have its answer without reading all of its fields.
-        Fields& fields = node.kind == SelectionNode::Kind::condition ? asked : perhapsAsked;
+        const bool isJunction = operand.kind == ValueKind::anyOf || operand.kind == ValueKind::allOf;
+        Fields& fields = isJunction ? perhapsAsked : asked;
         for (RDFieldDefinition* field : fieldsToCompare(node)) {
             if (std::ranges::find(fields, field) == fields.end()) fields.push_back(field);
         }

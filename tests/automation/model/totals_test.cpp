@@ -257,10 +257,12 @@ TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
             report = newReport({"L"});
             groupBy({"Region", "City"});
             put(section, total);
+            summarize(1, "{L.Weight}", qvSTSum);
+            limit(1, qvTopNGroups, 1, false);
             areaOf(report, "D").Suppress(false);
             for (const char* hidden : {"D", "GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
             report.PerformGroupingOnServer(onServer);
-            for (const Value& path : {arrayOf(0), arrayOf(0, 1)})
+            for (const Value& path : {arrayOf(0), arrayOf(0, 1), arrayOf(1), arrayOf(1, 1)})
                 pages[onServer] +=
                     report.PageEngine()
                         .CreatePageGenerator(path)
