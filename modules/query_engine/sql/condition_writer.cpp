@@ -203,6 +203,9 @@ private:
         }
         const std::optional<Sql> high = beyond(range.high, false);
         if (!high) return {};
+        const bool isOneNumber = !range.low.field && !range.high.field && isNumber(range.low.value) &&
+                                 range.low.value == range.high.value;
+        if (isOneNumber) return u"(" + dialect_.rare(*low) + u" AND " + dialect_.rare(*high) + u")";
         return u"(" + *low + u" AND " + *high + u")";
     }
 

@@ -64,6 +64,8 @@ public:
     // The bare term, which an index can serve; none unless the database orders its values as the report does,
     // or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
+    // A condition that few rows meet, where the database would expect many and pass over its index.
+    virtual Sql rare(const Sql& condition) const { return condition; }
     // Follows a lower bound of an indexable term that has no upper one.
     virtual Sql openEnd(const Term&) const { return {}; }
     // A text that is compared with a comparable term.

@@ -22,6 +22,7 @@ public:
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
     std::optional<Sql> indexable(const Term& term) const override;
+    Sql rare(const Sql& condition) const override { return u"likelihood(" + condition + u", 0.001)"; }
     Sql openEnd(const Term& term) const override;
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
     std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override;

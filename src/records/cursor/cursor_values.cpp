@@ -148,7 +148,8 @@ bool RecordCursor::hasShown(const RDSection* section) const noexcept {
 ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RDSection* section,
                                         bool& same) {
     same = false;
-    if (!hasShown(section)) return errors::none;
+    // Of running totals only the present values are kept: better one too many than none.
+    if (!hasShown(section) || field.getKind() == FieldKind::runningTotal) return errors::none;
     const Record previous = std::exchange(records_[0], shown_[section->code().sectionIndex].last);
     const ErrorNumber error = isSameAsPrevious(field, same);
     records_[0] = previous;

@@ -274,6 +274,12 @@ TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
     }
 }
 
+TEST_F(HostTotals, RunningTotalsAreNoDuplicatesOfThemselves) {
+    addRunningTotal("Records", qvSTCount).SetSummarizedField("{L.Id}");
+    objectOf<FieldObject>(report, "D", 1).SuppressIfDuplicated(true);
+    expectFigures("SELECT row_number() OVER () FROM L");
+}
+
 TEST_F(HostTotals, HiddenRecordsHandTheirSumToSubreportsWhoeverGroups) {
     for (const bool onServer : {false, true}) {
         report = newReport({"L"});
