@@ -78,9 +78,9 @@ public:
             order += own + ", ";
             ++number;
         }
-        if (!design.largest.empty() && !design.groups.empty()) {
-            records = fill("SELECT *, sum($) OVER (PARTITION BY g1) AS size FROM ($)", sqlOf(design.largest),
-                           records);
+        if (design.selectsGroups()) {
+            records = fill("SELECT *, sum($) OVER (PARTITION BY g$) AS size FROM ($)", sqlOf(design.largest),
+                           design.largestIn, records);
             kept += " AND size > 5";
         }
         run("CREATE TEMP TABLE every AS " + records);
@@ -121,7 +121,10 @@ public:
                 }
             }
             for (const Subreport& subreport : band.subreports) {
-                const std::string outside = fill("(" + bands + ") AS outside", sqlOf(subreport.link));
+                // A formula that ends at a null leaves them hidden, as they are without it.
+                const std::string outside =
+                    fill("(SELECT * FROM (" + bands + ") WHERE NOT coalesce($, 1)) AS outside",
+                         sqlOf(subreport.link), hidden(subreport));
                 const auto inside = [&](const std::string& column) {
                     return fill(
                         "(SELECT row_number() OVER (ORDER BY ($) COLLATE report, Id) AS number, "
@@ -233,7 +236,10 @@ private:
             "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM r) GROUP BY $) WHERE NOT "
             "coalesce($, 0)",
             name[1] == 'F' ? "max" : "min", "$", name == "D" ? "at" : "g" + std::to_string(group),
-            band.hiddenWhen.empty() ? "0" : named(selections, band.hiddenWhen).sql);
+            hidden(band));
+    }
+    static std::string hidden(const auto& part) {
+        return part.hiddenWhen.empty() ? "0" : named(selections, part.hiddenWhen).sql;
     }
     // For any record r.
     std::string valueOf(const Figure& figure, int group) const {

@@ -78,12 +78,13 @@ public:
             add("options of " + name,
                 [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); }, {group});
         });
-        if (!design.largest.empty() && !design.groups.empty())
+        if (design.selectsGroups())
             add("group selection",
                 [this](bool isThere) {
-                    report.GroupSelectionFormula(isThere ? totalIn(1, "sum", design_.largest) + " > 5" : "");
+                    const std::string sum = totalIn(design_.largestIn, "sum", design_.largest);
+                    report.GroupSelectionFormula(isThere ? sum + " > 5" : "");
                 },
-                {1});
+                {design.largestIn});
         if (design.countsPages)
             addObject({"PF", 0, 0, 300}, "Pages", [](Section section) {
                 section.AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(figureWidth).Name("Pages");
@@ -311,6 +312,9 @@ private:
         const auto make = [=, this, &subreport](Section section) {
             const auto object = section.AddSubreportObject(name, place.left(), 0);
             object.Width(subreport.size() * figureWidth).Height(300).Name(name);
+            if (!subreport.hiddenWhen.empty())
+                object.Suppress(true).ConditionFormula(qvEnableSuppressConditionFormulaType,
+                                                       textOf(subreport.hiddenWhen));
             const Report inner = object.OpenSubreport();
             addTable(inner.Database().Tables(), "Orders");
             inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
@@ -379,7 +383,12 @@ private:
             .SuppressIfBlank(band.suppressIfBlank)
             .UnderlaySection(band.underlays)
             .ConditionFormula(host::qvSectionAreaEnableSuppressConditionFormulaType,
-                              band.hiddenWhen.empty() ? "" : textOf(band.hiddenWhen));
+                              band.hiddenWhen.empty() ? "" : textOf(band.hiddenWhen))
+            .ConditionFormula(host::qvSectionAreaBackgroundColorConditionFormulaType,
+                              band.isStriped
+                                  ? "NumberVar stripes; If not InRepeatedGroupHeader Then stripes := "
+                                    "stripes + 1; qvWhite"
+                                  : "");
     }
 
     const Design& design_;

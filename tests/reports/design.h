@@ -44,10 +44,11 @@ struct Subreport {
     std::string link = "Product";
     std::string by = "";  // the column of its group
     std::vector<Figure> details, footer;
-    bool addsUp = false;  // its units to those of the subreports before, for the same group's footer
+    bool addsUp = false;          // its units to those of the subreports before, for the same group's footer
+    std::string hiddenWhen = "";  // one of `selections`
 
-    using Members =
-        List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer, &Subreport::addsUp>;
+    using Members = List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer,
+                         &Subreport::addsUp, &Subreport::hiddenWhen>;
 
     // In figures, with that which it hands over.
     int size() const { return static_cast<int>(details.size() + footer.size()) + 1; }
@@ -74,12 +75,13 @@ struct Band {
     std::vector<Grid> charts{}, crossTabs{};
     bool newPageBefore = false, newPageAfter = false, keepTogether = false, atBottom = false;
     bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
+    bool isStriped = false;       // by a format that counts for the column "Striped"
     std::string hiddenWhen = "";  // one of `selections`
 
     using Members =
         List<&Band::figures, &Band::subreports, &Band::charts, &Band::crossTabs, &Band::newPageBefore,
              &Band::newPageAfter, &Band::keepTogether, &Band::atBottom, &Band::resetsPageNumber,
-             &Band::suppressIfBlank, &Band::underlays, &Band::hiddenWhen>;
+             &Band::suppressIfBlank, &Band::underlays, &Band::isStriped, &Band::hiddenWhen>;
 
     // In figures.
     int size() const {
@@ -118,7 +120,8 @@ struct Design {
     bool isDistinct = false;  // equal records are one
     std::string selection;    // one of `selections`
     std::vector<Group> groups;
-    std::string largest = "";      // only those outermost groups in which the sum of this column is above 5
+    std::string largest = "";      // only those groups in which the sum of this column is above 5
+    int largestIn = 1;             // the level of these groups
     std::vector<Sorting> sorting;  // before the number of the record
     Band reportHeader, details, reportFooter;
     bool countsPages = false;
@@ -127,11 +130,13 @@ struct Design {
     int paperHeight = 2794;  // in tenths of a millimetre
     int chance = 0;          // from which laws choose what they do on the way
 
-    using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct,
-                         &Design::selection, &Design::groups, &Design::largest, &Design::sorting,
-                         &Design::reportHeader, &Design::details, &Design::reportFooter, &Design::countsPages,
-                         &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
+    using Members =
+        List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct, &Design::selection,
+             &Design::groups, &Design::largest, &Design::largestIn, &Design::sorting, &Design::reportHeader,
+             &Design::details, &Design::reportFooter, &Design::countsPages, &Design::alert, &Design::locale,
+             &Design::paperHeight, &Design::chance>;
 
+    bool selectsGroups() const { return !largest.empty() && largestIn <= static_cast<int>(groups.size()); }
     // With its name, its group from 1, or 0, and the number of its first figure.
     void forEachBand(auto&& visit) const {
         int figures = 0;
@@ -197,6 +202,7 @@ inline constexpr Word columns[] = {
     {"Before", "Previous({Orders.Units})", "lag(Units) OVER (ORDER BY at)", Word::number, false, true},
     {"After", "Next({Orders.Product})", "lead(Product) OVER (ORDER BY at)", Word::text, false, true},
     {"Twice", "WhilePrintingRecords; {Orders.Units} * 2", "Units * 2", Word::number, false, true},
+    {"Striped", "WhilePrintingRecords; NumberVar stripes", nullptr, Word::number, false, true},
     {"Last", "If OnLastRecord Then 1 Else 0", "at = (SELECT max(at) FROM r)", Word::number, false, true},
     {"Above", "{Orders.Units} - Average({Orders.Units})", "Units - (SELECT avg(Units) FROM every)",
      Word::number, false, true},

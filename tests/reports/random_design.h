@@ -56,7 +56,10 @@ public:
         made.details = band(-1);
         made.paperHeight = oneIn(2) ? 2794 : 900 + below(1500);
         settle(made.reportHeader, made.reportFooter);
-        if (!made.groups.empty() && oneIn(6)) made.largest = column(Word::number);
+        if (!made.groups.empty() && oneIn(6)) {
+            made.largest = column(Word::number);
+            made.largestIn = 1 + below(static_cast<int>(groups_));
+        }
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
@@ -115,6 +118,7 @@ private:
         for (bool* option : {&made.newPageBefore, &made.newPageAfter, &made.atBottom, &made.resetsPageNumber})
             *option = oneIn(12);
         made.underlays = group >= 0 && oneIn(10);
+        made.isStriped = oneIn(8);
         made.keepTogether = oneIn(3);
         made.suppressIfBlank = oneIn(6);
         if (oneIn(6)) made.hiddenWhen = group > 0 && isHeader ? "again" : selection();
@@ -168,6 +172,7 @@ private:
         for (int count = below(3); count > 0; --count)
             made.footer.push_back({.of = columnOfOrders(), .total = "count"});
         made.addsUp = isHeader && oneIn(2);
+        if (!made.addsUp && oneIn(4)) made.hiddenWhen = selection();
         return made;
     }
 
