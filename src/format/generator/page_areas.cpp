@@ -29,6 +29,7 @@ LONG PageBuilder::pageFooterHeight() const {
 // before. If it may have changed them, `isUndone` tells that the section begins anew.
 ErrorNumber PageBuilder::insertPageHeader(AreaRun& run, Mark& mark, bool& isUndone) {
     isUndone = showsPageAreas() && lists_->pageHeader().usesVariables;
+    const CountedPtr<FLFormulaVariableSet> before = mark.point.variables;
     if (isUndone) {
         if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;
     }
@@ -46,7 +47,14 @@ ErrorNumber PageBuilder::insertPageHeader(AreaRun& run, Mark& mark, bool& isUndo
     // Nothing has been shown since these marks. Whoever goes back to one keeps what the header has counted.
     for (Mark* earlier : {keptGroup_ ? &keptGroup_->start : nullptr, run.start ? &*run.start : nullptr}) {
         if (!earlier) continue;
-        if (isUndone) *earlier = mark;
+        const auto& own = earlier->point.variables;
+        const bool hasCounted = own != before && !(own && before && own->isEqual(*before));
+        if (isUndone && !hasCounted) {
+            earlier->point.variables = mark.point.variables;
+        } else if (isUndone) {
+            // The sections in between were hidden here, and would count again on the next page.
+            *earlier = mark;
+        }
         earlier->sectionCount = mark.sectionCount;
         earlier->restartsNumbering = mark.restartsNumbering;
     }

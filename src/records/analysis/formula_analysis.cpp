@@ -215,7 +215,19 @@ private:
                 if (condition && condition->field()) order.add(*condition->field());
         }
         seen_.watchedFormulas.clear();
-        for (RDFormulaFieldDefinition* formula : order.formulas()) {
+        const auto& watched = order.formulas();
+        // Where others use the same variables, a header may set them first, and all keep their places.
+        const auto isUsedElsewhere = [&](const FLFormulaVariable* variable) {
+            return std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* other) {
+                return runsWithSections(*other) && std::ranges::find(watched, other) == watched.end() &&
+                       std::ranges::find(other->variables(), variable) != other->variables().end();
+            });
+        };
+        const auto sharesVariables = [&](const RDFormulaFieldDefinition* formula) {
+            return runsWithSections(*formula) && std::ranges::any_of(formula->variables(), isUsedElsewhere);
+        };
+        if (std::ranges::any_of(watched, sharesVariables)) return;
+        for (RDFormulaFieldDefinition* formula : watched) {
             if (runsWithSections(*formula)) seen_.watchedFormulas.emplace_back(formula, FieldClaim::observe);
         }
     }

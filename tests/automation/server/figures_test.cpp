@@ -197,6 +197,22 @@ TEST_F(Figures, ARunningTotalBeginsAnewWhenAFormulaThatCountsChanges) {
                             "Product ORDER BY Id) FROM Orders ORDER BY Product, Id"));
 }
 
+TEST_F(Figures, ACounterThatAHeaderSetsBackIsTheSameWhoeverWatchesIt) {
+    groupBy("Product");
+    addFormula(report, "Zero", "WhilePrintingRecords; NumberVar n := 0; ''");
+    addFormula(report, "Place", "WhilePrintingRecords; NumberVar n; n := n + 1");
+    report.RunningTotalFields()
+        .Add("Quantity")
+        .SetSummarizedField("{Orders.Quantity}")
+        .SetResetConditionField("{@Place}");
+    show(report, "GH1", {"{@Zero}"});
+    showPlainly(report, "D", {"{@Place}"});
+    sectionOf(report, "RF").AddFieldObject("{#Quantity}", 0, 0).Suppress(true);
+    EXPECT_EQ(printedRows(report),
+              sqlRows("SELECT row_number() OVER (PARTITION BY Product ORDER BY Id) FROM Orders "
+                      "ORDER BY Product, Id"));
+}
+
 TEST_F(Figures, FormulasFollowThePrintDate) {
     addFormula(report, "Year", "Year(CurrentDate)");
     addFormula(report, "Age", "Year(CurrentDate) - Year({Orders.Ordered})");
