@@ -94,6 +94,7 @@ private:
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
         // Hold the answer while you use it, and let go of it before the next call, which then reuses it.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
+        const RDFontColour* designedFont() const;
         CountedPtr<const RDFontColourInstance> evaluateFont();
         bool isSuppressed(const RDFieldFormatInstance& format) const;
 

@@ -25,7 +25,7 @@ CountedPtr<const RDFieldFormatInstance> ExportServices::formatOf(ShownValue& sho
 }
 
 CountedPtr<const RDFontColourInstance> ExportServices::fontOf(ShownValue& shown) {
-    return evaluateOnce<RDFontColourInstance>(&KeptFormats::font, shown.origin, nullptr,
+    return evaluateOnce<RDFontColourInstance>(&KeptFormats::font, shown.origin, shown.designedFont(),
                                               [&] { return shown.evaluateFont(); });
 }
 

@@ -53,12 +53,16 @@ CountedPtr<const RDFieldFormatInstance> ExportServices::ShownValue::evaluateForm
     return evaluated;
 }
 
-CountedPtr<const RDFontColourInstance> ExportServices::ShownValue::evaluateFont() {
+const RDFontColour* ExportServices::ShownValue::designedFont() const {
     const RDParagraphElement* element = origin.element;
     if (!element && origin.object->isTextObject())
         element = static_cast<RDTextObject*>(origin.object)->content().firstElement();
+    return element ? &element->fontColour() : origin.object->getFontColour();
+}
+
+CountedPtr<const RDFontColourInstance> ExportServices::ShownValue::evaluateFont() {
     CountedPtr<const RDFontColourInstance> evaluated;
-    if (const RDFontColour* own = element ? &element->fontColour() : origin.object->getFontColour()) {
+    if (const RDFontColour* own = designedFont()) {
         orThrow(own->evaluate(&cursor, context(), origin.object->getReportDefinition()->getFontCache(),
                               evaluated));
     }
