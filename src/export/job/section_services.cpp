@@ -50,9 +50,15 @@ ExportStatus ExportServices::pushSection(const ExportSectionRecord* section, std
 
 ExportStatus ExportServices::push(bool check) {
     if (pushed_.empty()) return exportInvalid;
-    takePageNumber();
-    for (PushedSection& pushed : pushed_)
-        orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
+    for (auto& [of, formats] : keptFormats_) formats = {};
+    const ErrorNumber error = guarded([&] {
+        takePageNumber();
+        for (PushedSection& pushed : pushed_)
+            orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
+    });
+    // Sections that couldn't be entered have no options to answer with.
+    if (error) pushed_.clear();
+    orThrow(error);
     if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->forgetShown();
     return exportDone;
 }
@@ -61,12 +67,10 @@ ExportStatus ExportServices::popSections() {
     if (pushed_.empty()) return exportInvalid;
     if (!sharingSubreports_.empty() && job_.parameters()) runSubreportsLeftOut();
     for (const PushedSection& pushed : pushed_) {
-        if (pushed.options && pushed.options->visible && sections_.ofArea()->visible)
-            cursor_->noteShown(*pushed.section);
+        if (pushed.options->visible && sections_.ofArea()->visible) cursor_->noteShown(*pushed.section);
     }
     pushed_.clear();
     exportedSubreports_.clear();
-    for (auto& [of, formats] : keptFormats_) formats = {};
     return exportDone;
 }
 
