@@ -531,10 +531,10 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
-        const bool isWhole = isIntegerType(column.type) || column.nativeType.find(u"int") >= 0;
         // The types let a number be linked with a text of digits, as it can in a file. A division rounds 5 in
         // a column of whole numbers, and 5.0 in no other.
-        const TextView type = isNumericType(column.type)         ? (isWhole ? u" NUMERIC" : u" REAL")
+        const TextView type = isNumericType(column.type)
+                                  ? (column.holdsWholeNumbers() ? u" NUMERIC" : u" REAL")
                               : column.type == ValueType::string ? u" TEXT"
                                                                  : u"";
         declarations.add(sqliteDialect()->quoted(column.name) + type);

@@ -110,8 +110,7 @@ private:
     enum class Use { plain, negated };
 
     bool holdsWholeNumbers(const QEOperand& operand) const {
-        return !dialect_.hasLooseTypes() &&
-               (isIntegerType(operand.type) || operand.field().nativeType.find(u"int") >= 0);
+        return !dialect_.hasLooseTypes() && operand.field().holdsWholeNumbers();
     }
 
     // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too

@@ -16,6 +16,8 @@ struct QEField {
     // The database's name of the type, in small letters; empty where it declares none.
     CString nativeType;
 
+    // Some databases have whole numbers that are wider than any integer of a report.
+    bool holdsWholeNumbers() const { return isIntegerType(type) || nativeType.find(u"int") >= 0; }
     friend bool operator==(const QEField&, const QEField&) = default;
 };
 
