@@ -13,6 +13,21 @@
 namespace varnock {
 namespace {
 
+using NamedGroups = std::vector<std::pair<CString, CString>>;
+
+// Of the outermost group: names, each with its condition.
+void specifyGroups(RDReportDefinition& report, OthersMode others, const NamedGroups& named) {
+    RDValueRangeList groups;
+    groups.othersMode = others;
+    for (const auto& [name, condition] : named) groups.ranges.emplace_back(name, condition);
+    RDGroupAreaPair& pair = *report.getGroupAreaPair(0);
+    RDGroupOptions options = pair.groupOptions();
+    options.setSortDirection(QVSortDirection::specifiedOrder);
+    options.setSpecifiedGroups(&groups);
+    pair.setGroupOptions(options);
+    report.setModified();
+}
+
 // Whatever reads the database after this finds no orders.
 void emptyOrders(const SalesReport<>& sales) {
     sales.query("ALTER TABLE Orders RENAME TO Kept; CREATE TABLE Orders AS SELECT * FROM Kept WHERE 0;");
@@ -172,15 +187,8 @@ TEST_P(Changes, SpecifiedGroupsPassOverConditionsWithoutAValue) {
     for (const auto& [mode, others, where] : {std::tuple(OthersMode::oneGroup, "'Others'", "1"),
                                               {OthersMode::keepOwnGroups, "Region", "1"},
                                               {OthersMode::discard, "''", "Amount > 200 OR Id < 100"}}) {
-        RDValueRangeList groups;
-        groups.othersMode = mode;
-        groups.ranges.emplace_back(u"Large", u"{Orders.Amount} > 200");
-        groups.ranges.emplace_back(u"Early", u"{Orders.Id} < 100");
-        RDGroupOptions options = regions.groupOptions();
-        options.setSortDirection(QVSortDirection::specifiedOrder);
-        options.setSpecifiedGroups(&groups);
-        regions.setGroupOptions(options);
-        sales.report().setModified();
+        specifyGroups(sales.report(), mode,
+                      {{u"Large", u"{Orders.Amount} > 200"}, {u"Early", u"{Orders.Id} < 100"}});
         const std::string name = std::string(
                                      "CASE WHEN Amount > 200 THEN 'Large' WHEN Id < 100 THEN 'Early' "
                                      "ELSE ") +
@@ -195,16 +203,10 @@ TEST_P(Changes, SpecifiedGroupsPassOverConditionsWithoutAValue) {
 
 TEST_P(Changes, SpecifiedGroupsReadAgainOnlyForRecordsThatTheyHaveDropped) {
     const auto specify = [&](std::initializer_list<const char16_t*> regions) {
-        RDValueRangeList groups;
-        groups.othersMode = OthersMode::discard;
+        NamedGroups groups;
         for (const CString region : regions)
-            groups.ranges.emplace_back(region, u"{Orders.Region} = '" + region + u"'");
-        RDGroupAreaPair& pair = *sales.report().getGroupAreaPair(0);
-        RDGroupOptions options = pair.groupOptions();
-        options.setSortDirection(QVSortDirection::specifiedOrder);
-        options.setSpecifiedGroups(&groups);
-        pair.setGroupOptions(options);
-        sales.report().setModified();
+            groups.emplace_back(region, u"{Orders.Region} = '" + region + u"'");
+        specifyGroups(sales.report(), OthersMode::discard, groups);
     };
     specify({u"East"});
     sales.runToEnd();
@@ -374,15 +376,7 @@ TEST(KeptRecords, AreReadAnewWhenTheirSelectionComparesTextsInAnotherWay) {
             sales.select(u"{@Is A}", SpecialFormula::additionalSelection);
         },
         [](auto& sales) {
-            RDValueRangeList groups;
-            groups.othersMode = OthersMode::discard;
-            groups.ranges.emplace_back(u"A", u"{Orders.City} = 'city a'");
-            RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
-            RDGroupOptions options = regions.groupOptions();
-            options.setSortDirection(QVSortDirection::specifiedOrder);
-            options.setSpecifiedGroups(&groups);
-            regions.setGroupOptions(options);
-            sales.report().setModified();
+            specifyGroups(sales.report(), OthersMode::discard, {{u"A", u"{Orders.City} = 'city a'"}});
         }};
     for (const auto& select : selections) {
         SalesReport sales(100);

@@ -63,9 +63,8 @@ void expectSame(const char* what, const Trial::Print& shown, const Trial::Print&
 
 namespace {
 
-// Without what may stand on several pages: headers that are repeated, and
-// cross-tabs, which repeat their names. Texts that go on there are put
-// together.
+// Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
+// names. Texts that go on there are put together.
 Figures shownOnce(const Trial& trial, Figures figures) {
     trial.design.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
         const bool isRepeated = name.starts_with("GH") && band.hiddenWhen != "again" &&
@@ -195,8 +194,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             try {
                 if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
             } catch (const Error&) {
-                // An inner group has no share of an outer one that stands inside it
-                // now.
+                // An inner group has no share of an outer one that stands inside it now.
             }
             changed.report.SwapGroups(1, 2);
         }
@@ -274,8 +272,7 @@ void formatsHaveTheSameValues(Trial& trial) {
     trial.exported(report, qvEFTPortableDocFormat);
     expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
     if (trial.design.countsPages) return;
-    // It is made of pages, where some values come again, and groups of cross-tabs
-    // have their names once.
+    // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
     Values inXml = valuesOfXml(xml, true);
     if (xml.find("<FormattedGrid") != std::string::npos)
@@ -328,8 +325,7 @@ void hostsGetTheSameRows(Trial& trial) {
     });
 }
 
-// Only what a database can sum up by itself: columns, for groups by the values
-// of others.
+// Only what a database can sum up by itself: columns, for groups by the values of others.
 Design summaryOf(Design design) {
     const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
     const auto simplify = [&](Band& band, const std::string& by = "") {
@@ -357,8 +353,7 @@ Design summaryOf(Design design) {
     return design;
 }
 
-// A database can group few reports; all others must do it themselves, whatever
-// they are told.
+// A database can group few reports; all others must do it themselves, whatever they are told.
 void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGroups) {
     std::vector<Design> designs{trial.design, summaryOf(trial.design)};
     if (designs.back().groups.empty()) designs.pop_back();
@@ -414,8 +409,7 @@ void serversGiveTheSameFigures(Trial& trial) {
     print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
           PostgresCluster::password);
     sharedMariaDbServer().run(
-        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET "
-        "utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
+        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
         rows);
     print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
 }
@@ -430,8 +424,7 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
             report.DiscardSavedData();
             // The least of all integers has no absolute value.
             trial.answers.run(
-                "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * "
-                "FROM Kept WHERE "
+                "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
                 "abs(-9223372036854775807 - (Id = " +
                 std::to_string(1 + trial.below(trial.design.orders.size() + 1)) + "))");
             try {

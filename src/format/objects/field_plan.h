@@ -1,4 +1,5 @@
-// What all records of a page have in common in one field object, found with the first of them.
+// The formats of a field object that needn't be evaluated again: those that all records of a page have in
+// common, found with the first of them, or those that a divided object keeps for its next piece.
 #pragma once
 
 #include "fields/formats/field_format.h"
@@ -10,13 +11,14 @@
 namespace varnock {
 
 struct FieldPlan {
-    // Stays false where a formula decides any of the formats.
+    // For all records of a page, it stays false where a formula decides any of the formats. What a divided
+    // object keeps is always found, whoever has decided it.
     bool isFound = false;
     bool needsLines = false;
     CountedPtr<const RDFieldFormatInstance> fieldFormat;
     CountedPtr<const RDFontColourInstance> fontColour;
     ObjectFormats formats;
-    RECT bounds;  // as designed
+    RECT bounds;  // as designed; only for all records of a page
 
     // Made only where the format is plain, and for the second value: a single one doesn't pay for them.
     std::optional<PlainNumbers> numbers{};

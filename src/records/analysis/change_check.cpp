@@ -163,7 +163,7 @@ private:
     void checkGroupSorting() {
         const auto isSame = [&](const SortFieldItem& item, const RDSortField* sort) {
             const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
-            return item.field.get() == total && item.direction == sort->getSortDirection() &&
+            return item.field.get() == sort->getField() && item.direction == sort->getSortDirection() &&
                    !(total && item.computes.isChanged(*total, changed_)) &&
                    !(textOrderChanged_ && total && summarizesTexts(*total));
         };
