@@ -118,6 +118,7 @@ TEST_F(InterpretedText, RichTextAndHtmlGiveTheSame) {
     LogicalFont* bold = content_.paragraphs()[0]->elements()[1]->font();
     ASSERT_EQ(interpretRichText(content_,
                                 u"{\\rtf1{\\fonttbl{\\f0 Arial;}}{\\colortbl;\\red255\\green0\\blue0;}"
+                                u"{\\v a note}\\par"
                                 u"\\qc\\fs20 one {\\v not }{\\b\\cf1 two}\\par\\qj three\\par}",
                                 report()),
               errors::none);

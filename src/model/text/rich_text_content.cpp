@@ -90,7 +90,8 @@ ErrorNumber interpretRichText(RDTextContent& target, TextView text, RDReportDefi
         for (const RichTextParagraph& source : document.paragraphs) {
             auto paragraph = std::make_unique<RDParagraph>(&report);
             if (ErrorNumber error = filler.fill(*paragraph, source)) return error;
-            target.appendParagraph(std::move(paragraph));
+            // What is hidden as a whole takes no line.
+            if (!paragraph->elements().empty()) target.appendParagraph(std::move(paragraph));
         }
         return errors::none;
     });
