@@ -16,15 +16,17 @@ namespace {
 enum class HtmlElement { unknown, block, inlined, skipped };
 
 HtmlElement kindOf(const HtmlNode& node) {
-    static constexpr TextView blocks[] = {u"div", u"tr", u"li", u"p",  u"br", u"h1",
-                                          u"h2",  u"h3", u"h4", u"h5", u"h6", u"center"};
+    // What HTML sets on lines of its own.
+    static constexpr TextView blocks[] = {
+        u"div", u"tr", u"li", u"dt", u"dd", u"p", u"br", u"hr", u"h1", u"h2", u"h3", u"h4", u"h5", u"h6",
+        u"center", u"pre", u"blockquote", u"address", u"caption", u"article", u"section"};
     static constexpr TextView styles[] = {u"html", u"body", u"span", u"font", u"big",   u"small",
                                           u"b",    u"i",    u"s",    u"u",    u"strike"};
     static constexpr TextView hidden[] = {u"script", u"object"};
     const auto isIn = [&](const auto& names) {
         return std::ranges::find(names, node.name.view()) != std::end(names);
     };
-    if (node.isSelfClosed && node.name != u"br") return HtmlElement::unknown;
+    if (node.isSelfClosed && node.name != u"br" && node.name != u"hr") return HtmlElement::unknown;
     return isIn(blocks)   ? HtmlElement::block
            : isIn(styles) ? HtmlElement::inlined
            : isIn(hidden) ? HtmlElement::skipped
@@ -50,15 +52,38 @@ public:
         if (kind == HtmlElement::skipped) return;
         const HtmlStyle outer = style_;
         const LogicalFontPtr outerFont = font_;
-        if (kind == HtmlElement::block) paragraph_ = nullptr;
+        if (node.name == u"br" && !paragraph_) addText({});
+        if (kind == HtmlElement::block) endParagraph();
         if (kind != HtmlElement::unknown) applyStyle(node);
-        for (const HtmlNode& child : node.children) walk(child);
-        if (kind == HtmlElement::block) paragraph_ = nullptr;
+        if (node.name == u"tr") {
+            walkRow(node);
+        } else {
+            for (const HtmlNode& child : node.children) walk(child);
+        }
+        if (kind == HtmlElement::block) endParagraph();
         style_ = outer;
         font_ = outerFont;
     }
 
 private:
+    // The cells share a line, with a tab before each but the first, even if their texts are blocks.
+    void walkRow(const HtmlNode& row) {
+        const std::size_t countBefore = target_.paragraphs().size();
+        for (const HtmlNode& cell : row.children) {
+            if (&cell != &row.children.front()) {
+                if (target_.paragraphs().size() > countBefore) paragraph_ = target_.paragraphs().back().get();
+                addText(u"\t");
+                beginsCell_ = true;
+            }
+            walk(cell);
+        }
+        beginsCell_ = false;
+    }
+
+    void endParagraph() {
+        if (!beginsCell_) paragraph_ = nullptr;
+    }
+
     void applyStyle(const HtmlNode& node) {
         const FontDescription before = style_.font;
         applyHtmlElement(style_, node, styleAround_.font->size());
@@ -77,6 +102,7 @@ private:
         }
         paragraph_->addElement(
             std::make_unique<RDTextElement>(text, font_.get(), style_.colour, styleAround_.characterSpacing));
+        beginsCell_ = false;
     }
 
     RDTextContent& target_;
@@ -86,6 +112,8 @@ private:
     LogicalFontPtr font_;
     HtmlStyle style_;
     RDParagraph* paragraph_ = nullptr;
+    // The text that comes next goes on behind a cell's tab.
+    bool beginsCell_ = false;
 };
 
 }  // namespace
