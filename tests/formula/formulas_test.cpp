@@ -195,6 +195,8 @@ TEST_F(Formulas, HoldArraysAndRanges) {
         {"\"abc\"[1 to 2]", "\"ab\""},
         {"3 in 1 to_ 3", "false"},
         {"5 in [1 to 3, 4 to 6]", "true"},
+        {"DateTime(2024, 1, 1, 12, 0, 0) in Date(2024, 1, 2) to Date(2024, 1, 1)", "true"},
+        {"DateTime(2024, 1, 1, 12, 0, 0) in Date(2024, 1, 1) _to_ Date(2024, 1, 1)", "false"},
         {"numberVar range r := 1 to 5; 3 in r", "true"},
         {"stringVar array a := [\"x\", \"y\"]; redim preserve a[3]; a[3] := \"z\"; Join(a, \"\")", "\"xyz\""},
         {"Sum([1, 2, 3]) + Maximum([3, 9, 2])", "15"},

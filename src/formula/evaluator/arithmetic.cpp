@@ -210,13 +210,16 @@ double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier) {
 FLValue dateRangeToDateTimes(const FLValue& range) {
     constexpr LONG dayStart = 0;
     constexpr LONG dayEnd = secondsPerDay - 1;
-    const FLRange& dates = range.asRange();
+    FLRange dates = range.asRange();
+    orderRange(dates);
     const LONG lowerTime = dates.flags & rangeFlag::noLower         ? noTime
                            : dates.flags & rangeFlag::lowerIncluded ? dayStart
                                                                     : dayEnd;
-    const LONG upperTime = dates.flags & rangeFlag::noUpper         ? noTime
-                           : dates.flags & rangeFlag::upperIncluded ? dayEnd
-                                                                    : dayStart;
+    LONG upperTime = dates.flags & rangeFlag::noUpper         ? noTime
+                     : dates.flags & rangeFlag::upperIncluded ? dayEnd
+                                                              : dayStart;
+    // A day that both ends exclude stays outside: bounds in the wrong order would be swapped, and hold it.
+    if (dates.lower.day() == dates.upper.day()) upperTime = std::max(lowerTime, upperTime);
     FLValue result = FLValue::range(FLValue::dateTime(dates.lower.day(), lowerTime),
                                     FLValue::dateTime(dates.upper.day(), upperTime), dates.flags);
     result.setSource(range.source());
