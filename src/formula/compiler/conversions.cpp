@@ -80,7 +80,7 @@ ErrorNumber convertToCurrency(FLParseNode::Ptr& value) {
     }
 }
 
-ErrorNumber convertToDateTime(FLParseNode::Ptr& value, DayEdge edge) {
+ErrorNumber convertToDateTime(FLParseNode::Ptr& value) {
     switch (value->type) {
         case FLType::dateTime:
         case FLType::dateTimeRange:
@@ -88,9 +88,7 @@ ErrorNumber convertToDateTime(FLParseNode::Ptr& value, DayEdge edge) {
         case FLType::dateTimeRangeArray:
             return errors::none;
         case FLType::date:
-            wrap(value,
-                 edge == DayEdge::start ? FLNodeKind::dateToDateTimeStart : FLNodeKind::dateToDateTimeEnd,
-                 FLType::dateTime);
+            wrap(value, FLNodeKind::dateToDateTimeStart, FLType::dateTime);
             return errors::none;
         case FLType::dateRange:
             wrap(value, FLNodeKind::dateRangeToDateTime, FLType::dateTimeRange);

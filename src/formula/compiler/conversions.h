@@ -6,11 +6,9 @@
 
 namespace varnock {
 
-enum class DayEdge { start, end };
-
 // Each leaves a value alone that has the type already, and answers an error where there is no way.
 ErrorNumber convertToCurrency(FLParseNode::Ptr& value);
-ErrorNumber convertToDateTime(FLParseNode::Ptr& value, DayEdge edge = DayEdge::start);
+ErrorNumber convertToDateTime(FLParseNode::Ptr& value);
 ErrorNumber convertToRange(FLParseNode::Ptr& value);
 ErrorNumber convertToArray(FLParseNode::Ptr& value);
 // Brings the value into exactly the type.

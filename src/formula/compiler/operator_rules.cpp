@@ -21,6 +21,10 @@ bool isMoment(FLType::Code type) {
     return type >= FLType::date && type <= FLType::dateTime;
 }
 
+bool isDayAndMoment(const FLParseNode& day, const FLParseNode& moment) {
+    return day.type == FLType::date && moment.type == FLType::dateTime;
+}
+
 // The operand that remains takes over the operator's place in the text.
 void replaceByOperand(FLParseNode::Ptr& node, FLParseNode::Ptr operand) {
     operand->start = node->start;
@@ -221,9 +225,6 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
         return isRange(side) || FLType::isArray(side.type);
     };
     if (isCollection(*node.left)) node.left.swap(node.right);
-    const auto isDayAndMoment = [](const FLParseNode& day, const FLParseNode& moment) {
-        return day.type == FLType::date && moment.type == FLType::dateTime;
-    };
     // Equal to a date means that the date-time lies within the day.
     if (isDayAndMoment(*node.left, *node.right)) node.left.swap(node.right);
     if (isCollection(*node.right) || isDayAndMoment(*node.right, *node.left)) {
@@ -280,12 +281,10 @@ bool FLFormulaCompiler::checkIn(FLParseNode& node) {
 bool FLFormulaCompiler::checkRangeMaker(FLParseNode& node) {
     const bool hasTwoBounds = node.kind <= FLNodeKind::rangeToOpen;
     if (hasTwoBounds) {
-        const auto anyHas = [&node](bool (*test)(FLType::Code) noexcept) {
-            return test(node.left->type) || test(node.right->type);
-        };
-        if (!anyHas(hasCurrencyBase) && anyHas(hasDateTimeBase)) {
-            // The last day belongs to the range.
-            if (!checked(convertToDateTime(node.right, DayEdge::end), node.right.get())) return false;
+        // Only the values of a date and a date-time tell which end of the range the date is.
+        if (isDayAndMoment(*node.left, *node.right) || isDayAndMoment(*node.right, *node.left)) {
+            node.type = FLType::dateTimeRange;
+            return true;
         }
         if (!shareBase(node)) return false;
     }

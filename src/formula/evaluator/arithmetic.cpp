@@ -210,18 +210,18 @@ double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier) {
 FLValue dateRangeToDateTimes(const FLValue& range) {
     constexpr LONG dayStart = 0;
     constexpr LONG dayEnd = secondsPerDay - 1;
-    FLRange dates = range.asRange();
-    orderRange(dates);
-    const LONG lowerTime = dates.flags & rangeFlag::noLower         ? noTime
-                           : dates.flags & rangeFlag::lowerIncluded ? dayStart
-                                                                    : dayEnd;
-    LONG upperTime = dates.flags & rangeFlag::noUpper         ? noTime
-                     : dates.flags & rangeFlag::upperIncluded ? dayEnd
-                                                              : dayStart;
-    // A day that both ends exclude stays outside: bounds in the wrong order would be swapped, and hold it.
-    if (dates.lower.day() == dates.upper.day()) upperTime = std::max(lowerTime, upperTime);
-    FLValue result = FLValue::range(FLValue::dateTime(dates.lower.day(), lowerTime),
-                                    FLValue::dateTime(dates.upper.day(), upperTime), dates.flags);
+    FLRange days = range.asRange();
+    if (days.lower.day() != days.upper.day()) orderRange(days);
+    const auto timeOf = [&days](const FLValue& bound, BYTE missing, BYTE included, LONG outer, LONG inner) {
+        if (bound.kind() == FLValueKind::dateTime) return bound.seconds();
+        return days.flags & missing ? noTime : days.flags & included ? outer : inner;
+    };
+    const LONG lowerTime = timeOf(days.lower, rangeFlag::noLower, rangeFlag::lowerIncluded, dayStart, dayEnd);
+    LONG upperTime = timeOf(days.upper, rangeFlag::noUpper, rangeFlag::upperIncluded, dayEnd, dayStart);
+    // A range that excludes its only day is empty: with its bounds in the wrong order it would be swapped.
+    if (days.lower.day() == days.upper.day()) upperTime = std::max(lowerTime, upperTime);
+    FLValue result = FLValue::range(FLValue::dateTime(days.lower.day(), lowerTime),
+                                    FLValue::dateTime(days.upper.day(), upperTime), days.flags);
     result.setSource(range.source());
     return result;
 }

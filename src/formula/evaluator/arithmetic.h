@@ -40,7 +40,7 @@ double secondsBetween(const FLValue& later, const FLValue& earlier);
 double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier);
 // Year 1 to 9999.
 bool isDateInRange(LONG day);
-// Dates become date-times at the start or the end of their day, as it suits the bounds of a range.
+// Bounds that are dates become date-times, so that the range holds all of their day or nothing of it.
 FLValue dateRangeToDateTimes(const FLValue& range);
 
 }  // namespace varnock

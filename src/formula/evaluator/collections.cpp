@@ -78,10 +78,14 @@ ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result)
         (!(flags & rangeFlag::noUpper) && !canBound(upper)) || (lower.isNone() && upper.isNone())) {
         return evaluationErrors::badCode;
     }
+    const auto isDayAndMoment = [](const FLValue& day, const FLValue& moment) {
+        return day.kind() == FLValueKind::date && moment.kind() == FLValueKind::dateTime;
+    };
+    const bool holdsBoth = isDayAndMoment(lower, upper) || isDayAndMoment(upper, lower);
     if (!hasLower) lower = defaultValue(upper.isNone() ? lower.kind() : upper.kind());
     if (!hasUpper) upper = defaultValue(lower.kind());
     const bool sameKind = lower.kind() == upper.kind() || (lower.isNumeric() && upper.isNumeric());
-    if (!sameKind) return evaluationErrors::badCode;
+    if (!sameKind && !holdsBoth) return evaluationErrors::badCode;
     if (lower.kind() != upper.kind()) {
         const FLValueKind kind = lower.kind() == FLValueKind::integer ? upper.kind() : lower.kind();
         numberInsteadOfInteger(lower, kind);
@@ -91,6 +95,7 @@ ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result)
     result = FLValue::range(std::move(lower), std::move(upper),
                             static_cast<BYTE>(inclusion | (hasLower ? 0 : rangeFlag::noLower) |
                                               (hasUpper ? 0 : rangeFlag::noUpper)));
+    if (holdsBoth) result = dateRangeToDateTimes(result);
     return errors::none;
 }
 

@@ -4,6 +4,7 @@
 
 #include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/parameter_field.h"
+#include "formula/evaluator/collections.h"
 #include "formula/evaluator/program.h"
 #include "formula/evaluator/stored_values.h"
 #include "model/report/report_definition.h"
@@ -92,7 +93,8 @@ Symbol rangeOfSymbols(const Symbol& lower, const Symbol& upper, BYTE flags) {
                (value.kind == Symbol::Kind::constant && value.constant.kind() < FLValueKind::range);
     };
     if (!isBound(lower, rangeFlag::noLower) || !isBound(upper, rangeFlag::noUpper)) return {};
-    return Symbol::of(FLValue::range(lower.constant, upper.constant, flags));
+    FLValue range;
+    return makeRange(lower.constant, upper.constant, flags, range) ? Symbol() : Symbol::of(std::move(range));
 }
 
 Symbol listOfSymbols(std::vector<Symbol> elements) {
