@@ -253,6 +253,7 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"Hour(5, 6)", ErrorNumber{29216}},
         {u"ToNumber([true])", ErrorNumber{29223}},
         {u"[1, 2, 3][4]", ErrorNumber{29321}},
+        {u"\"123\"[-4 to -1]", ErrorNumber{29320}},
         {u"while true do 1", ErrorNumber{29352}},
         {u"10 ^ 400", ErrorNumber{29313}},
         {u"Mid(\"abc\", 0)", ErrorNumber{29343}},

@@ -42,7 +42,7 @@ struct Slice {
     LONG end;
 };
 
-ErrorNumber sliceOf(const FLValue& range, LONG limit, LONG length, ErrorNumber outside, Slice& slice) {
+ErrorNumber sliceOf(const FLValue& range, LONG length, LONG limit, ErrorNumber outside, Slice& slice) {
     const FLRange& bounds = range.asRange();
     const bool hasLower = !(bounds.flags & rangeFlag::noLower);
     const bool hasUpper = !(bounds.flags & rangeFlag::noUpper);
@@ -51,10 +51,10 @@ ErrorNumber sliceOf(const FLValue& range, LONG limit, LONG length, ErrorNumber o
     LONG low = 1;
     LONG high = length;
     if (hasLower) {
-        if (ErrorNumber error = subscriptIndex(bounds.lower, limit, outside, low)) return error;
+        if (ErrorNumber error = subscriptIndex(bounds.lower, length, limit, outside, low)) return error;
     }
     if (hasUpper) {
-        if (ErrorNumber error = subscriptIndex(bounds.upper, limit, outside, high)) return error;
+        if (ErrorNumber error = subscriptIndex(bounds.upper, length, limit, outside, high)) return error;
     }
     if (low > high) {
         if (hasLower && hasUpper) {
@@ -153,26 +153,21 @@ FLValue toRangeValue(const FLValue& value) {
     return FLValue::array(FLValueKind::range, std::move(ranges), value.asArray().elementKind);
 }
 
-ErrorNumber subscriptIndex(const FLValue& index, LONG limit, ErrorNumber outside, LONG& position) {
+ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
+                           LONG& position) {
     if (!index.isNumeric()) return evaluationErrors::badCode;
     std::int64_t place = getRoundedInteger(index);
-    if (place < 0) place += std::int64_t{limit} + 1;
+    if (place < 0) place += std::int64_t{length} + 1;
     if (place < 1 || place > limit) return outside;
     position = static_cast<LONG>(place);
     return errors::none;
 }
 
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result) {
+    const LONG length = text.text().length();
     LONG position = 0;
-    if (index.isNumeric() && getRoundedInteger(index) < 0) {
-        // A negative index counts from the end of this text. Others may lie beyond it, up to the length of
-        // the longest text.
-        if (ErrorNumber error =
-                subscriptIndex(index, text.text().length(), evaluationErrors::stringSubscript, position)) {
-            return error;
-        }
-    } else if (ErrorNumber error =
-                   subscriptIndex(index, longestText, evaluationErrors::stringSubscript, position)) {
+    if (ErrorNumber error =
+            subscriptIndex(index, length, longestText, evaluationErrors::stringSubscript, position)) {
         return error;
     }
     result = FLValue::string(text.text().mid(position - 1, 1));
@@ -181,11 +176,10 @@ ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& re
 
 ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& result) {
     const std::vector<FLValue>& elements = array.asArray().elements;
+    const auto count = static_cast<LONG>(elements.size());
     LONG position = 0;
-    if (ErrorNumber error = subscriptIndex(index, static_cast<LONG>(elements.size()),
-                                           evaluationErrors::arraySubscript, position)) {
+    if (ErrorNumber error = subscriptIndex(index, count, count, evaluationErrors::arraySubscript, position))
         return error;
-    }
     // The array may be what the result replaces.
     FLValue element = elements[static_cast<std::size_t>(position - 1)];
     result = std::move(element);
@@ -194,17 +188,9 @@ ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& 
 
 ErrorNumber sliceText(const FLValue& text, const FLValue& range, FLValue& result) {
     const LONG length = text.text().length();
-    FLValue positions = range;
-    for (FLValue* bound : {&positions.asRange().lower, &positions.asRange().upper}) {
-        if (!bound->isNumeric()) return evaluationErrors::badCode;
-        const LONG place = getRoundedInteger(*bound);
-        if (place < 0 && place >= -length) *bound = FLValue::integer(place + length + 1);
-    }
     Slice slice{};
-    if (ErrorNumber error =
-            sliceOf(positions, longestText, length, evaluationErrors::stringSubscript, slice)) {
+    if (ErrorNumber error = sliceOf(range, length, longestText, evaluationErrors::stringSubscript, slice))
         return error;
-    }
     result = FLValue::string(text.text().mid(slice.start, slice.end - slice.start));
     return errors::none;
 }

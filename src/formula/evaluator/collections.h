@@ -22,8 +22,10 @@ ErrorNumber concatenateTexts(FLValue& left, const FLValue& right);
 // The value as its one-value range; arrays element by element.
 FLValue toRangeValue(const FLValue& value);
 
-// A position counted from 1, from the end when negative.
-ErrorNumber subscriptIndex(const FLValue& index, LONG limit, ErrorNumber outside, LONG& position);
+// A position counted from 1, from the end of what has that length when negative. Texts take positions behind
+// their end, up to the limit.
+ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
+                           LONG& position);
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result);
 ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& result);
 ErrorNumber sliceText(const FLValue& text, const FLValue& range, FLValue& result);

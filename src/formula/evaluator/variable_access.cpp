@@ -88,7 +88,8 @@ bool FLEvaluator::Run::storeElement(DWORD reference) {
     if (holder->value.kind() != FLValueKind::array) return raiseError(evaluationErrors::badCode, {});
     LONG position = 0;
     const auto count = static_cast<LONG>(holder->value.asArray().elements.size());
-    if (!checked(subscriptIndex(top_[-2], count, evaluationErrors::arraySubscript, position))) return false;
+    if (!checked(subscriptIndex(top_[-2], count, count, evaluationErrors::arraySubscript, position)))
+        return false;
     useVariableKinds(top_[-1], FLType::elementOf(type));
     settle(top_[-1]);
     holder->value.ownArray().elements[static_cast<std::size_t>(position - 1)] = top_[-1];
