@@ -114,6 +114,7 @@ TEST_F(Formulas, BranchAndLoop) {
         {"if {Orders.Amount} > 3 then \"big\" else \"small\"", "\"big\""},
         {"if false then 5", "0"},
         {"select 3 case 1: \"one\" case 2, 3: \"two\" default: \"x\"", "\"two\""},
+        {"select 5 case 1: \"a\" case $5: \"b\" default: \"c\"", "\"b\""},
         {"local numberVar i; local numberVar s; for i := 1 to 10 do s := s + i; s", "55"},
         {"numberVar x; for x := 10 to 1 step -3 do if x = 4 then exit for; x", "4"},
         {"numberVar i := 0; do (i := i + 1) while i < 7; i", "7"},

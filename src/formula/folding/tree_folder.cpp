@@ -306,25 +306,33 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
     const auto isHidden = [](const FLParseNode& variable) {
         return variable.kind == FLNodeKind::variable && foldedName(variable.text).starts_with(prefix);
     };
-    const auto canDecide = [&isHidden](const FLParseNode& condition) {
-        const FLParseNode& value = *condition.left;
+    // Labels of another type put the selected value inside a conversion.
+    const auto selectedValue = [](FLParseNode& condition) -> Node& {
+        Node* value = &condition.left;
+        while ((*value)->kind == FLNodeKind::toCurrency || (*value)->kind == FLNodeKind::dateToDateTimeStart)
+            value = &(*value)->left;
+        return *value;
+    };
+    const auto canDecide = [&](FLParseNode& condition) {
+        const FLParseNode& value = *selectedValue(condition);
         return value.kind == FLNodeKind::assignment && isHidden(*value.left) &&
                value.right->isConstantExpression() && condition.right->isConstantExpression();
     };
     while (canDecide(*node->left)) {
-        Node assignment = std::move(node->left->left);
-        node->left->left = FLParseNode::cloneTree(assignment->right.get());
-        if (ErrorNumber error = foldWhole(node->left)) return error;
-        if (node->left->kind != FLNodeKind::boolean) {
-            node->left->left = std::move(assignment);
-            return errors::none;
-        }
-        const bool isMatch = node->left->value.truth();
+        Node answer = FLParseNode::cloneTree(node->left.get());
+        Node& value = selectedValue(*answer);
+        Node constant = std::move(value->right);
+        value = std::move(constant);
+        if (ErrorNumber error = foldWhole(answer)) return error;
+        if (answer->kind != FLNodeKind::boolean) return errors::none;
+        const bool isMatch = answer->value.truth();
+        const Node condition = std::move(node->left);
         Node taken = std::move(isMatch ? node->right->left : node->right->right);
         node = std::move(taken);
         if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
         // The next case is the first one now, so it stores the value for those behind it.
-        Node& reference = node->left->left;
+        Node& assignment = selectedValue(*condition);
+        Node& reference = selectedValue(*node->left);
         const bool isSameSelect = reference->kind == FLNodeKind::declarationValue &&
                                   foldedName(reference->left->text) == foldedName(assignment->left->text);
         if (!isSameSelect) break;
