@@ -82,6 +82,13 @@ inline bool jumps(bool condition) noexcept {
     return __builtin_expect_with_probability(condition, 1, 0.999);
 }
 
+// Many steps of a decimal fraction end a little beside the last value that is meant.
+inline bool isPast(double counter, double last, double step) noexcept {
+    constexpr double margin = 1e-6;
+    return (step >= 0 ? counter > last : counter < last) &&
+           std::abs(counter - last) > std::abs(step) * margin;
+}
+
 }  // namespace
 
 // The steps that formulas take most. They work on copies of the run's members, which the compiler can keep in
@@ -178,7 +185,7 @@ public:
         const double counter = variable->engineNumber() + step;
         variable->setNumeric(FLValueKind::number, counter);
         top_[-3].setNumeric(FLValueKind::number, counter);
-        return jumps(step >= 0 ? counter <= last : counter >= last) ? one.target : one.otherwise;
+        return jumps(!isPast(counter, last, step)) ? one.target : one.otherwise;
     }
 
 private:
@@ -357,16 +364,13 @@ const FLInstruction* FLEvaluator::Run::runPlain(const FLInstruction& one, const 
                 next = one.target;
             }
             break;
-        case FLOpcode::ForTest: {
+        case FLOpcode::ForTest:
             if (!countPass()) {
                 succeeded = raiseEndOfLoops();
-                break;
+            } else if (isPast(top_[-3].engineNumber(), top_[-2].engineNumber(), top_[-1].engineNumber())) {
+                next = one.target;
             }
-            const double counter = top_[-3].engineNumber();
-            const double last = top_[-2].engineNumber();
-            if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last) next = one.target;
             break;
-        }
         case FLOpcode::ForStep:
             succeeded = stepCounter(one.operand);
             break;

@@ -218,19 +218,6 @@ ErrorNumber FLTreeFolder::simplify(Node& start) {
             case FLNodeKind::ifThen:
                 if (ErrorNumber error = simplifyIf(node)) return error;
                 break;
-            case FLNodeKind::forLoop: {
-                const FLParseNode& header = *node->left;
-                const FLParseNode* first = header.left->right.get();
-                const bool hasStep = header.right->kind == FLNodeKind::list;
-                const FLParseNode* last = hasStep ? header.right->left.get() : nullptr;
-                const FLParseNode* step = hasStep ? header.right->right.get() : nullptr;
-                if (!hasStep || !first->isConstant() || !last->isConstant() || !step->isConstant()) break;
-                const double from = first->value.engineNumber();
-                const double to = last->value.engineNumber();
-                const bool neverRuns = step->value.engineNumber() >= 0 ? from > to : from < to;
-                if (neverRuns) node = FLParseNode::constant(FLValue::boolean(true), node->start, node->end);
-                break;
-            }
             case FLNodeKind::preTestedLoop:
             case FLNodeKind::whileWend:
                 if (node->left->kind == FLNodeKind::boolean && !node->left->value.truth()) {
