@@ -144,6 +144,10 @@ TEST_F(Formulas, BranchAndLoop) {
 
 TEST_F(Formulas, HaveRoomForTheirLongestText) {
     addFormula(u"Sharing", u"global stringVar both := \"changed\"; 1");
+    addFunction(u"Leaving",
+                u"function Leaving (passes as number)\ndim i as number\nfor i = 1 to passes\n"
+                u"if i = 2 then exit function\nLeaving = \"first\"\nnext i\nLeaving = \"\"\nend function",
+                QVFormulaSyntax::basic);
     const FormulaCase cases[] = {
         {"ToText({Orders.Amount} * 24691357.8, \"0\", 0, \"\", \"\")", "\"123456789\""},
         {"ToText({Orders.Amount} * 24691357.8, \"#,##0\", 0, \" and \", \"\")", "\"123 and 456 and 789\""},
@@ -156,6 +160,7 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
         {"local stringVar s := {Orders.Name}; if {Orders.Amount} < 0 and (s := \"\") = \"\" then 1; s",
          "\"Ann\""},
         {"global stringVar both := \"\"; {@Sharing}; both", "\"changed\""},
+        {"Leaving({Orders.Amount})", "\"first\""},
     };
     expect(cases);
 }

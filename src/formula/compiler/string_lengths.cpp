@@ -148,6 +148,13 @@ void FLStringLengthAnalyser::forgetSharedVariables() {
     }
 }
 
+void FLStringLengthAnalyser::noteEarlyExit() {
+    for (const auto& [variable, size] : sizes_) {
+        if (foldedName(variable->name()) == foldedName(formula_.storedName()))
+            earlyExit_ = std::max(earlyExit_, size);
+    }
+}
+
 DWORD FLStringLengthAnalyser::fail(const FLParseNode& node) {
     if (!error_) error_ = setFormulaError(compilerErrors::badTree, &formula_, node.start, node.end);
     return longest;
@@ -219,13 +226,11 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
+            // A later pass may leave the function with what was assigned behind the exit.
+            if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:
-            for (const auto& [variable, size] : sizes_) {
-                if (foldedName(variable->name()) == foldedName(formula_.storedName())) {
-                    earlyExit_ = std::max(earlyExit_, size);
-                }
-            }
+            noteEarlyExit();
             return emptyText;
         case FLNodeKind::customFunction: {
             std::size_t index = 0;

@@ -29,6 +29,7 @@ private:
     void assign(const FLParseNode& variable, DWORD size, bool isLiteral, bool isElement);
     DWORD* variableSize(const FLParseNode& variable);
     void forgetSharedVariables();
+    void noteEarlyExit();
     DWORD fail(const FLParseNode& node);
 
     FLFormulaInterface& environment_;
