@@ -220,6 +220,8 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
         u"{t.at} <= DateTime(2024, 2, 29, 9, 59, 59)",
         u"{t.tm} = Time(10, 0, 0)",
         u"{t.tm} in Time(9, 30, 0) to Time(12, 0, 0)",
+        u"{t.tm} in Time(12, 0, 0) to Time(9, 30, 0)",
+        u"{t.tm} in Time(12, 0, 0) _to_ Time(12, 0, 0)",
         u"{t.b}",
         u"not {t.b}",
         u"false",

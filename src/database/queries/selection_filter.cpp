@@ -82,7 +82,6 @@ private:
             hasAllValues |= range.low.isOpen() && range.high.isOpen();
             condition.ranges.push_back(std::move(range));
         }
-        if (condition.operand.type == ValueType::time) orderTimes(condition.ranges);
         if (!hasAllValues && !condition.ranges.empty()) return errors::none;
         // A null is in no range, and outside none.
         if (hasAllValues != (condition.comparison == QEOperator::in)) filter.kind = QEFilter::Kind::any;
@@ -101,16 +100,6 @@ private:
         side = sideOf(value);
         if (side == 0) bound.value = std::move(value);
         return errors::none;
-    }
-
-    // Formulas swap the ends of a range that are in the wrong order. Here, only ranges of times may still
-    // have such ends.
-    static void orderTimes(std::vector<QERange>& ranges) {
-        for (auto& [low, high] : ranges) {
-            if (low.value.isMoment() && high.value.isMoment() &&
-                low.value.moment.seconds > high.value.moment.seconds)
-                std::swap(low, high);
-        }
     }
 
     const DBDatabaseDefinition& database_;
