@@ -251,7 +251,7 @@ bool dateDiff(FLFunctionCall& call) {
     return call.quantityResult(hasTimes ? whole + to.seconds / unit - from.seconds / unit : whole);
 }
 
-// Weeks at the turn of the year belong to the year that their rule gives them to.
+// The first days of a year may lie in the last week of the year before; its last days always count in it.
 LONG weekOfYear(LONG day, LONG firstDay, FirstWeek rule) {
     for (LONG year = splitDayNumber(day).year;; --year) {
         const LONG newYear = makeDayNumber(year, 1, 1);
