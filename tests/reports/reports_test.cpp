@@ -196,6 +196,12 @@ TEST_F(Reports, ChartsOfCancelledPagesAreMadeAnew) {
                 .chance = 3});
 }
 
+TEST_F(Reports, RowsHaveWhatTheirDetailsShowWhereFootersCountOn) {
+    expectLaws({.orders = {{}},
+                .groups = {{.footer = {.figures = {{.of = "Striped"}}}}, {.footer = {.isStriped = true}}},
+                .details = {.figures = {{.of = "Striped"}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

@@ -131,13 +131,13 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         if (!walk || !walk->leadsTo(report_->source(), first))
             walk = std::make_unique<RowWalk>(report_->source());
         if (ErrorNumber error = walk->resume(*report_->parameters())) return error;
-        for (; rowCount < wanted; ++rowCount) {
-            bool isThere = false;
-            if (ErrorNumber error = walk->moveTo(first + rowCount, isThere)) return error;
-            if (!isThere) break;
+        std::vector<char> areOfFooters;
+        for (const RDFieldDefinition* column : columns)
+            areOfFooters.push_back(column && walk->isOfFooters(*column));
+        const auto readColumns = [&](bool ofFooters) {
             for (std::size_t i = 0; i < columns.size(); ++i) {
-                if (!columns[i] || columns[i]->useCount() == 0 || !walk->cursor().hasField(*columns[i]) ||
-                    isBlobOrGraphicType(columns[i]->valueType()))
+                if (areOfFooters[i] != ofFooters || !columns[i] || columns[i]->useCount() == 0 ||
+                    !walk->cursor().hasField(*columns[i]) || isBlobOrGraphicType(columns[i]->valueType()))
                     continue;
                 const void* value = nullptr;
                 if (ErrorNumber error = walk->cursor().getValue(RecordPlace::current, *columns[i], value))
@@ -145,6 +145,16 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
                 cells.elements()[i * wanted + rowCount] =
                     storedValueToVariant(columns[i]->valueType(), value, dateVariantOf).detach();
             }
+            return ErrorNumber();
+        };
+        for (; rowCount < wanted; ++rowCount) {
+            bool isThere = false;
+            if (ErrorNumber error = walk->moveTo(first + rowCount, isThere)) return error;
+            if (!isThere) break;
+            if (ErrorNumber error = readColumns(false)) return error;
+            if (std::ranges::find(areOfFooters, true) == areOfFooters.end()) continue;
+            if (ErrorNumber error = walk->runFooters()) return error;
+            if (ErrorNumber error = readColumns(true)) return error;
         }
         if (ErrorNumber error = walk->pause()) return error;
         rowWalk_ = std::move(walk);

@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "format/jobs/paged_document.h"
-#include "format/sections/work_lists.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source_base.h"
@@ -14,7 +13,9 @@ namespace varnock {
 RowWalk::RowWalk(DSDataSourceBase& source) : cursor_(source), lists_(PagedDocument::of(source).workLists()) {}
 
 bool RowWalk::leadsTo(const DSDataSourceBase& source, LONG row) const {
-    return cursor_.dataSource() == &source && lists_ == PagedDocument::of(source).workLists() && row >= row_;
+    const LONG nearest = owesFooters_ || !isThere_ ? row_ : row_ + 1;
+    return cursor_.dataSource() == &source && lists_ == PagedDocument::of(source).workLists() &&
+           row >= nearest;
 }
 
 ErrorNumber RowWalk::pause() {
@@ -39,6 +40,7 @@ ErrorNumber RowWalk::moveOn() {
     DSDataSourceBase* const source = cursor_.dataSource();
     if (!source || source->poll() || source->isHalted()) return setError(errors::userCancelled);
     if (row_ > 0) {
+        if (ErrorNumber error = runFooters()) return error;
         if (ErrorNumber error = cursor_.next()) return error;
         isThere_ = !cursor_.isAtEnd();
     } else {
@@ -48,22 +50,45 @@ ErrorNumber RowWalk::moveOn() {
         if (ErrorNumber error = cursor_.showsDetails(isThere_)) return error;
     }
     // Without records, a report still has its header and footer.
-    return isThere_ || row_ == 0 ? runFormulas() : errors::none;
+    if (!isThere_ && row_ > 0) return errors::none;
+    owesFooters_ = true;
+    if (ErrorNumber error = runHeadersAndDetails()) return error;
+    return isThere_ ? errors::none : runFooters();
 }
 
-// Those that wait for the pages, in the order in which a page has their sections.
-ErrorNumber RowWalk::runFormulas() {
+// The formulas that wait for the pages run in the order in which a page has their sections.
+ErrorNumber RowWalk::runHeadersAndDetails() {
     ErrorNumber error;
-    const LONG innermost = isThere_ ? lists_->groupCount() : 0;
-    for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermost; ++level) {
+    for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermostLevel();
+         ++level) {
         error = runArea(lists_->header(static_cast<WORD>(level)));
         if (!error && level == 0 && !cursor_.dataSource()->document().isSubreport())
             error = runArea(lists_->pageHeader());
     }
-    if (!error && isThere_) error = runArea(lists_->details());
-    for (LONG level = innermost; cursor_.endsGroups() && !error && level >= cursor_.endLevel(); --level)
+    return error || !isThere_ ? error : runArea(lists_->details());
+}
+
+ErrorNumber RowWalk::runFooters() {
+    if (!std::exchange(owesFooters_, false) || !cursor_.endsGroups()) return errors::none;
+    ErrorNumber error;
+    for (LONG level = innermostLevel(); !error && level >= cursor_.endLevel(); --level)
         error = runArea(lists_->footer(static_cast<WORD>(level)));
     return error;
+}
+
+bool RowWalk::isOfFooters(const RDFieldDefinition& field) {
+    if (field.getKind() != FieldKind::formula) return false;
+    if (!aboveFooters_) {
+        aboveFooters_.emplace(FieldCollector::Choice::all, true);
+        const auto collect = [&](const PFAreaWorkEntry& area) {
+            if (area.area) area.area->collectFields(*aboveFooters_, true);
+        };
+        for (LONG level = 0; level <= lists_->groupCount(); ++level)
+            collect(lists_->header(static_cast<WORD>(level)));
+        collect(lists_->pageHeader());
+        collect(lists_->details());
+    }
+    return std::ranges::find(aboveFooters_->fields(), &field) == aboveFooters_->fields().end();
 }
 
 ErrorNumber RowWalk::runArea(const PFAreaWorkEntry& area) {

@@ -1,16 +1,17 @@
 // Walks the rows that a report hands out: its details, each with the values that have come up to it on paper.
-// Who takes them in steps goes on where the last step ended.
+// Footers run when the walk leaves a row, or earlier for whoever wants what only they show. Who takes rows in
+// steps goes on where the last step ended.
 #pragma once
 
 #include "export/job/section_run.h"
+#include "fields/definitions/field_collector.h"
+#include "format/sections/work_lists.h"
 #include "records/cursor/record_cursor.h"
 
 namespace varnock {
 
 class DSReportParameters;
-class PFReportWorkLists;
 class RDSubreportObject;
-struct PFAreaWorkEntry;
 
 class RowWalk {
 public:
@@ -20,6 +21,10 @@ public:
     bool leadsTo(const DSDataSourceBase& source, LONG row) const;
     // Rows count from 1, and the walk begins before the first. `isThere` is cleared behind the last one.
     ErrorNumber moveTo(LONG row, bool& isThere);
+    // Those of the groups that end with the row.
+    ErrorNumber runFooters();
+    // It is a formula that neither headers nor details need.
+    bool isOfFooters(const RDFieldDefinition& field);
     RecordCursor& cursor() noexcept { return cursor_; }
     // Others may use the source's variables between these two. The run must last until the pause.
     ErrorNumber resume(const DSReportParameters& run);
@@ -27,7 +32,8 @@ public:
 
 private:
     ErrorNumber moveOn();
-    ErrorNumber runFormulas();
+    ErrorNumber runHeadersAndDetails();
+    LONG innermostLevel() const { return isThere_ ? lists_->groupCount() : 0; }
     ErrorNumber runArea(const PFAreaWorkEntry& area);
 
     RecordCursor cursor_;
@@ -37,6 +43,8 @@ private:
     CountedPtr<FLFormulaVariableSet> variables_;
     LONG row_ = 0;
     bool isThere_ = true;
+    bool owesFooters_ = false;
+    std::optional<FieldCollector> aboveFooters_;
 };
 
 // All of one that is shown at the cursor's record, for the variables that it shares; nothing where it has
