@@ -15,6 +15,10 @@ RECT movedBy(const RECT& rect, POINT by) {
     return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
 }
 
+// Of a text that shows nothing. It is high enough to share a row with its neighbours.
+constexpr PageTextLine::Piece emptyPiece;
+constexpr PageTextLine emptyLine{.height = 240, .pieces = {&emptyPiece, 1}};
+
 // What the items of a page point into.
 struct PageMemory {
     explicit PageMemory(std::span<const BYTE> data) : bytes(data.size()) {
@@ -28,8 +32,8 @@ struct PageMemory {
 
 class PageReader {
 public:
-    PageReader(std::span<const BYTE> data, bool withEmptyFields)
-        : memory_(std::make_shared<PageMemory>(data)), withEmptyFields_(withEmptyFields) {
+    PageReader(std::span<const BYTE> data, bool withEmptyCells)
+        : memory_(std::make_shared<PageMemory>(data)), withEmptyCells_(withEmptyCells) {
         page_.memory = memory_;
     }
 
@@ -251,8 +255,7 @@ private:
         constexpr LONG hasGeometry = 4, isVisible = 8;
         const LONG flags = record.u8();
         const ObjectFormat& format = entryAt(formats_, record.p15());
-        const bool isField = record.tag == fieldTag || record.tag == gridFieldTag;
-        const bool takesPlace = flags & isVisible || (withEmptyFields_ && isField && format.isVisible);
+        const bool takesPlace = flags & isVisible || withEmptyCells_;
         std::optional<Object> hidden;
         Object& object = takesPlace ? addObject() : hidden.emplace();
         object.border = entryAt(borders_, record.p15());
@@ -267,6 +270,7 @@ private:
         object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
         texts_.beginText(takesPlace ? object.lines : unplacedLines_);
+        if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 
     // What stands between the fields of all objects and the tool tip.
@@ -322,7 +326,7 @@ private:
     }
 
     std::shared_ptr<PageMemory> memory_;
-    const bool withEmptyFields_;
+    const bool withEmptyCells_;
     PageTexts& texts_ = memory_->texts;
     PageContent page_;
     std::vector<ObjectFormat> formats_;
@@ -344,8 +348,8 @@ private:
 
 }  // namespace
 
-PageContent readPageData(std::span<const BYTE> data, bool withEmptyFields) {
-    return PageReader(data, withEmptyFields).read();
+PageContent readPageData(std::span<const BYTE> data, bool withEmptyCells) {
+    return PageReader(data, withEmptyCells).read();
 }
 
 }  // namespace varnock::kit

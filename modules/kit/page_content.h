@@ -102,8 +102,8 @@ struct PageContent {
     std::shared_ptr<const void> memory;
 };
 
-// Throws a Failure for damaged data. `withEmptyFields` also gives the fields that aren't suppressed, but have
-// nothing to show, if the data has hidden fields: as items with an empty line.
-PageContent readPageData(std::span<const BYTE> data, bool withEmptyFields = false);
+// Throws a Failure for damaged data. `withEmptyCells` is for data that was asked for with them: they are
+// items with an empty line.
+PageContent readPageData(std::span<const BYTE> data, bool withEmptyCells = false);
 
 }  // namespace varnock::kit

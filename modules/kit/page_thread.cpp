@@ -37,7 +37,7 @@ bool PageThread::hasThread() {
 
 void PageThread::work(const ExportedPage& page) {
     const std::span<const BYTE> data = page.data ? page.data->bytes() : std::span<const BYTE>();
-    work_(page, readPageData(data, withEmptyFields_));
+    work_(page, readPageData(data, withEmptyCells_));
 }
 
 void PageThread::process(ExportedPage page, Output& out) {

@@ -20,8 +20,8 @@ public:
     // `finish`.
     using Work = std::function<void(const ExportedPage& page, const PageContent& content)>;
 
-    explicit PageThread(Work work, bool withEmptyFields = false)
-        : work_(std::move(work)), withEmptyFields_(withEmptyFields) {}
+    explicit PageThread(Work work, bool withEmptyCells = false)
+        : work_(std::move(work)), withEmptyCells_(withEmptyCells) {}
     // What still waits is dropped.
     ~PageThread();
     PageThread(const PageThread&) = delete;
@@ -39,7 +39,7 @@ private:
     void end(bool dropsPages);
 
     const Work work_;
-    const bool withEmptyFields_;
+    const bool withEmptyCells_;
     Output bytes_;  // the thread's, while there is one
     std::uint32_t pagesWithoutThread_ = 0;
 

@@ -91,7 +91,7 @@ public:
                     Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
           index_(index) {
         wantPages(exportPagesWithLines | exportPagesWithUncountedStrings | exportPagesWithTextsOnly |
-                  (index == withTabs ? exportPagesWithHiddenFields : 0));
+                  (index == withTabs ? exportPagesWithEmptyCells : 0));
         const auto& wanted = options.as<ExportPaginatedTextOptions>();
         const bool isOwn = !wanted.useDefaultCharactersPerInch && wanted.charactersPerInch > 0 &&
                            wanted.charactersPerInch <= twipsPerInch;

@@ -176,6 +176,23 @@ TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
 }
 
+TEST(TextExport, KeepsTheColumnsOfWhatAFormulaHides) {
+    for (const bool isShownByDesign : {true, false}) {
+        ExportedSales sales(2);
+        sales.addText(u"Late", sales.details(), designs::column(0));
+        sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(1));
+        sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(2));
+        for (int i = 0; i < 2; ++i) {
+            RDReportObjectFormat& format = sales.details().objects()[i]->formatToChange();
+            format.visible = isShownByDesign;
+            format.setConditionFormula(
+                addCondition(sales.fields(), ConditionId::objectVisibility, u"{Orders.Id} = 1"),
+                ConditionId::objectVisibility);
+        }
+        EXPECT_EQ(sales.textAs(tabSeparatedText), "\t\t1.00\r\nLate\t2.00\t2.00\r\n");
+    }
+}
+
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = '<script>a&b\"'");

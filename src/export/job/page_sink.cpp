@@ -15,7 +15,7 @@ PageExportSink::PageExportSink(ExportJob& job, DSDataSourceBase& source, void* c
     DWORD values = wished(exportPagesWithLines, pageOption::richStrings) |
                    wished(exportPagesWithUncountedStrings, pageOption::uncountedStrings) |
                    wished(exportPagesWithTextsOnly, pageOption::textsOnly) |
-                   wished(exportPagesWithHiddenFields, pageOption::invisibleFields);
+                   wished(exportPagesWithEmptyCells, pageOption::emptyCells);
     if (version > ExportFormatModule::versionWithKinds) {
         values |= wished(exportPagesWithValues | exportPagesWithStyleNames, pageOption::rawValues);
         dataOptions_.setAt(pageOption::styles, wished(exportPagesWithStyleNames, 1));

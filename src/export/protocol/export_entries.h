@@ -87,7 +87,7 @@ enum ExportPageOption {
     exportPagesWithUncountedStrings = 0x20,
     exportPagesWithoutData = 0x10000,   /* the module has each page printed, and gets no page data */
     exportPagesWithTextsOnly = 0x20000, /* without pictures, names and the groups of sections */
-    exportPagesWithHiddenFields = 0x40000
+    exportPagesWithEmptyCells = 0x40000 /* fields and texts that show nothing in this record alone */
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
 

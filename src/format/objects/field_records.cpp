@@ -75,8 +75,7 @@ ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) co
 
 ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
                                                  TextPlace* text) const {
-    if (!isVisible() && !registry.hasOption(pageOption::values, pageOption::invisibleFields))
-        return errors::none;
+    if (!isInPageData(registry)) return errors::none;
     const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
     // An object that goes on from the page before has given its value there.
     const bool withRawValue = wantsRawValues && hasValue_ && !isSplitAtTop();

@@ -126,6 +126,8 @@ public:
     // First pass: the formats that the records will refer to.
     virtual void recordFormatUse(FormatRegistry& registry) const;
     virtual ErrorNumber writePageRecord(FormatRegistry& registry) const = 0;
+    // It is visible, or the data is to have it all the same.
+    bool isInPageData(const FormatRegistry& registry) const;
     // For a placeholder, in place of `writePageRecord`.
     ErrorNumber writePositionRecord(FormatRegistry& registry) const;
     bool isSelectedForOutput() const;

@@ -79,7 +79,7 @@ void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
 }
 
 ErrorNumber PFFormattedTextObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const {
-    if (!isVisible()) return errors::none;
+    if (!isInPageData(registry)) return errors::none;
     const LineRange lines = text_.lines();
     // Line numbers have 15 bits.
     const bool isStored = hasOwnLayout_ || lines.count == 0 || lines.end() > 0x7FFF;

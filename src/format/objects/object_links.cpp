@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "fields/definitions/formula_field.h"
+#include "format/jobs/paged_document.h"
 #include "format/objects/formatted_object.h"
 #include "format/records/format_registry.h"
 #include "foundation/errors/error_chain.h"
@@ -63,6 +64,16 @@ ErrorNumber PFFormattedReportObject::makeSubreportParameters(const DSReportParam
 
 bool PFFormattedReportObject::isSelectedForOutput() const {
     return object_->tag().output;
+}
+
+bool PFFormattedReportObject::isInPageData(const FormatRegistry& registry) const {
+    const bool isField = object_->isFieldObject();
+    if (isVisible() || (!isField && !object_->isTextObject())) return isVisible();
+    if (isField && registry.hasOption(pageOption::values, pageOption::invisibleFields)) return true;
+    return registry.hasOption(pageOption::values, pageOption::emptyCells) &&
+           (object_->getObjectFormat().mayBeVisible() ||
+            static_cast<const PagedDocument*>(object_->getReportDefinition()->document())
+                ->hasFormatListener(*object_->getSection()));
 }
 
 void PFFormattedReportObject::recordFormatUse(FormatRegistry& registry) const {

@@ -37,8 +37,7 @@ BYTE sectionKindFlag(const AreaCode& code) {
 bool isWritten(const PFFormattedReportObject& object, const FormatRegistry& registry, bool markedOnly) {
     if (object.getBounds().width() <= 0 || object.getBounds().height() <= 0) return false;
     if (markedOnly && !object.isSelectedForOutput()) return false;
-    return object.isVisible() || (object.reportObject().isFieldObject() &&
-                                  registry.hasOption(pageOption::values, pageOption::invisibleFields));
+    return object.isInPageData(registry);
 }
 
 bool isLeftForLater(const PFFormattedReportObject& object, const FormatRegistry& registry) {
