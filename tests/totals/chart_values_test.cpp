@@ -103,6 +103,32 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
     EXPECT_EQ(describeGrid(*build()), "Rome Oslo | Sum of Amount: 24 26");
 }
 
+TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {
+    addOrder(u"N", u"Oslo", 7);
+    addOrder(u"N", nullptr, 3);
+    addOrder(u"N", u"", 5);
+    const SummarySettings largest{.field = &field(u"Orders.Amount"), .operation = QVSummaryType::maximum};
+    auto& details = addChart<RDDetailValueGridDefinition>(0);
+    details.addGroupOptions(groupsOf(u"Orders.Region"));
+    RDGroupOptions cities = groupsOf(u"Orders.City");
+    cities.setSortDirection(QVSortDirection::recordOrder);
+    details.addGroupOptions(cities);
+    ASSERT_EQ(details.addSummary(largest), errors::none);
+    EXPECT_EQ(describeGrid(*build()),
+              "N S W | Oslo: 20 . 6 | Rome: 15 4 4 | Oslo: 7 . . | : 3 . . | : 5 . .");
+
+    RDCrossTabObject& crossTab =
+        report().insertObject(RDCrossTabObject::create(footerOf(0)), footerOf(0), {});
+    for (const char16_t* row : {u"Orders.Region", u"Orders.City"})
+        ASSERT_EQ(crossTab.addRow(field(row)), errors::none);
+    ASSERT_EQ(crossTab.addColumn(field(u"Orders.City")), errors::none);
+    ASSERT_EQ(crossTab.addSummary(largest), errors::none);
+    for (const ValueGridLayout layout : {ValueGridLayout::rows, ValueGridLayout::rowsByColumns}) {
+        addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{0}, layout, true);
+        EXPECT_EQ(describeGrid(*build()), "N S W | : 3 . . | : 5 . . | Oslo: 20 . 6 | Rome: 15 4 4");
+    }
+}
+
 TEST_F(ChartValues, HaveAPointForEachRecordOfTheChartsGroup) {
     addGroup(u"Orders.Region");
     auto& values = addChart<RDDetailValueGridDefinition>(1);

@@ -122,18 +122,21 @@ bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
                               QVSortDirection::ascending, texts) < 0;
 }
 
-std::optional<WORD> DSGridValueBase::findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item,
+std::optional<WORD> DSGridValueBase::findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                                       LONG condition, const CString& label) {
     const RDReportDefinition* report = owner_ ? owner_->getReportDefinition() : nullptr;
     // A boolean's condition tells where a group ends, and is no order.
-    RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
-                   report ? TextOrder(*report) : TextOrder()};
-    if (const auto found = rowItems_.find(wanted); found != rowItems_.end()) return found->second;
-    const std::optional<WORD> row = nextIndex(GridAxis::rows);
-    if (!row) return std::nullopt;
-    rowItems_.emplace(std::move(wanted), *row);
-    setLabel(GridAxis::rows, *row, label);
-    return row;
+    const RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
+                         report ? TextOrder(*report) : TextOrder()};
+    EqualRows& equal = rowItems_[wanted];
+    if (std::exchange(equal.column, column) != column) equal.taken = 0;
+    if (equal.taken == equal.rows.size()) {
+        const std::optional<WORD> row = nextIndex(GridAxis::rows);
+        if (!row) return std::nullopt;
+        equal.rows.push_back(*row);
+        setLabel(GridAxis::rows, *row, label);
+    }
+    return equal.rows[equal.taken++];
 }
 
 void DSGridValueBase::setValueFromTyped(WORD row, WORD column, WORD series, const void* value,

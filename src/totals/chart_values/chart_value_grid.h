@@ -87,9 +87,11 @@ public:
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
     // A further column; none when the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
-    // The row of an item that equals this one under `condition`, or a further row.
-    std::optional<WORD> findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item, LONG condition,
-                                         const CString& label);
+    // The row of an item in another column that equals this one under `condition`, or a further row. Equal
+    // items of one column have a row each, since finished totals can't be added up. Columns are filled one
+    // after the other.
+    std::optional<WORD> findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
+                                         LONG condition, const CString& label);
     // Adds to the value that the cell has already.
     virtual void addValue(WORD row, WORD column, WORD series, double value) = 0;
     // A chart passes over nulls and takes dates and times as days since 1899; a map has 0 for all of these.
@@ -127,6 +129,12 @@ private:
 
         bool operator<(const RowItem& other) const;
     };
+    struct EqualRows {
+        std::vector<WORD> rows;
+        // Of the column that was filled last, so many have their row.
+        WORD column = 0;
+        std::size_t taken = 0;
+    };
     class DataInterface;
 
     void fields(RecordFields& record, RDReportDefinition& report, const GridSourceIndexes& sources,
@@ -141,7 +149,7 @@ private:
     WORD depth_ = 1;
     PerAxis<std::map<WORD, COLORREF>> colours_;
     std::vector<DataValuePtr> columnItems_;
-    std::map<RowItem, WORD> rowItems_;
+    std::map<RowItem, EqualRows> rowItems_;
     std::shared_ptr<IGridValueData> interface_;
 };
 

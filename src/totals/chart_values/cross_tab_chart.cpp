@@ -22,20 +22,24 @@ public:
         });
     }
 
-    // The groups inside the outermost ones become the chart's series, by their names.
+    // The groups inside the outermost ones become the chart's series, by their names. Those of one name in
+    // the same group have a series each, since finished totals can't be added up.
     ErrorNumber fillWithInnerGroups() {
-        std::map<std::u16string, std::optional<WORD>> rows;
-        std::map<const DSGridHeaderNode*, std::u16string> names;
+        using Series = std::pair<std::u16string, std::size_t>;
+        std::map<Series, std::optional<WORD>> rows;
+        std::map<const DSGridHeaderNode*, Series> seriesOf;
         for (const DSGridHeaderNode* group : grandTotal(axis_).children) {
+            std::map<std::u16string, std::size_t> countOf;
             for (const DSGridHeaderNode* inner : group->children) {
                 CString name;
                 if (ErrorNumber error = nameOf(*inner, name)) return error;
-                rows.try_emplace(names[inner] = name.view());
+                const std::u16string text(name.view());
+                rows.try_emplace(seriesOf[inner] = Series(text, countOf[text]++));
             }
         }
-        for (auto& [name, row] : rows) {
+        for (auto& [series, row] : rows) {
             row = grid_.nextIndex(GridAxis::rows);
-            if (row) grid_.setLabel(GridAxis::rows, *row, TextView(name));
+            if (row) grid_.setLabel(GridAxis::rows, *row, TextView(series.first));
         }
         return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
             // A map has 0 where there is no value.
@@ -43,7 +47,7 @@ public:
                 grid_.setValueFromTyped(*row->second, column, 0, nullptr, summary_.valueType());
             }
             for (const DSGridHeaderNode* inner : group.children) {
-                if (const std::optional<WORD> row = rows[names[inner]])
+                if (const std::optional<WORD> row = rows[seriesOf[inner]])
                     setValue(*row, column, *inner, grandTotal(otherAxis(axis_)));
             }
         });
@@ -55,12 +59,11 @@ public:
         std::vector<std::pair<const DSGridHeaderNode*, WORD>> series;
         for (const DSGridHeaderNode* crossing : withGroups ? total.children : std::vector{&total}) {
             CString name;
-            CountedPtr<DSCachedDataValue> item;
-            if (ErrorNumber error = describe(*crossing, name, item)) return error;
-            if (const std::optional<WORD> row =
-                    grid_.findOrAddRowItem(item, exactCondition(item->valueType()), name)) {
-                series.emplace_back(crossing, *row);
-            }
+            if (ErrorNumber error = nameOf(*crossing, name)) return error;
+            const std::optional<WORD> row = grid_.nextIndex(GridAxis::rows);
+            if (!row) break;
+            grid_.setLabel(GridAxis::rows, *row, name);
+            series.emplace_back(crossing, *row);
         }
         return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
             for (const auto& [crossing, row] : series) setValue(row, column, group, *crossing);

@@ -107,7 +107,7 @@ private:
         for (auto series = group.getChild(0); series; series = series->getNextSibling()) {
             if (ErrorNumber error = describe(*series, 1, name, item)) return error;
             const std::optional<WORD> row =
-                grid_.findOrAddRowItem(item, definition_.getGroupOptions(1).condition(), name);
+                grid_.findOrAddRowItem(column, item, definition_.getGroupOptions(1).condition(), name);
             if (ErrorNumber error = row ? storeTotals(*series, *row, column) : errors::none) return error;
         }
         return errors::none;
