@@ -30,7 +30,10 @@ LONG translatedType(LONG number, LONG TypeNumber::*from, LONG TypeNumber::*to) {
 
 bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
     const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
-    if (!standard) return type.checkSeriesLayout(1, 1, ChartLayoutMode::onChangeOf).fits;
+    if (!standard) {
+        const LONG conditions = values.isSingleSeries() ? 1 : 2;
+        return type.checkSeriesLayout(conditions, 1, ChartLayoutMode::onChangeOf).fits;
+    }
     const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
     const ChartLayoutMode mode =
         details && details->isForEachRecord() ? ChartLayoutMode::forEachRecord : ChartLayoutMode::onChangeOf;

@@ -99,6 +99,23 @@ TEST_F(HostCharts, AChartOfACrossTabTakesItsOutermostGroups) {
     EXPECT_THAT(namesOf(fields.Delete(1)), IsEmpty());
 }
 
+TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
+    const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
+    crossTab.RowGroups().Add("{Customers.Region}");
+    crossTab.ColumnGroups().Add("{Customers.Name}");
+    crossTab.SummaryFields().Add("{Customers.Id}");
+    const auto chart = sectionOf(report, "RH").AddGraphObject(qvCrossTabGraph, 0, 0, crossTab);
+    const auto refuses = [&](QVGraphType type) {
+        return failureOf([&] { chart.GraphType(type); }).result == resultOfError(31423);
+    };
+    conditionsOf(chart).Add("{Customers.Region}").Add("{Customers.Name}");
+    EXPECT_TRUE(refuses(qvRegularPieGraph));
+    EXPECT_FALSE(refuses(qvThreeDRegularGraph));
+    conditionsOf(chart).Delete(2);
+    EXPECT_TRUE(refuses(qvMultiplePieGraph));
+    EXPECT_FALSE(refuses(qvRegularPieGraph));
+}
+
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Name}");
     EXPECT_THAT(printedText(report), AllOf(HasSubstr("Count of Name / Region"), HasSubstr("Europe")));
