@@ -55,6 +55,7 @@ struct ChartMembers : ReportObjectMembers, ChartStyleMembers, ChartFontMembers {
         changeableReportOf(chart);
         RDDetailValueGridDefinition& values = detailValuesOf(chart);
         if (on == values.isForEachRecord()) return;
+        if (on) requireRoomFor(chart, {1, values.getSummaryFieldCount(), ChartLayoutMode::forEachRecord});
         if (changeChartValues(chart, [&] { values.setForEachRecord(on); })) announceChart(chart);
     }
 

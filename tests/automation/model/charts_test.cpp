@@ -48,6 +48,11 @@ TEST_F(HostCharts, RefuseWithTheReason) {
     const auto details = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const auto groups =
         addChart(qvGroupGraph, "{Customers.Region}", "Count({Customers.Id}, {Customers.Region})");
+    const auto pie =
+        addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}").GraphType(qvRegularPieGraph);
+    const auto points = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
+    summariesOf(points).Add("{Customers.Name}");
+    points.GraphType(qvXyScatterGraph);
     const auto header = sectionOf(report, "RH");
     const struct {
         std::function<void()> call;
@@ -57,6 +62,9 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { header.AddGraphObject(qvCrossTabGraph, 0, 0, details); }, E_INVALIDARG},
         {[&] { details.GraphType(qvUnknownGraph); }, E_NOTIMPL},
         {[&] { details.GraphType(qvXyScatterGraph); }, resultOfError(31423)},
+        {[&] { conditionsOf(pie).Add("{Customers.Name}"); }, resultOfError(31423)},
+        {[&] { summariesOf(pie).Add("{Customers.Name}"); }, resultOfError(31423)},
+        {[&] { conditionsOf(points).Add("{Customers.Name}"); }, resultOfError(31423)},
         {[&] { details.DataAxisDivisionNumber(101); }, E_INVALIDARG},
         {[&] { details.DataValueNumberFormat(qvCustomNumberFormat); }, E_INVALIDARG},
         {[&] { details.ConditionFormula("CanGrow"); }, E_INVALIDARG},
@@ -114,6 +122,7 @@ TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
     conditionsOf(chart).Delete(2);
     EXPECT_TRUE(refuses(qvMultiplePieGraph));
     EXPECT_FALSE(refuses(qvRegularPieGraph));
+    EXPECT_EQ(failureOf([&] { conditionsOf(chart).Add("{Customers.Name}"); }).result, resultOfError(31423));
 }
 
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
