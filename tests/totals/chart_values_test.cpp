@@ -1,5 +1,6 @@
 // The numbers of charts and maps.
 
+#include "foundation/dates/date_periods.h"
 #include "model/analysis/analysis_object.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
@@ -127,6 +128,19 @@ TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {
         addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{0}, layout, true);
         EXPECT_EQ(describeGrid(*build()), "N S W | : 3 . . | : 5 . . | Oslo: 20 . 6 | Rome: 15 4 4");
     }
+}
+
+TEST_F(ChartValues, OfAMonthStandAtItsBeginningOnAnAxisOfDates) {
+    const RDGroupOptions months(&field(u"Orders.Date"), static_cast<LONG>(DatePeriod::month),
+                                QVSortDirection::ascending);
+    const SummarySettings sum{.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum};
+    auto& details = addChart<RDDetailValueGridDefinition>(0);
+    details.addGroupOptions(months);
+    ASSERT_EQ(details.addSummary(sum), errors::none);
+    const std::unique_ptr<DSGridValueBase> grid = build();
+    const void* date = nullptr;
+    ASSERT_EQ(grid->getColumnItem(0)->getValue(date), errors::none);
+    EXPECT_EQ(describeValue(ValueType::date, date), "1");
 }
 
 TEST_F(ChartValues, HaveAPointForEachRecordOfTheChartsGroup) {

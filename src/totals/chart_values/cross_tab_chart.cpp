@@ -84,19 +84,14 @@ private:
         return error;
     }
 
-    // `item` is the header's value or, without one, its name.
     ErrorNumber describe(const DSGridHeaderNode& header, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
-        const RDGridGroup* group = header.getGroup(*cells_.gridObject());
+        if (ErrorNumber error = nameOf(header, name)) return error;
+        const auto* const group = objectCast<RDCrossTabGroup>(header.getGroup(*cells_.gridObject()));
         const CountedPtr<DSFieldDataValue>& value =
             group && group->isSpecifiedOrder() ? header.secondValue : header.groupValue;
-        const void* raw = nullptr;
-        ErrorNumber error = nameOf(header, name);
-        if (!error && value && !header.nameValue) error = value->getValue(raw);
-        item =
-            DSCachedDataValue::create(group ? group->getConditionField() : nullptr,
-                                      raw ? value->valueType() : ValueType::string, raw ? raw : name.c_str());
-        return error;
+        return makeLabelItem(group ? &group->groupOptions() : nullptr,
+                             header.nameValue ? nullptr : value.get(), name, item);
     }
 
     template <class Visit>

@@ -2,6 +2,8 @@
 
 #include "fields/definitions/summary_field.h"
 #include "fields/highlighting/highlighting_rules.h"
+#include "fields/values/value_periods.h"
+#include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 #include "model/analysis/analysis_object.h"
 #include "model/analysis/cross_tab_value_grid.h"
@@ -75,17 +77,11 @@ public:
     }
 
 private:
-    // `item` is the group's value or, without one, its name.
     ErrorNumber describe(const TotallerGroup& group, WORD condition, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
         CountedPtr<DSFieldDataValue> value;
-        const void* raw = nullptr;
-        ErrorNumber error = group.getGroupValue(name, value);
-        if (!error && value) error = value->getValue(raw);
-        item =
-            DSCachedDataValue::create(definition_.getConditionField(condition),
-                                      raw ? value->valueType() : ValueType::string, raw ? raw : name.c_str());
-        return error;
+        if (ErrorNumber error = group.getGroupValue(name, value)) return error;
+        return makeLabelItem(&definition_.getGroupOptions(condition), value.get(), name, item);
     }
 
     ErrorNumber addGroup(const TotallerGroup& group) {
@@ -248,6 +244,22 @@ ErrorNumber buildGridOfKind(DSTotaller& totaller, DWORD recordIndex, PrintedReco
 }
 
 }  // namespace
+
+ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value, const CString& name,
+                          CountedPtr<DSCachedDataValue>& item) {
+    const void* raw = nullptr;
+    if (ErrorNumber error = value ? value->getValue(raw) : errors::none) return error;
+    const ValueType type = raw ? value->valueType() : ValueType::string;
+    LONG beginning[2] = {};
+    if (options && groupValueByPeriod(raw, type, options->condition(), false, beginning)) {
+        // A day begins at midnight.
+        if (beginning[0] != noDay) beginning[1] = std::max<LONG>(beginning[1], 0);
+        raw = beginning;
+    }
+    item = DSCachedDataValue::create(options ? options->conditionField() : nullptr, type,
+                                     raw ? raw : name.c_str());
+    return errors::none;
+}
 
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid) {
