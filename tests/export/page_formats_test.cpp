@@ -221,6 +221,17 @@ TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
 }
 
+TEST(HtmlExport, AlignsSingleLinesAsTheirMarkupAndIndentsSay) {
+    ExportedSales sales(1);
+    RDFieldObject& field = sales.addField(sales.addFormula(u"Marked", u"'<p align=right>x'"), sales.details(),
+                                          designs::column(0));
+    field.fieldFormatToChange().string().textFormat = TextFormat::html;
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("text-align:right"));
+    field.fieldFormatToChange().string().rightIndent = 300;
+    sales.request.discardSavedData();
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("right:15pt"));
+}
+
 TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     ExportedSales sales(1);
     const CString hebrew = u"שלום (Bank).";

@@ -48,8 +48,12 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
         !registry.hasOption(pageOption::values, pageOption::richStrings)) {
         return false;
     }
-    const TextStyle& style = layout->text().paragraphs().front().spans.front().style;
-    return !layout->isSimple() || style.font != fontColour_->font || style.colour != fontColour_->colour;
+    const StyledParagraph& paragraph = layout->text().paragraphs().front();
+    const TextStyle& style = paragraph.spans.front().style;
+    ParagraphFormat plain;
+    plain.setAlignment(objectFormat().horAlignment);
+    return !layout->isSimple() || paragraph.format.alignment() != plain.alignment() ||
+           style.font != fontColour_->font || style.colour != fontColour_->colour;
 }
 
 ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {

@@ -88,8 +88,8 @@ bool ScriptTextLayout::isSimple() const {
     const Line& line = lines_.front();
     const StyledParagraph& paragraph = *line.paragraph;
     const ParagraphFormat& format = paragraph.format;
-    return line.startX == 0 && format.firstLineIndent == 0 && !format.rightToLeft &&
-           format.lineSpacingType == LineSpacingType::multiple &&
+    return line.startX == 0 && format.firstLineIndent == 0 && format.rightIndent == 0 &&
+           !format.rightToLeft && format.lineSpacingType == LineSpacingType::multiple &&
            format.lineSpacing == ParagraphFormat::oneLine && paragraph.spans.size() == 1 &&
            paragraph.spans.front().style.characterSpacing == 0 &&
            std::ranges::none_of(paragraph.text,

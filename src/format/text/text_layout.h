@@ -98,7 +98,7 @@ public:
     LineRange fitIntoBox(LineRange range, LONG height) const noexcept;
     // The box, narrowed along the lines to the widest of them.
     RECT getBounds(LineRange range, const RECT& box, WORD rotation) const;
-    // One line in one style, and nothing to shape: a plain string shows the same.
+    // One line in one style, and nothing to shape: a plain string of its alignment shows the same.
     bool isSimple() const;
 
     // --- text_drawing.cpp. The context measures on the printer, or is the printer's.
