@@ -102,7 +102,9 @@ void PageTexts::readParagraph(DataRecord& record) {
     record.p15();
     record.i32();
     firstLineIndent_ = std::clamp(record.i32(), -(1 << 24), 1 << 24);
-    paragraph_.rightToLeft = record.u8();
+    const LONG flags = record.u8();
+    paragraph_.rightToLeft = flags & 1;
+    paragraph_.endsParagraph = !(flags & 2);
 }
 
 void PageTexts::readLine(DataRecord& record) {

@@ -232,6 +232,25 @@ TEST(HtmlExport, AlignsSingleLinesAsTheirMarkupAndIndentsSay) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("right:15pt"));
 }
 
+TEST(HtmlExport, GoesOnWithParagraphsThatPagesDivide) {
+    ExportedSales sales(1);
+    sales.setContentSize({9000, 3000});
+    // Each word takes a line.
+    RDFieldDefinition& text =
+        sales.addFormula(u"Long", u"ReplicateString('Wordwordwordword ', 20) + 'Endendendendend'");
+    RDFieldObject& field = sales.addField(text, sales.details(), {0, 0, 2400, 240});
+    field.fieldFormatToChange().string().firstLineIndent = 300;
+    field.formatToChange().canGrow = true;
+    field.formatToChange().keepTogether = false;
+    field.formatToChange().horAlignment = QVAlignment::justified;
+    sales.details().ownOptions().keepTogether = false;
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, HasSubstr("id=\"page2\""));
+    EXPECT_EQ(html.find("left:15pt"), html.rfind("left:15pt"));
+    // All lines but the last have the class of those that are stretched.
+    EXPECT_THAT(html, Not(HasSubstr("<div style=")));
+}
+
 TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     ExportedSales sales(1);
     const CString hebrew = u"שלום (Bank).";

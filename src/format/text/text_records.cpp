@@ -1,4 +1,6 @@
 // The lines of a layout in page data.
+#include <algorithm>
+
 #include "format/records/format_registry.h"
 #include "format/text/text_layout.h"
 #include "platform/fonts/line_breaks.h"
@@ -14,12 +16,15 @@ struct TextRecordTags {
 constexpr TextRecordTags usualTextTags{30, 31, 34, 32, 33, 95, 35, 36, 37};
 constexpr TextRecordTags captionTextTags{97, 98, 102, 99, 100, 101, 103, 104, 108};
 
-ErrorNumber writeParagraphRecords(const ParagraphFormat& format, FormatRegistry& registry,
-                                  const TextRecordTags& tags) {
+// `begins`, `ends`: whether the lines that follow have the paragraph's first one and its last one.
+ErrorNumber writeParagraphRecords(const ParagraphFormat& format, bool begins, bool ends,
+                                  FormatRegistry& registry, const TextRecordTags& tags) {
     PageRecord record(registry, tags.paragraph, LengthWidth::two);
     record.packed15(format.alignment()).packed31(0).packed31(format.leftIndent).packed31(format.rightIndent);
-    record.packed15(format.lineSpacingType).int32(format.lineSpacing).int32(format.firstLineIndent);
-    if (ErrorNumber error = record.int8(format.rightToLeft).end()) return error;
+    record.packed15(format.lineSpacingType).int32(format.lineSpacing);
+    record.int32(begins ? format.firstLineIndent : 0);
+    record.int8((format.rightToLeft ? 0x01 : 0) | (ends ? 0 : 0x02));
+    if (ErrorNumber error = record.end()) return error;
     for (const RDTabStop& stop : format.tabStops()) {
         PageRecord stopRecord(registry, tags.tabStop, LengthWidth::one);
         if (ErrorNumber error = stopRecord.packed31(stop.position).packed15(stop.alignment).end())
@@ -85,9 +90,12 @@ ErrorNumber ScriptTextLayout::writeRecords(LineRange range, FormatRegistry& regi
     const TextRecordTags& tags = family == TextRecordFamily::usual ? usualTextTags : captionTextTags;
     for (std::size_t index = range.first; index < range.end(); ++index) {
         const Line& line = lines_[index];
-        if (index == range.first || lines_[index - 1].endsParagraph) {
-            if (ErrorNumber error = writeParagraphRecords(line.paragraph->format, registry, tags))
-                return error;
+        const bool begins = index == 0 || lines_[index - 1].endsParagraph;
+        if (begins || index == range.first) {
+            const auto rest = std::span(lines_).subspan(index, range.end() - index);
+            const bool ends = std::ranges::any_of(rest, &Line::endsParagraph);
+            const ParagraphFormat& format = line.paragraph->format;
+            if (ErrorNumber error = writeParagraphRecords(format, begins, ends, registry, tags)) return error;
         }
         if (ErrorNumber error = writeLineRecords(*this, line, registry, tags)) return error;
         if (line.endsParagraph || index + 1 == range.end()) {
