@@ -69,7 +69,7 @@ std::string cssOverflow(const PageItem& item, const PageTextLine& line) {
 // For lines inside a text's element. Only half a line that a box has room for is cut off, at its lower edge.
 std::string cssOverflowOfLines(const PageItem& item, LONG height) {
     const PageTextLine& last = item.lines.back();
-    if (item.topOf(last) + last.height <= height) return ";overflow:visible";
+    if (item.topOf(last) + last.drop + last.height <= height) return ";overflow:visible";
     return item.clip ? ";overflow:hidden"
                      : ";overflow:visible;clip-path:inset(-" + points(item.lines.front().height) + " 0 0)";
 }
@@ -197,8 +197,8 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     }
     const PageTextLine& line = item.lines.front();
     const PageTextLine::Run* const run = onlyRunOf(line);
-    if (!run || line.leftIndent != 0 || line.rightIndent != 0 || line.rightToLeft || line.symbolLength > 0 ||
-        line.alignment == PageAlignment::justified) {
+    if (!run || line.drop != 0 || line.leftIndent != 0 || line.rightIndent != 0 || line.rightToLeft ||
+        line.symbolLength > 0 || line.alignment == PageAlignment::justified) {
         return false;
     }
     const TextView text = withoutLastBlanks(run->text);
@@ -240,8 +240,8 @@ std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, c
 std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std::string& title) {
     if (item.lines.empty()) return {};
     const PageTextLine& first = item.lines.front();
-    const bool isOneElement =
-        item.lines.size() == 1 && first.leftIndent == 0 && first.rightIndent == 0 && onlyRunOf(first);
+    const bool isOneElement = item.lines.size() == 1 && first.drop == 0 && first.leftIndent == 0 &&
+                              first.rightIndent == 0 && onlyRunOf(first);
     HtmlLook look;
     std::string content;
     std::string more;
@@ -250,7 +250,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
         more = cssOverflow(item, first) + cssAlignment(first);
     } else {
         for (const PageTextLine& line : item.lines) {
-            HtmlLook lineLook{{}, cssTop(item.topOf(line))};
+            HtmlLook lineLook{{}, cssTop(item.topOf(line) + line.drop)};
             const std::string inside = contentOf(line, lineLook);
             if (inside.empty()) continue;
             if (line.leftIndent) lineLook.addRules("left:" + points(line.leftIndent));

@@ -46,6 +46,8 @@ struct PageTextLine {
     // From the top of the whole text, of which an item may show a part: see `PageItem::topOf`.
     LONG top = 0;
     LONG height = 0;
+    // Exact spacing moves the letters down by this, or up.
+    LONG drop = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
     PageAlignment alignment = PageAlignment::left;

@@ -99,8 +99,9 @@ void PageTexts::readParagraph(DataRecord& record) {
     record.p31();
     paragraph_.leftIndent = record.p31();
     paragraph_.rightIndent = record.p31();
-    record.p15();
-    record.i32();
+    const bool isExact = record.p15() == 1;
+    const LONG spacing = std::clamp(record.i32(), 0, 1 << 24);
+    exactSpacing_ = isExact ? std::optional(spacing) : std::nullopt;
     firstLineIndent_ = std::clamp(record.i32(), -(1 << 24), 1 << 24);
     const LONG flags = record.u8();
     paragraph_.rightToLeft = flags & 1;
@@ -113,8 +114,10 @@ void PageTexts::readLine(DataRecord& record) {
     PageTextLine& line = addTo(*lines_, allLines_) = paragraph_;
     const LONG baseline = record.p31();
     const LONG ascent = record.p31();
+    const LONG descent = record.p31();
     line.top = baseline - ascent;
-    line.height = ascent + record.p31();
+    line.height = ascent + descent;
+    line.drop = exactSpacing_ ? *exactSpacing_ - line.height : 0;
     (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
 }
 

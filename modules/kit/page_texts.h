@@ -48,6 +48,7 @@ private:
     PageTextLine paragraph_;
     bool paragraphHasLine_ = false;
     LONG firstLineIndent_ = 0;
+    std::optional<LONG> exactSpacing_;
 };
 
 }  // namespace varnock::kit

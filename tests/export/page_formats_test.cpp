@@ -251,6 +251,16 @@ TEST(HtmlExport, GoesOnWithParagraphsThatPagesDivide) {
     EXPECT_THAT(html, Not(HasSubstr("<div style=")));
 }
 
+TEST(HtmlExport, HasTheRoomOfExactSpacingAboveTheLetters) {
+    ExportedSales sales(1);
+    RDFieldObject& field = sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 3000, 600});
+    auto& format = field.fieldFormatToChange().string();
+    const LogicalFont& font = *sales.font();
+    format.lineSpacingType = LineSpacingType::exact;
+    format.lineSpacing = font.ascent() + font.descent() + font.externalLeading() + 300;
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("style=\"top:15pt\""));
+}
+
 TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     ExportedSales sales(1);
     const CString hebrew = u"שלום (Bank).";
