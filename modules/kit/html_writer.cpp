@@ -50,11 +50,12 @@ std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) 
 
 std::string cssAlignment(const PageTextLine& line) {
     std::string css;
-    if (line.alignment == PageAlignment::justified && !line.endsParagraph && line.pieces.size() == 1)
+    if (line.alignment == PageAlignment::justified && !line.endsParagraph)
         css = ";white-space:nowrap;text-align-last:justify";
+    const bool isAtFarLeft = line.rightToLeft && line.alignment == PageAlignment::left;
     return css + (line.alignment == PageAlignment::centre  ? ";text-align:center"
                   : line.alignment == PageAlignment::right ? ";text-align:right"
-                  : line.rightToLeft                       ? ";text-align:left"
+                  : isAtFarLeft                            ? ";text-align:left"
                                                            : "");
 }
 
@@ -86,8 +87,8 @@ TextView withoutLastBlanks(TextView text) {
 
 // Of a line that needs no elements inside it; none for others.
 const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
-    const bool isPlain =
-        line.pieces.size() == 1 && line.pieces[0].runs.size() == 1 && line.pieces[0].runs[0].spacing == 0;
+    const bool isPlain = line.pieces.size() == 1 && !line.pieces[0].position &&
+                         line.pieces[0].runs.size() == 1 && line.pieces[0].runs[0].spacing == 0;
     return isPlain ? &line.pieces[0].runs[0] : nullptr;
 }
 
@@ -242,6 +243,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     const PageTextLine& first = item.lines.front();
     const bool isOneElement = item.lines.size() == 1 && first.drop == 0 && first.leftIndent == 0 &&
                               first.rightIndent == 0 && onlyRunOf(first);
+    const bool isTurned = item.rotation == 90 || item.rotation == 270;
     HtmlLook look;
     std::string content;
     std::string more;
@@ -249,7 +251,8 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
         content = contentOf(first, look);
         more = cssOverflow(item, first) + cssAlignment(first);
     } else {
-        for (const PageTextLine& line : item.lines) {
+        for (const PageTextLine& unplaced : item.lines) {
+            const PageTextLine line = unplaced.placedIn(isTurned ? box.height() : box.width());
             HtmlLook lineLook{{}, cssTop(item.topOf(line) + line.drop)};
             const std::string inside = contentOf(line, lineLook);
             if (inside.empty()) continue;
@@ -261,7 +264,6 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
         }
     }
     if (content.empty()) return {};
-    const bool isTurned = item.rotation == 90 || item.rotation == 270;
     if (item.lines.size() > 1) more = cssOverflowOfLines(item, isTurned ? box.width() : box.height());
     more += cssClip(item, box, isTurned ? item.rotation : 0);
     if (isTurned) {
@@ -307,11 +309,12 @@ std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
             pieces += runs;
             continue;
         }
-        const char* shift = piece.alignment == PageAlignment::left     ? ""
-                            : piece.alignment == PageAlignment::centre ? ";translate:-50%"
-                                                                       : ";translate:-100%";
+        const std::string towardsStart = line.rightToLeft ? ";translate:" : ";translate:-";
+        const std::string shift = piece.alignment == PageAlignment::left     ? ""
+                                  : piece.alignment == PageAlignment::centre ? towardsStart + "50%"
+                                                                             : towardsStart + "100%";
         HtmlLook pieceLook;
-        styles_.add(pieceLook, "left:" + points(*piece.position - line.leftIndent) + shift);
+        styles_.add(pieceLook, (line.rightToLeft ? "right:" : "left:") + points(*piece.position) + shift);
         pieces += "<i" + pieceLook.attributes() + ">" + runs + "</i>";
     }
     return pieces;

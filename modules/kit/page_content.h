@@ -36,7 +36,8 @@ struct PageTextLine {
         bool rightToLeft = false;
         std::span<const std::size_t> letterStarts;
     };
-    // What stands between two tabs. All but a line's first have a position, at which they are aligned.
+    // What stands between two tabs. If it begins with one, it is aligned at a position, which counts from
+    // where the line begins.
     struct Piece {
         std::optional<LONG> position;
         PageAlignment alignment = PageAlignment::left;
@@ -46,6 +47,7 @@ struct PageTextLine {
     // From the top of the whole text, of which an item may show a part: see `PageItem::topOf`.
     LONG top = 0;
     LONG height = 0;
+    LONG width = 0;  // with its tabs; 0 for values that have none
     // Exact spacing moves the letters down by this, or up.
     LONG drop = 0;
     LONG leftIndent = 0;
@@ -56,6 +58,12 @@ struct PageTextLine {
     // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
     std::size_t symbolLength = 0;
     std::span<const Piece> pieces;
+
+    // At the edge where the line begins.
+    LONG& firstIndent() { return rightToLeft ? rightIndent : leftIndent; }
+    // Alignment moves a line with tabs as a whole: answers it where it stands in a box of that width. Other
+    // lines stay as they are.
+    PageTextLine placedIn(LONG boxWidth) const;
 };
 
 struct PageBorder {

@@ -19,6 +19,7 @@ enum PageTag : WORD {
     paragraphTag = 30,
     lineTag = 32,
     runTag = 35,
+    tabTag = 36,
     firstOtherDescriptionTag = 38,
     lastOtherDescriptionTag = 45,
     sectionTag = 46,
@@ -62,6 +63,8 @@ constexpr WORD usualTagOf(WORD tag) {
             return pieceTag;
         case 103:
             return runTag;
+        case 104:
+            return tabTag;
         default:
             return tag;
     }

@@ -18,6 +18,20 @@ Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
 
 }  // namespace
 
+PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
+    PageTextLine line = *this;
+    const bool hasTabs = !pieces.empty() && pieces.back().position;
+    if (!hasTabs) return line;
+    const LONG room = boxWidth - leftIndent - rightIndent - width;
+    const bool isAtRight =
+        alignment == PageAlignment::right || (alignment == PageAlignment::justified && rightToLeft);
+    const LONG roomAtLeft = isAtRight ? room : alignment == PageAlignment::centre ? room / 2 : 0;
+    line.leftIndent += roomAtLeft;
+    if (rightToLeft) line.rightIndent += room - roomAtLeft;
+    line.alignment = PageAlignment::usual;
+    return line;
+}
+
 void PageTexts::reserveFor(std::span<const DataRecord> records, std::size_t byteCount) {
     // No byte makes more than one character.
     characters_.reserve(byteCount);
@@ -66,6 +80,9 @@ bool PageTexts::read(DataRecord& record) {
         case pieceTag:
             readPiece(record);
             return true;
+        case tabTag:
+            readTab();
+            return true;
         case runTag:
             readRun(record);
             return true;
@@ -106,6 +123,8 @@ void PageTexts::readParagraph(DataRecord& record) {
     const LONG flags = record.u8();
     paragraph_.rightToLeft = flags & 1;
     paragraph_.endsParagraph = !(flags & 2);
+    // The data counts them from where the lines begin.
+    if (paragraph_.rightToLeft) std::swap(paragraph_.leftIndent, paragraph_.rightIndent);
 }
 
 void PageTexts::readLine(DataRecord& record) {
@@ -118,16 +137,21 @@ void PageTexts::readLine(DataRecord& record) {
     line.top = baseline - ascent;
     line.height = ascent + descent;
     line.drop = exactSpacing_ ? *exactSpacing_ - line.height : 0;
-    (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
+    line.width = record.p31();
+    line.firstIndent() = std::max(line.firstIndent() + std::exchange(firstLineIndent_, 0), 0);
 }
 
 void PageTexts::readPiece(DataRecord& record) {
     if (!lines_ || lines_->empty()) throwDamagedData();
-    std::span<const PageTextLine::Piece>& pieces = allLines_.back().pieces;
-    const PageAlignment alignment{record.p15()};
-    const bool isFirst = pieces.empty();
-    PageTextLine::Piece& piece = addTo(pieces, pieces_);
-    if (!isFirst) piece = {record.p31(), alignment, {}};
+    PageTextLine::Piece& piece = addTo(allLines_.back().pieces, pieces_);
+    piece.alignment = PageAlignment{record.p15()};
+    piecePosition_ = record.p31();
+}
+
+void PageTexts::readTab() {
+    if (!lines_ || lines_->empty()) throwDamagedData();
+    PageTextLine& line = allLines_.back();
+    if (!line.pieces.empty()) pieces_.back().position = piecePosition_ - line.firstIndent();
 }
 
 void PageTexts::readRun(DataRecord& record) {

@@ -31,6 +31,7 @@ private:
     void readParagraph(DataRecord& record);
     void readLine(DataRecord& record);
     void readPiece(DataRecord& record);
+    void readTab();
     void readRun(DataRecord& record);
     TextView textFrom(std::size_t start) const {
         return TextView(characters_.data(), characters_.size()).substr(start);
@@ -49,6 +50,7 @@ private:
     bool paragraphHasLine_ = false;
     LONG firstLineIndent_ = 0;
     std::optional<LONG> exactSpacing_;
+    LONG piecePosition_ = 0;
 };
 
 }  // namespace varnock::kit

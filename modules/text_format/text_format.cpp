@@ -58,9 +58,11 @@ KeptVector<Fragment> fragmentsOf(const PageContent& page, std::deque<std::u16str
     KeptVector<Fragment> fragments;
     for (const PageItem& item : page.items) {
         const LONG start = item.rect.left + item.insets.left - page.margins.x;
-        for (const PageTextLine& line : item.lines) {
+        const LONG end = item.rect.right - item.insets.right - page.margins.x;
+        for (const PageTextLine& unplaced : item.lines) {
+            const PageTextLine line = unplaced.placedIn(end - start);
             const LONG left = start + line.leftIndent;
-            const LONG right = item.rect.right - item.insets.right - line.rightIndent - page.margins.x;
+            const LONG right = end - line.rightIndent;
             for (const PageTextLine::Piece& piece : line.pieces) {
                 Fragment fragment{item.rect.top + item.insets.top + item.topOf(line) - page.margins.y,
                                   line.height,
@@ -69,7 +71,7 @@ KeptVector<Fragment> fragmentsOf(const PageContent& page, std::deque<std::u16str
                                   line.alignment,
                                   textOf(piece, madeTexts)};
                 if (piece.position) {
-                    fragment.left = fragment.anchor = start + *piece.position;
+                    fragment.left = fragment.anchor = left + *piece.position;
                     fragment.alignment =
                         piece.alignment == PageAlignment::decimal ? PageAlignment::right : piece.alignment;
                 } else if (line.alignment == PageAlignment::right ||

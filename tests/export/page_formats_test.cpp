@@ -166,6 +166,18 @@ TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     EXPECT_THAT(sales.textAs(text), testing::StartsWith("東京e\u0301         229.75"));
 }
 
+TEST(PageFormats, PutLinesThatBeginWithATabAtItsStop) {
+    ExportedSales sales(1);
+    RDTextObject& text = sales.addText(u"\tTotal", sales.details(), {0, 0, 4050, 240});
+    text.content().paragraphs().front()->format.insertTabStop(RDTabStop(2000));
+    text.contentChanged();
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("{left:100pt}"));
+    EXPECT_EQ(sales.textAs(ExportFormatType::text), std::string(17, ' ') + "Total\r\n");
+    text.content().paragraphs().front()->format.setAlignment(QVAlignment::right);
+    text.contentChanged();
+    EXPECT_EQ(sales.textAs(ExportFormatType::text), std::string(30, ' ') + "Total\r\n");
+}
+
 TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = iif(Id = 1, NULL, 'Rome'), Region = 'North'");
@@ -282,6 +294,23 @@ TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     RDTextObject& fields = sales.addText(u" ", sales.details(), designs::column(2, 3000));
     for (int i = 0; i < 2; ++i) fields.insertFieldElement(&sales.field(u"Orders.City"), sales.font(), 0, 1);
     EXPECT_EQ(linesFromTheRight(), 2);
+}
+
+TEST(HtmlExport, CountsFromTheRightWhereHebrewBegins) {
+    ExportedSales sales(1);
+    LONG column = 0;
+    for (const char16_t* hebrew : {u"שלום", u"שלום\tבנק"}) {
+        RDTextObject& text = sales.addText(hebrew, sales.details(), designs::column(column++, 4000));
+        ParagraphFormat& format = text.content().paragraphs().front()->format;
+        format.setAlignment(QVAlignment::justified);
+        format.leftIndent = 300;
+        format.insertTabStop(RDTabStop(2000));
+        text.contentChanged();
+    }
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, Not(HasSubstr("text-align:left")));
+    EXPECT_THAT(html, HasSubstr("right:15pt"));
+    EXPECT_THAT(html, HasSubstr("{right:85pt}"));
 }
 
 TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {
