@@ -3,6 +3,7 @@
 #define KIT_PAGES
 #include <algorithm>
 #include <deque>
+#include <limits>
 
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
@@ -49,27 +50,47 @@ TextView textOf(const PageTextLine::Piece& piece, std::deque<std::u16string>& ma
     return text;
 }
 
+// Whole words and blanks again, as before they were broken into lines.
+TextView textOf(std::span<const PageTextLine> lines, std::deque<std::u16string>& made) {
+    std::u16string& text = made.emplace_back();
+    for (const PageTextLine& line : lines) {
+        for (const PageTextLine::Piece& piece : line.pieces) {
+            if (piece.position) text += u' ';
+            for (const PageTextLine::Run& run : piece.runs) text += run.text;
+        }
+        if (line.endsParagraph) text += u' ';
+    }
+    std::ranges::replace_if(text, isBlank, u' ');
+    text.erase(text.find_last_not_of(u' ') + 1);
+    return text;
+}
+
 // Pages mostly come in this order.
 void sortFragments(std::span<Fragment> fragments, LONG Fragment::*place) {
     if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
 }
 
-KeptVector<Fragment> fragmentsOf(const PageContent& page, std::deque<std::u16string>& madeTexts) {
+// `joinsLines`: all lines of an item are one fragment, which stands where the first one does.
+KeptVector<Fragment> fragmentsOf(const PageContent& page, bool joinsLines,
+                                 std::deque<std::u16string>& madeTexts) {
     KeptVector<Fragment> fragments;
     for (const PageItem& item : page.items) {
+        const LONG top = item.rect.top + item.insets.top - page.margins.y;
         const LONG start = item.rect.left + item.insets.left - page.margins.x;
         const LONG end = item.rect.right - item.insets.right - page.margins.x;
+        if (joinsLines && item.lines.size() > 1) {
+            const PageTextLine& first = item.lines.front();
+            const TextView text = textOf(item.lines, madeTexts);
+            fragments.push_back({top + item.topOf(first), first.height, start, start, first.alignment, text});
+            continue;
+        }
         for (const PageTextLine& unplaced : item.lines) {
             const PageTextLine line = unplaced.placedIn(end - start);
             const LONG left = start + line.leftIndent;
             const LONG right = end - line.rightIndent;
             for (const PageTextLine::Piece& piece : line.pieces) {
-                Fragment fragment{item.rect.top + item.insets.top + item.topOf(line) - page.margins.y,
-                                  line.height,
-                                  left,
-                                  left,
-                                  line.alignment,
-                                  textOf(piece, madeTexts)};
+                const TextView text = textOf(piece, madeTexts);
+                Fragment fragment{top + item.topOf(line), line.height, left, left, line.alignment, text};
                 if (piece.position) {
                     fragment.left = fragment.anchor = left + *piece.position;
                     fragment.alignment =
@@ -107,12 +128,14 @@ private:
 
     void writePage(const PageContent& page, bool isLast) {
         std::deque<std::u16string> madeTexts;
-        KeptVector<Fragment> fragments = fragmentsOf(page, madeTexts);
+        KeptVector<Fragment> fragments = fragmentsOf(page, index_ == withTabs, madeTexts);
         LONG bottom = 0;
         for (auto first = fragments.begin(); first != fragments.end();) {
-            const LONG limit = first->top + std::max(first->height / 2, 1);
-            const auto end = std::find_if(first, fragments.end(),
-                                          [limit](const Fragment& other) { return other.top >= limit; });
+            // What begins below the middle of any text in the row stands in the next one.
+            LONG limit = std::numeric_limits<LONG>::max();
+            auto end = first;
+            for (; end != fragments.end() && end->top < limit; ++end)
+                limit = std::min(limit, end->top + std::max(end->height / 2, 1));
             for (LONG gap = (first->top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs; --gap)
                 writeLine({});
             bottom = first->top + first->height;

@@ -112,6 +112,13 @@ TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
     profile::setFile({});
 }
 
+// In the order of their codes, without blanks.
+std::string lettersOf(std::string text) {
+    std::erase_if(text, [](char c) { return c >= 0 && c <= ' '; });
+    std::ranges::sort(text);
+    return text;
+}
+
 TEST(PageFormats, ShowTheWordsOfThePdf) {
     for (const designs::Design& design : designs::all) {
         SCOPED_TRACE(design.name);
@@ -121,7 +128,13 @@ TEST(PageFormats, ShowTheWordsOfThePdf) {
         EXPECT_EQ(faultsOfPdf(pdf), "");
         const std::string html = textOfHtml(sales.folder, sales.exportAs(html40, "out.html"));
         const std::string plain = sales.textAs(text);
-        EXPECT_EQ(wordsOf(sales.textAs(tabSeparatedText)), wordsOf(plain));
+        const std::string tabSeparated = sales.textAs(tabSeparatedText);
+        // Only there, words that lines divide are whole.
+        if (design.apply == designs::memos) {
+            EXPECT_EQ(lettersOf(tabSeparated), lettersOf(plain));
+        } else {
+            EXPECT_EQ(wordsOf(tabSeparated), wordsOf(plain));
+        }
         // The PDF's reader has its own view of mixed directions, clipped texts and repeated headings.
         if (design.apply == designs::memos || design.apply == designs::samples ||
             design.apply == designs::crossTab)
@@ -203,6 +216,22 @@ TEST(TextExport, KeepsTheColumnsOfWhatAFormulaHides) {
         }
         EXPECT_EQ(sales.textAs(tabSeparatedText), "\t\t1.00\r\nLate\t2.00\t2.00\r\n");
     }
+}
+
+TEST(TextExport, KeepsLinesBesideLargeLettersApart) {
+    ExportedSales sales(1);
+    sales.addText(u"A", sales.details(), {0, 0, 1000, 1200}).setFont(sales.font(1000));
+    sales.addText(u"one", sales.details(), {1440, 100, 2400, 340});
+    sales.addText(u"two", sales.details(), {1440, 400, 2400, 640});
+    EXPECT_EQ(sales.textAs(text), "A           one\r\n            two\r\n");
+}
+
+TEST(TextExport, HasAllLinesOfAValueBetweenTheSameTabs) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET City = 'Rio Wordwordwordword', Region = 'North'");
+    sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 800, 1440});
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), {1000, 0, 2500, 240});
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Wordwordwordword\tNorth\r\n");
 }
 
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
