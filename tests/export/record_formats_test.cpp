@@ -130,6 +130,26 @@ TEST(RecordExports, SetVariablesWherePagesDo) {
     }
 }
 
+TEST(RecordExports, RunTheFormatsOfObjectsAsPagesDo) {
+    ExportedSales sales(3);
+    for (const LONG column : {1, 0}) {
+        RDTextObject& text =
+            sales.addText(column ? u"right" : u"left", sales.details(), designs::column(column));
+        text.formatToChange().setConditionFormula(
+            addCondition(sales.fields(), ConditionId::objectVisibility,
+                         u"NumberVar count; count := count + 1; count Mod 3 = 1"),
+            ConditionId::objectVisibility);
+        text.borderToChange().setConditionFormula(
+            addCondition(sales.fields(), ConditionId::borderColour,
+                         u"NumberVar drawn := drawn + {Orders.Id}; Black"),
+            ConditionId::borderColour);
+    }
+    sales.addField(sales.addFormula(u"Drawn", u"WhilePrintingRecords; NumberVar drawn"), sales.footer(0),
+                   designs::column(0));
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "left\t\r\n\tright\r\nleft\tright\r\n12.00\r\n");
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"left\",\r\n,\"right\"\r\n\"left\",\"right\"\r\n12\r\n");
+}
+
 TEST(RecordExports, HaveWhatSubreportsShareThoughTheFormatLeavesThemOut) {
     ExportedSales sales(2);
     const CString total = u"WhilePrintingRecords; Shared NumberVar total";

@@ -17,6 +17,9 @@
 namespace varnock {
 
 class DSValueGrid;
+class PFReportWorkLists;
+struct PFAreaWorkEntry;
+struct PFSectionWorkEntry;
 
 // The services need a cursor. An answer lasts until its service is called again; plain values allocate
 // nothing.
@@ -40,8 +43,8 @@ public:
     ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
     ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
     ExportStatus getSubreportName(const void* record, ExportText* name);
-    // The module has taken it for the section at hand, and with it what it shares.
-    void noteExported(const RDSubreportObject& subreport) { exportedSubreports_.push_back(&subreport); }
+    // The module takes it for the section at hand, and with it what it shares.
+    void runExported(const RDSubreportObject& subreport, const std::function<void()>& run);
 
     // --- value_services.cpp
     ExportStatus getObjectValue(const ExportFieldDescriptor* object, const void** value, std::int32_t* shown);
@@ -120,9 +123,13 @@ private:
     };
 
     // --- section_services.cpp
+    void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
     // Without a section, those of the area.
     void fillOptions(ExportSectionOptionsRecord& record, const RDArea& area, const RDSection* section);
+    bool isShown(const RDSection& section);
+    // The formats and what subreports share, in the order in which pages have the objects.
+    void runObjects(const PFSectionWorkEntry& section);
     void runSubreportsLeftOut();
 
     // --- value_services.cpp
@@ -160,6 +167,7 @@ private:
     CountedPtr<const RDFieldFormatInstance> formatOf(ShownValue& shown);
     CountedPtr<const RDFontColourInstance> fontOf(ShownValue& shown);
     CountedPtr<const RDReportObjectFormatInstance> objectFormatOf(ShownValue& shown);
+    CountedPtr<const RDAdornmentTypeInstance> borderOf(ShownValue& shown);
 
     // --- object_services.cpp
     ExportStatus makeGridCells(const ExportGridRecord* grid, bool withLabels,
@@ -180,7 +188,8 @@ private:
     std::unordered_map<const void*, KeptFormats> keptFormats_;  // by their objects, or by elements of texts
     bool isAtOtherRecord_ = false;
     std::vector<RDSubreportObject*> sharingSubreports_;  // those of the report that share variables
-    std::vector<const RDSubreportObject*> exportedSubreports_;
+    // Of the pushed sections, with the variables that it found; none once the module has taken it.
+    std::unordered_map<const RDSubreportObject*, CountedPtr<FLFormulaVariableSet>> ranSubreports_;
     DWORD pageNumber_ = 1;
 
     // The answers, with the evaluated options that their texts point into.
@@ -201,6 +210,10 @@ private:
     RecordArena texts_;
     TextRecordBuilder textBuilder_;
     std::optional<GridCells> gridCells_;
+
+    const std::shared_ptr<const PFReportWorkLists> workLists_;
+    // Those whose objects change variables that formats of others may use.
+    std::unordered_map<const RDSection*, const PFSectionWorkEntry*> orderedSections_;
 };
 
 }  // namespace varnock

@@ -39,6 +39,15 @@ CountedPtr<const RDReportObjectFormatInstance> ExportServices::objectFormatOf(Sh
     });
 }
 
+CountedPtr<const RDAdornmentTypeInstance> ExportServices::borderOf(ShownValue& shown) {
+    const RDAdornmentType& own = shown.origin.object->getBorderFormat();
+    return evaluateOnce<RDAdornmentTypeInstance>(&KeptFormats::border, shown.origin, &own, [&] {
+        CountedPtr<const RDAdornmentTypeInstance> evaluated;
+        orThrow(own.evaluate(cursor_, shown.fetch().context(), evaluated));
+        return evaluated;
+    });
+}
+
 ExportStatus ExportServices::getFontRecord(const void* record, const ExportFontRecord** font) {
     if (!record || !font || !originOf(record).object) return exportInvalid;
     ShownValue shown(originOf(record), *cursor_);
@@ -51,14 +60,8 @@ ExportStatus ExportServices::getFontRecord(const void* record, const ExportFontR
 
 ExportStatus ExportServices::getBorderRecord(const void* record, const ExportBorderRecord** border) {
     if (!record || !border || !originOf(record).object) return exportInvalid;
-    const RecordOrigin& origin = originOf(record);
-    const RDAdornmentType& own = origin.object->getBorderFormat();
-    const auto evaluated = evaluateOnce<RDAdornmentTypeInstance>(&KeptFormats::border, origin, &own, [&] {
-        CountedPtr<const RDAdornmentTypeInstance> made;
-        orThrow(own.evaluate(cursor_, ShownValue(origin, *cursor_).fetch().context(), made));
-        return made;
-    });
-    fillRecord(border_, *evaluated, nullptr);
+    ShownValue shown(originOf(record), *cursor_);
+    fillRecord(border_, *borderOf(shown), nullptr);
     *border = &border_;
     return exportDone;
 }

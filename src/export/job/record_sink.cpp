@@ -95,16 +95,16 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
     if (!services().hasCursor() || !object || !object->isSubreportObject() || !job_.parameters())
         return exportInvalid;
     const auto& subreport = static_cast<RDSubreportObject&>(*object);
-    services().noteExported(subreport);
     if (subreport.checkSectionAndLinks(source_.get())) return exportDone;
-
-    DSDataSourceBase* source = nullptr;
-    orThrow(openSubreportSource(subreport, *job_.parameters(), cursor_, source));
-    const SharedVariablesScope sharing(*source, cursor_);
-    RecordExportSink nested(job_, *source, context);
-    nested.isNested_ = true;
-    bool done = false;
-    orThrow(nested.exportStep(done, nullptr));
+    services().runExported(subreport, [&] {
+        DSDataSourceBase* source = nullptr;
+        orThrow(openSubreportSource(subreport, *job_.parameters(), cursor_, source));
+        const SharedVariablesScope sharing(*source, cursor_);
+        RecordExportSink nested(job_, *source, context);
+        nested.isNested_ = true;
+        bool done = false;
+        orThrow(nested.exportStep(done, nullptr));
+    });
     return exportDone;
 }
 

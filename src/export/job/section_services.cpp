@@ -2,31 +2,62 @@
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "export/request/row_walk.h"
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
+#include "format/sections/work_lists.h"
 #include "model/report/report_definition.h"
+#include "model/text/text_object.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
+
+namespace {
+
+bool hasFormatsWithVariables(const RDSection& section) {
+    FieldCollector used(FieldCollector::Choice::all, true);
+    section.collectFields(used);
+    return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* field) {
+        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+        return formula && formula->formulaKind() == FormulaKind::condition && formula->reachesVariables();
+    });
+}
+
+}  // namespace
 
 ExportServices::ExportServices(ExportJob& job, PagedDocument& document, void* moduleContext)
     : job_(job),
       document_(document),
       moduleContext_(moduleContext),
       formats_(makeRecordBlock(answers_, {}, {})),
-      textBuilder_(texts_, job.session().records().fonts()) {
-    for (const RDSection* section : document.reportDefinition()->sections()) {
-        for (const auto& object : section->objects()) {
+      textBuilder_(texts_, job.session().records().fonts()),
+      workLists_(document.workLists()) {
+    const PFReportWorkLists& lists = *workLists_;
+    for (const PFAreaWorkEntry* area : {&lists.pageHeader(), &lists.details(), &lists.pageFooter()})
+        findRunningObjects(*area);
+    for (WORD level = 0; level <= lists.groupCount(); ++level) {
+        findRunningObjects(lists.header(level));
+        findRunningObjects(lists.footer(level));
+    }
+}
+
+ExportServices::~ExportServices() = default;
+
+void ExportServices::findRunningObjects(const PFAreaWorkEntry& area) {
+    for (const PFSectionWorkEntry& section : area.sections) {
+        const std::size_t count = sharingSubreports_.size();
+        for (RDReportObject* object : section.objects) {
             if (!object->isSubreportObject()) continue;
             auto& subreport = static_cast<RDSubreportObject&>(*object);
             const RDReportDefinition* report = subreport.getSubreportDefinition();
             if (report && report->getFieldManager()->collectSharedVariables(nullptr))
                 sharingSubreports_.push_back(&subreport);
         }
+        if (section.hasCountingFormats ||
+            (sharingSubreports_.size() > count && hasFormatsWithVariables(*section.section)))
+            orderedSections_.emplace(section.section, &section);
     }
 }
-
-ExportServices::~ExportServices() = default;
 
 void ExportServices::takePageNumber() {
     ExportFormatModule& module = job_.session().format().module();
@@ -53,8 +84,11 @@ ExportStatus ExportServices::push(bool check) {
     for (auto& [of, formats] : keptFormats_) formats = {};
     const ErrorNumber error = guarded([&] {
         takePageNumber();
-        for (PushedSection& pushed : pushed_)
+        for (PushedSection& pushed : pushed_) {
             orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
+            const auto ordered = orderedSections_.find(pushed.section);
+            if (check && ordered != orderedSections_.end()) runObjects(*ordered->second);
+        }
     });
     // Sections that couldn't be entered have no options to answer with.
     if (error) pushed_.clear();
@@ -70,7 +104,7 @@ ExportStatus ExportServices::popSections() {
         if (pushed.options->visible && sections_.ofArea()->visible) cursor_->noteShown(*pushed.section);
     }
     pushed_.clear();
-    exportedSubreports_.clear();
+    ranSubreports_.clear();
     return exportDone;
 }
 
@@ -79,17 +113,52 @@ ExportStatus ExportServices::checkSections() {
     return pushed_.empty() ? exportInvalid : exportDone;
 }
 
+bool ExportServices::isShown(const RDSection& section) {
+    ExportSectionOptionsRecord ofArea{}, ofSection{};
+    fillOptions(ofArea, *section.area(), nullptr);
+    fillOptions(ofSection, *section.area(), &section);
+    return ofArea.shown && ofArea.shownWithoutDrillDown && ofSection.shown;
+}
+
+void ExportServices::runObjects(const PFSectionWorkEntry& section) {
+    if (!isShown(*section.section)) return;
+    for (RDReportObject* object : section.objects) {
+        const RecordOrigin origin{.object = object};
+        ShownValue shown(origin, *cursor_);
+        if (object->isFieldObject()) formatOf(shown.fetch());
+        const bool isVisible = objectFormatOf(shown)->visible;
+        borderOf(shown);
+        if (object->isFieldObject()) {
+            fontOf(shown);
+        } else if (isVisible && object->isTextObject()) {
+            textOf(static_cast<const RDTextObject&>(*object));
+        } else if (isVisible && job_.parameters() &&
+                   std::ranges::find(sharingSubreports_, object) != sharingSubreports_.end()) {
+            auto& subreport = static_cast<RDSubreportObject&>(*object);
+            orThrow(cursor_->snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting,
+                                                      ranSubreports_[&subreport]));
+            orThrow(runSubreport(subreport, *job_.parameters(), *cursor_));
+        }
+    }
+}
+
+void ExportServices::runExported(const RDSubreportObject& subreport, const std::function<void()>& run) {
+    const CountedPtr<FLFormulaVariableSet> before = std::exchange(ranSubreports_[&subreport], nullptr);
+    if (!before) return run();
+    CountedPtr<FLFormulaVariableSet> after;
+    orThrow(cursor_->snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, after));
+    orThrow(cursor_->restoreFormulaVariables(before.get()));
+    run();
+    orThrow(cursor_->restoreFormulaVariables(after.get()));
+}
+
 // Pages run all that they show, and later sections may need what one has left in shared variables.
 void ExportServices::runSubreportsLeftOut() {
     for (RDSubreportObject* subreport : sharingSubreports_) {
         const RDSection* const section = subreport->getSection();
         if (std::ranges::find(pushed_, section, &PushedSection::section) == pushed_.end() ||
-            std::ranges::find(exportedSubreports_, subreport) != exportedSubreports_.end())
+            ranSubreports_.contains(subreport) || !isShown(*section))
             continue;
-        ExportSectionOptionsRecord ofArea{}, ofSection{};
-        fillOptions(ofArea, *section->area(), nullptr);
-        fillOptions(ofSection, *section->area(), section);
-        if (!ofArea.shown || !ofArea.shownWithoutDrillDown || !ofSection.shown) continue;
         const RecordOrigin origin{.object = subreport};
         ShownValue shown(origin, *cursor_);
         if (objectFormatOf(shown)->visible) orThrow(runSubreport(*subreport, *job_.parameters(), *cursor_));

@@ -35,5 +35,26 @@ TEST_F(HostSubreports, AreEverywhereWhereOnlyAFormulaShowsThem) {
     }
 }
 
+TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
+    for (const bool isFirst : {true, false}) {
+        SCOPED_TRACE(isFirst);
+        const Report report = newReport({"Customers"});
+        report.RecordSelectionFormula("{Customers.Id} <= 4");
+        const auto addInner = [&] {
+            const Report inner = addSubreport(report, "D", "Inner").OpenSubreport();
+            addFormula(inner, "Count", "Shared NumberVar n := n + 1; 'Shown ' + ToText(n, 0)");
+            show(inner, "RF", {"{@Count}"});
+        };
+        if (isFirst) addInner();
+        sectionOf(report, "D")
+            .AddTextObject("Few", 5000, 0)
+            .ConditionFormula("Suppress", "Shared NumberVar n; n > 2");
+        if (!isFirst) addInner();
+        const std::string file = folder.path("values");
+        exportTo(report, file, qvEFTCommaSeparatedValues);
+        EXPECT_EQ(rowsOfText(runShell("tr -d '\"\r' <" + file)), printedRows(report));
+    }
+}
+
 }  // namespace
 }  // namespace varnock
