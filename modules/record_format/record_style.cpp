@@ -66,31 +66,41 @@ private:
         if (!area) return;
         const Services services(system());
         require(system().pushSections(system().context, area, true));
-        if (area->code == exportDetails && services.optionsOf(area).shown) {
+        const ExportSectionOptionsRecord& options = services.optionsOf(area);
+        if (area->code == exportDetails && options.shown && options.shownWithoutDrillDown) {
             line_.clear();
+            bool isShown = false;
+            // The fields of a section that this record hides keep their places.
             for (const ExportLineRecord* line : std::span(area->lines, area->lineCount)) {
-                if (!services.optionsOf(line).shown) continue;
+                const ExportSectionOptionsRecord ofSection = services.optionsOf(line);
                 for (const ExportFieldDescriptor* field : std::span(line->fields, line->fieldCount)) {
-                    if (!field->suppressed) addField(*field);
+                    if (field->suppressed) continue;
+                    const bool hasText = addField(*field, ofSection.shown);
+                    isShown |= ofSection.shown && (hasText || !ofSection.suppressIfBlank);
                 }
             }
-            if (!line_.empty()) out() << line_ << "\r\n";
+            if (isShown) out() << line_ << "\r\n";
         }
         require(system().popSections(system().context));
     }
 
-    void addField(const ExportFieldDescriptor& field) {
-        const ExportObjectFormatRecord& format =
-            *askService(system(), system().getObjectFormatRecord, static_cast<const void*>(&field));
+    // Answers whether it shows anything.
+    bool addField(const ExportFieldDescriptor& field, bool isInShownSection) {
         std::string text;
-        if (format.shown) {
+        bool isNumeric = isNumber(field.field->valueType);
+        if (isInShownSection) {
+            const ExportObjectFormatRecord& format =
+                *askService(system(), system().getObjectFormatRecord, static_cast<const void*>(&field));
             const void* value = nullptr;
             std::int32_t isShown = 0;
-            require(system().getObjectValue(system().context, &field, &value, &isShown));
+            if (format.shown) require(system().getObjectValue(system().context, &field, &value, &isShown));
             if (value && isShown) appendValue(text, field, value, format.displayString);
+            isNumeric = isNumeric && !format.displayString;
         }
+        const bool hasText = text.find_first_not_of(' ') != std::string::npos;
         if (!line_.empty()) line_ += ' ';
-        addPadded(text, widthOf(*field.field), isNumber(field.field->valueType) && !format.displayString);
+        addPadded(std::move(text), widthOf(*field.field), isNumeric);
+        return hasText;
     }
 
     void appendValue(std::string& text, const ExportFieldDescriptor& field, const void* value,

@@ -395,6 +395,21 @@ TEST(RecordStyle, HidesWhatPagesHideAndHasRoomForFieldsInTexts) {
     EXPECT_EQ(first.size(), second.size());
 }
 
+TEST(RecordStyle, KeepsThePlacesOfSectionsThatAFormulaHides) {
+    ExportedSales sales(4);
+    RDArea& details = *sales.details().area();
+    sales.report().addSection(details.areaPair()->createSection(true, 1));
+    const char16_t* const hidden[] = {u"{Orders.Id} > 2", u"{Orders.Id} Mod 2 = 1"};
+    for (std::size_t index : {0, 1}) {
+        RDSection& section = *details.sections()[index];
+        sales.addText(index ? u"even" : u"any", section, designs::column(0));
+        section.setConditionFormula(
+            addCondition(sales.fields(), ConditionId::sectionVisibility, hidden[index]),
+            ConditionId::sectionVisibility);
+    }
+    EXPECT_EQ(sales.textAs(recordStyle), "any     \r\nany even\r\n    even\r\n");
+}
+
 TEST(RecordExports, TakeEveryKindOfObject) {
     for (const designs::Design& design : designs::all) {
         SCOPED_TRACE(design.name);

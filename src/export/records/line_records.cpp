@@ -85,7 +85,9 @@ const ExportLineAreaRecord& ExportRecordBuilder::describeLines(RDArea& area) {
     record.kindRecord = describeAreaKind(area);
     record.options = &combineOptions(area);
     const ExportSectionOptionsRecord& own = describeOptions(area, nullptr);
-    if ((!own.shown && !own.shownFormula) || !own.shownWithoutDrillDown) return record;
+    if ((!own.shown && !own.shownFormula) ||
+        (!own.shownWithoutDrillDown && !own.shownWithoutDrillDownFormula))
+        return record;
 
     std::vector<const ExportLineRecord*> lines;
     std::vector<const ExportObjectPositionRecord*> pictures;
