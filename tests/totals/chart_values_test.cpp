@@ -104,6 +104,24 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
     EXPECT_EQ(describeGrid(*build()), "Rome Oslo | Sum of Amount: 24 26");
 }
 
+TEST_F(ChartValues, HaveTheirSeriesInOrderWhereTheFirstColumnLacksSome) {
+    addOrder(u"W", u"Bern", 9);
+    auto& values = addChart<RDDetailValueGridDefinition>(0);
+    for (const char16_t* name : {u"Orders.Region", u"Orders.City"}) values.addGroupOptions(groupsOf(name));
+    ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    EXPECT_EQ(describeGrid(*build()), "N S W | Bern: . . 9 | Oslo: 20 . 6 | Rome: 15 5 4");
+
+    RDGroupOptions& cities = *values.groupOptions()[1];
+    cities.setSortDirection(QVSortDirection::descending);
+    EXPECT_EQ(describeGrid(*build()), "N S W | Rome: 15 5 4 | Oslo: 20 . 6 | Bern: . . 9");
+    cities.setSortDirection(QVSortDirection::specifiedOrder);
+    RDValueRangeList specified;
+    specified.ranges = {{u"Swiss", u"{Orders.City} = 'Bern'"}, {u"Other", u"{Orders.City} <> 'Bern'"}};
+    cities.setSpecifiedGroups(&specified);
+    EXPECT_EQ(describeGrid(*build()), "N S W | Swiss: . . 9 | Other: 35 5 10");
+}
+
 TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {
     addOrder(u"N", u"Oslo", 7);
     addOrder(u"N", nullptr, 3);

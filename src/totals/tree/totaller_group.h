@@ -27,6 +27,8 @@ public:
     };
 
     WORD level() const noexcept { return level_; }
+    // Not for the whole report.
+    const DSGroupSubtotalInfo& groupInfo() const;
     GroupPath path() const;
     // The index in print order. A drill-down view counts from its own first record, which is the offset;
     // relatives of the group inherit it.
@@ -75,7 +77,6 @@ private:
         : totaller_(&totaller), block_(block), level_(level) {}
     TotallerGroup relative(WORD level, DWORD block) const;
     SpilledLevel& spilled(WORD level) const;
-    const DSGroupSubtotalInfo& groupInfo() const;
     ErrorNumber readFirstRecord(DSRecordValueCache*& record) const;
 
     DSTotaller* totaller_;

@@ -227,9 +227,8 @@ WORD DSTotallerInfo::getLevelCount() const noexcept {
 }
 
 bool DSTotallerInfo::needsGroupReordering() const noexcept {
-    return std::ranges::any_of(levels_, [](const DSSubtotalInfo& level) {
-        return level.group && (!level.group->sortKeys.empty() || level.group->isHierarchical());
-    });
+    return std::ranges::any_of(
+        levels_, [](const DSSubtotalInfo& level) { return level.group && level.group->isReordered(); });
 }
 
 const DSCrossTabTotallerInfo* DSTotallerInfo::findCrossTabInfo(const RDCrossTabObject& crossTab) const {

@@ -36,6 +36,8 @@ struct DSGroupSubtotalInfo {
     // Whether the record is in none of the specified groups, and no group of others is wanted.
     ErrorNumber discardsRecord(DSRecordValueBuffer& record, bool& discards) const;
     bool isHierarchical() const noexcept;
+    // Its groups don't stay in the order of their values: totals or a hierarchy decide.
+    bool isReordered() const noexcept { return !sortKeys.empty() || isHierarchical(); }
 
     RDGroupOptions options;
     std::vector<SortKey> sortKeys;
