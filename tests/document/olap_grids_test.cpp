@@ -319,7 +319,18 @@ TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
     sales.query("UPDATE Orders SET Amount = Amount + 1");
     sales.startAnew();
     EXPECT_EQ(shownCells(), before);
-    sales.data().document->dataSourceManager().discardAllSavedData(true);
+
+    DataSourceManager& manager = sales.data().document->dataSourceManager();
+    manager.beginRefresh();
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), sumsByRegion());
+    manager.undoRefresh();
+    for (const bool isComputedAnew : {false, true}) {
+        if (isComputedAnew) grid->setView(OlapView(*grid->getView()));
+        sales.startAnew();
+        EXPECT_EQ(shownCells(), before);
+    }
+    manager.discardAllSavedData(true);
     sales.startAnew();
     EXPECT_EQ(shownCells(), sumsByRegion());
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "foundation/objects/object_root.h"
@@ -51,6 +52,10 @@ class RDOlapCubeInfo : public CZObject {
     void setConnection(std::shared_ptr<const OlapConnection> connection) noexcept {
         connection_ = std::move(connection);
     }
+    // For a refresh: the cube is opened anew. `takeConnectionBack`: as before.
+    void setConnectionAside() noexcept { formerConnection_ = std::exchange(connection_, nullptr); }
+    void takeConnectionBack() noexcept { connection_ = std::exchange(formerConnection_, nullptr); }
+    void closeConnections() noexcept { connection_ = formerConnection_ = nullptr; }
     void setConnectionText(const CString& text) { source_.connectionText = text; }
 
     void fields(RecordFields& record);  // record 106
@@ -63,6 +68,7 @@ private:
     // Kept for the file alone.
     CString description_;
     std::shared_ptr<const OlapConnection> connection_;
+    std::shared_ptr<const OlapConnection> formerConnection_;
     DWORD useCount_ = 0;
 };
 using OlapCubePtr = CountedPtr<RDOlapCubeInfo>;

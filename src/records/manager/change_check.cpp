@@ -173,10 +173,12 @@ void DataSourceManager::takeFormerRunsBack() const {
 
 void DataSourceManager::beginRefresh() {
     origins_.refresh(report());
+    setCubeDataAside();
     forgetDatabase();
 }
 
 void DataSourceManager::undoRefresh() {
+    if (origins_.beforeRefresh()) takeCubeDataBack();
     origins_.undoRefresh();
     resetDataSetStates();
 }

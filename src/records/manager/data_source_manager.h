@@ -227,6 +227,9 @@ private:
     std::vector<ObservedPtr<DSDataSourceBase>> observeAllSources() const;
     void deleteDataSourcesFromLevel(WORD level);
     void discardAllObjectData();
+    // Computed OLAP grids and open cubes belong to one reading of the database.
+    void setCubeDataAside();
+    void takeCubeDataBack();
     void removeAllOwnSources();
     template <class Condition>
     void removeDataSources(Condition&& condition);

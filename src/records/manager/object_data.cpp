@@ -11,7 +11,7 @@
 #include "records/instances/instance_manager.h"
 #include "records/instances/olap_instance.h"
 #include "records/manager/data_source_manager.h"
-#include "records/source/data_source_base.h"
+#include "records/source/data_source.h"
 #include "totals/cross_tabs/value_grid.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 #include "totals/olap/olap_grid_manager.h"
@@ -83,14 +83,29 @@ void DataSourceManager::discardAllObjectData() {
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
     if (olapGridManager_) olapGridManager_->discardAll();
     if (!document_.reportDefinition()) return;
-    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->setConnection(nullptr);
+    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->closeConnections();
+}
+
+void DataSourceManager::setCubeDataAside() {
+    if (olapGridManager_) olapGridManager_->setGridsAside();
+    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->setConnectionAside();
+}
+
+void DataSourceManager::takeCubeDataBack() {
+    if (olapGridManager_) olapGridManager_->takeGridsBack();
+    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->takeConnectionBack();
 }
 
 // --- In the file
 
 ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
     if (!report().grids().olapGrids().empty()) {
-        if (ErrorNumber error = getOlapGridManager().store(stream)) return error;
+        const auto isFormer = [this](const DSDataSource* source) {
+            const RecordRun& run = source->run();
+            return run.analysis && run.analysis->rowsOrigin() == origins_.beforeRefresh();
+        };
+        const bool hasFormerRecords = std::ranges::any_of(readingSources(), isFormer);
+        if (ErrorNumber error = getOlapGridManager().store(stream, hasFormerRecords)) return error;
     } else if (olapGridManager_) {
         olapGridManager_->discardAll();
     }

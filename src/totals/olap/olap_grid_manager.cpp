@@ -45,15 +45,20 @@ OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     return members;
 }
 
+// A grid with a view that another program has written shows its saved data only.
+bool canBeComputed(const RDOlapGridObject& object) {
+    return object.getView() || object.hasPendingSelections();
+}
+
 }  // namespace
 
 DSOlapGridManager::DSOlapGridManager(RDReportDocument& document)
     : document_(document), stream_(document, olapStreamName) {}
 
 DSOlapGridManager::Entries& DSOlapGridManager::entriesOf(RDOlapGridObject& object) {
-    const auto [entries, isNew] = grids_.try_emplace(&object);
+    const auto [grids, isNew] = grids_.try_emplace(&object);
     if (isNew) object.addDependant(this);
-    return entries->second;
+    return grids->second.present;
 }
 
 CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const Entry& entry) const {
@@ -105,19 +110,32 @@ void DSOlapGridManager::discardAll() {
     stream_.discard();
 }
 
-// --- In the file
-
-ErrorNumber DSOlapGridManager::store(TslvStream& stream) {
-    if (std::ranges::all_of(grids_, [](const auto& grids) { return grids.second.empty(); }))
-        return stream_.save(stream, {});
-    return stream_.save(stream, [this](const GridStream::AddGrid& add) { return writeGrids(add); });
+void DSOlapGridManager::setGridsAside() {
+    for (auto& [object, grids] : grids_) {
+        if (canBeComputed(*object)) grids.former = std::exchange(grids.present, {});
+    }
 }
 
-ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add) const {
+void DSOlapGridManager::takeGridsBack() {
+    for (auto& [object, grids] : grids_) {
+        if (canBeComputed(*object)) grids.present = std::exchange(grids.former, {});
+    }
+}
+
+// --- In the file
+
+ErrorNumber DSOlapGridManager::store(TslvStream& stream, bool hasFormerRecords) {
+    const auto isEmpty = [&](const auto& grids) { return grids.second.toStore(hasFormerRecords).empty(); };
+    if (std::ranges::all_of(grids_, isEmpty)) return stream_.save(stream, {});
+    const auto write = [&](const GridStream::AddGrid& add) { return writeGrids(add, hasFormerRecords); };
+    return stream_.save(stream, write);
+}
+
+ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add, bool hasFormerRecords) const {
     for (RDGridObject* object : document_.reportDefinition()->grids().olapGrids()) {
         const auto found = grids_.find(asOlapGrid(object));
         if (found == grids_.end()) continue;
-        for (const auto& [key, entry] : found->second) {
+        for (const auto& [key, entry] : found->second.toStore(hasFormerRecords)) {
             const CountedPtr<DSOLAPGrid> grid = gridOf(*found->first, entry);
             if (!grid) continue;
             SpillWriter record;

@@ -22,9 +22,13 @@ public:
                         CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
     // Also those in the file; and the cubes are read anew.
     void discardAll();
+    // For a refresh: all are computed anew. `takeGridsBack`: as before.
+    void setGridsAside();
+    void takeGridsBack();
 
     // --- With the saved data: a record in the document's stream, and a stream of their own.
-    ErrorNumber store(TslvStream& stream);
+    // `hasFormerRecords`: those from before a refresh are saved, with their grids unless others have come.
+    ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
     // After an error there are no grids.
     ErrorNumber load(TslvStream& stream);
     // The grids of the oldest files aren't shown any more.
@@ -38,17 +42,26 @@ private:
     };
     // By the texts of their keys.
     using Entries = std::map<CString, Entry>;
+    struct Grids {
+        Entries present;
+        // From before a refresh.
+        Entries former;
+
+        const Entries& toStore(bool hasFormerRecords) const {
+            return hasFormerRecords && present.empty() ? former : present;
+        }
+    };
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDOlapGridObject& object);
     void removeGrids(RDOlapGridObject& object);
     // None for a record that can't be read.
     CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;
-    ErrorNumber writeGrids(const GridStream::AddGrid& add) const;
+    ErrorNumber writeGrids(const GridStream::AddGrid& add, bool hasFormerRecords) const;
 
     RDReportDocument& document_;
     // The manager is a dependant of each.
-    std::map<RDOlapGridObject*, Entries> grids_;
+    std::map<RDOlapGridObject*, Grids> grids_;
     GridStream stream_;
 };
 
