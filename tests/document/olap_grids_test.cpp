@@ -279,6 +279,15 @@ TEST_F(OlapGrids, AreSlicedAsTheReportGroupsItsRecords) {
         SELECT replace(label, ' ', '') || '|' || place || '|' || printf('%.2f', total) FROM sums)")));
 }
 
+TEST_F(OlapGrids, AreSlicedAnewWhenTextsCompareOtherwise) {
+    sales.query("UPDATE Orders SET Region = 'EAST' WHERE Region = 'East' AND Id % 3 = 0");
+    sliceByRegion();
+    EXPECT_NE(shownCells(), sumsByRegion());
+    sales.report().setCaseInsensitiveCompare(StringComparison::exact);
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), sumsByRegion());
+}
+
 TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
     sliceByRegion();
     const auto firstInstance = [&] {

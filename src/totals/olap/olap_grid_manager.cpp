@@ -73,6 +73,7 @@ CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const
 ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
                                        CountedPtr<DSValueGrid>& grid, DSStatusSink* sink) {
     grid.reset();
+    followTextOrder();
     Entries& entries = entriesOf(object);
     auto kept = entries.find(olapKeyText(object, members));
     if (kept == entries.end()) kept = entries.find(olapKeyText(object, firstKeysOf(members)));
@@ -100,6 +101,16 @@ void DSOlapGridManager::removeGrids(RDOlapGridObject& object) {
     if (grids_.erase(&object) != 0) object.removeDependant(this);
 }
 
+void DSOlapGridManager::followTextOrder() {
+    const TextOrder texts(*document_.reportDefinition());
+    if (std::exchange(texts_, texts) == texts) return;
+    for (auto& [object, grids] : grids_) {
+        const bool isFixed =
+            std::ranges::all_of(object->qualifyDimConditions(), &RDOlapGridQualifyDimCondition::isFixed);
+        if (!isFixed && canBeComputed(*object)) grids = {};
+    }
+}
+
 void DSOlapGridManager::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::deleted || hint1 == hint::gridValuesDiscarded || hint1 == hint::olapConditionsChanged)
         removeGrids(*static_cast<RDOlapGridObject*>(sender));
@@ -125,6 +136,7 @@ void DSOlapGridManager::takeGridsBack() {
 // --- In the file
 
 ErrorNumber DSOlapGridManager::store(TslvStream& stream, bool hasFormerRecords) {
+    followTextOrder();
     const auto isEmpty = [&](const auto& grids) { return grids.second.toStore(hasFormerRecords).empty(); };
     if (std::ranges::all_of(grids_, isEmpty)) return stream_.save(stream, {});
     const auto write = [&](const GridStream::AddGrid& add) { return writeGrids(add, hasFormerRecords); };
@@ -147,6 +159,7 @@ ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add, bool h
 }
 
 ErrorNumber DSOlapGridManager::load(TslvStream& stream) {
+    followTextOrder();
     const ErrorNumber error = stream_.load(stream, [this](WORD gridId, const CString& key, DWORD offset) {
         RDOlapGridObject* object =
             gridId <= 0xFF
