@@ -468,14 +468,14 @@ TEST_F(OlapGrids, GiveTheGroupsOfOlderFilesTheirMembers) {
 
 TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
     sales.query(
-        "CREATE TABLE Keys (Text CHAR(9), Number REAL, Flag BOOLEAN, Day DATE, Clock TIME, Moment DATETIME, "
-        "Amount REAL); INSERT INTO Keys VALUES ('a  ', 0.07, 1, '2024-03-01', '08:30:00', '2024-03-01 "
-        "08:30:00', 7);"
+        "CREATE TABLE Keys (Text CHAR(9), Number REAL, Long INTEGER, Flag BOOLEAN, Day DATE, Clock TIME, "
+        "Moment DATETIME, Amount REAL); INSERT INTO Keys VALUES ('a  ', 0.07, 1234567890123457, 1, "
+        "'2024-03-01', '08:30:00', '2024-03-01 08:30:00', 7);"
         "DROP VIEW Cube; CREATE VIEW Cube AS SELECT * FROM Keys; DELETE FROM cube_levels;"
         "INSERT INTO cube_levels SELECT 'Cube', name, 1, name, NULL FROM pragma_table_info('Keys');");
     sales.addTable(sales.data().folder.text("sales.db"), u"Keys");
     addGrid(sales.header(0), {{{u"Amount", 1, 1}}, {{u"Measures", 1, 1}}});
-    for (const CString name : {u"Text", u"Number", u"Flag", u"Day", u"Clock", u"Moment"}) {
+    for (const CString name : {u"Text", u"Number", u"Long", u"Flag", u"Day", u"Clock", u"Moment"}) {
         RDOlapGridQualifyDimCondition ofRecord = conditionOf(name);
         ofRecord.addField(sales.field(u"Keys." + name));
         hold(ofRecord, OlapHeadingPlace::hidden);

@@ -1,7 +1,9 @@
 #include "model/olap/member_names.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstdio>
+#include <string>
 
 #include "fields/definitions/database_field.h"
 #include "fields/manager/field_manager.h"
@@ -63,11 +65,15 @@ bool olapPathHasLevel(TextView path, LONG level) {
     return separators - 1 == level;
 }
 
-CString olapKeyOfNumber(double value) {
+CString olapKeyOfNumber(long double value) {
     constexpr int digits = 15;
+    // Whole numbers have all their digits, as those have that come from a column of integers.
+    if (std::abs(value) >= 1e15L && std::abs(value) < 0x1p63L)
+        return fromUtf8(std::to_string(std::llround(value)));
     char text[32];
+    const auto number = static_cast<double>(value);
     return fromUtf8(
-        {text, std::to_chars(text, std::end(text), value, std::chars_format::general, digits).ptr});
+        {text, std::to_chars(text, std::end(text), number, std::chars_format::general, digits).ptr});
 }
 
 // Midnight is left out, as a report may read a column of moments as dates.

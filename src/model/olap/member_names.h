@@ -20,7 +20,7 @@ CString olapNormalizeMemberName(CString name);
 bool olapPathHasLevel(TextView path, LONG level);
 
 // The keys of members, the same in every locale: "2024", "2024-03-01", "2024-03-01 08:30:00".
-CString olapKeyOfNumber(double value);
+CString olapKeyOfNumber(long double value);
 CString olapKeyOfDate(int year, int month, int day, int seconds = 0);
 CString olapKeyOfTime(int seconds);
 

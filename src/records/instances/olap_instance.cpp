@@ -1,14 +1,13 @@
 #include "records/instances/olap_instance.h"
 
-#include "fields/values/stored_parts.h"
-#include "foundation/dates/day_numbers.h"
+#include "cubes/facts/member_tree.h"
+#include "database/engine/value_conversions.h"
 #include "model/analysis/analysis_object.h"
 #include "model/olap/member_names.h"
 #include "records/cursor/record_cursor.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 #include "rows/values/field_values.h"
-#include "rows/values/text_order.h"
 #include "totals/olap/olap_grid_manager.h"
 
 namespace varnock {
@@ -29,21 +28,9 @@ ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field,
     if (hasNoValue(cursor, field)) return errors::none;
     if (ErrorNumber error = cursor.getValue(RecordPlace::current, field, value); error || !value)
         return error;
-    const ValueType type = plainType(field.recordValueType());
-    if (isStringOrMemoValueType(type)) {
-        name = withoutTrailingBlanks(textOfValue(value));
-    } else if (isIntegerType(type)) {
-        name = olapKeyOfNumber(static_cast<double>(readStoredInteger(type, value).value));
-    } else if (type == ValueType::number || type == ValueType::currency) {
-        name = olapKeyOfNumber(readStored<double>(value) / 100);
-    } else if (type == ValueType::boolean) {
-        name = olapKeyOfNumber(readStored<WORD>(value) != 0);
-    } else if (type == ValueType::time) {
-        name = olapKeyOfTime(readStored<LONG>(value));
-    } else if (type == ValueType::date || type == ValueType::dateTime) {
-        const auto [year, month, day] = splitDayNumber(readStored<LONG>(value));
-        name = olapKeyOfDate(year, month, day, type == ValueType::date ? 0 : readStored<LONG>(value, 1));
-    }
+    const ValueType type = field.recordValueType();
+    name = isNumericType(type) ? olapKeyOfNumber(fieldValueToDouble(type, value) / 100.0L)
+                               : textOfCubeValue(toEngineValue(value, type));
     return errors::none;
 }
 
