@@ -4,6 +4,7 @@
 #include "charts/model/chart_object.h"
 #include "document/report_document/running_document.h"
 #include "export/records/grid_cells.h"
+#include "fields/definitions/database_field.h"
 #include "fields/definitions/olap_fields.h"
 #include "format/grids/formatted_olap_grid.h"
 #include "foundation/text/connection_text.h"
@@ -468,19 +469,43 @@ TEST_F(OlapGrids, GiveTheGroupsOfOlderFilesTheirMembers) {
 
 TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
     sales.query(
-        "CREATE TABLE Keys (Text CHAR(9), Number REAL, Long INTEGER, Flag BOOLEAN, Day DATE, Clock TIME, "
-        "Moment DATETIME, Amount REAL); INSERT INTO Keys VALUES ('a  ', 0.07, 1234567890123457, 1, "
-        "'2024-03-01', '08:30:00', '2024-03-01 08:30:00', 7);"
+        "CREATE TABLE Keys (Text CHAR(9), Number REAL, Long INTEGER, Whole INTEGER, Flag BOOLEAN, Day DATE, "
+        "Clock TIME, Moment DATETIME, Amount REAL); INSERT INTO Keys VALUES ('a  ', 0.07, 1234567890123457, "
+        "70000, 1, '2024-03-01', '08:30:00', '2024-03-01 08:30:00', 7);"
+        "CREATE TABLE Served (Whole INTEGER); INSERT INTO Served VALUES (70000);"
         "DROP VIEW Cube; CREATE VIEW Cube AS SELECT * FROM Keys; DELETE FROM cube_levels;"
         "INSERT INTO cube_levels SELECT 'Cube', name, 1, name, NULL FROM pragma_table_info('Keys');");
     sales.addTable(sales.data().folder.text("sales.db"), u"Keys");
+    // Columns of integers have a type of their own there.
+    const ServerLogon server{
+        u"qvdb_odbc.dll", {}, {u"-", sales.data().folder.text("sales.db"), {}, {}}, u"Driver=SQLite3"};
+    QESourceDescription served;
+    const CString logon = buildServerLogonString(server, u"Served", false, nullptr, served);
+    ASSERT_EQ(
+        DBDatabaseDefinition::of(sales.report())->addTableFromDescription(server.driverName, logon, served),
+        errors::none);
     addGrid(sales.header(0), {{{u"Amount", 1, 1}}, {{u"Measures", 1, 1}}});
-    for (const CString name : {u"Text", u"Number", u"Long", u"Flag", u"Day", u"Clock", u"Moment"}) {
-        RDOlapGridQualifyDimCondition ofRecord = conditionOf(name);
-        ofRecord.addField(sales.field(u"Keys." + name));
+    for (const CString column : {u"Keys.Text", u"Keys.Number", u"Keys.Long", u"Served.Whole", u"Keys.Flag",
+                                 u"Keys.Day", u"Keys.Clock", u"Keys.Moment"}) {
+        RDOlapGridQualifyDimCondition ofRecord = conditionOf(column.mid(column.find(u'.') + 1));
+        ofRecord.addField(sales.field(column));
         hold(ofRecord, OlapHeadingPlace::hidden);
     }
     EXPECT_EQ(shownCells(), "All|Amount|7.00\n");
+
+    // Those that the report reads as one value are in one slice.
+    sales.query(
+        "UPDATE Keys SET Number = 0; INSERT INTO Keys SELECT Text, NULL, Long, Whole, Flag, Day, "
+        "Clock, '2024-03-01 18:00:00', 5 FROM Keys");
+    sales.report().databaseSettings.convertNullFieldToDefault = true;
+    const std::pair<LONG, const char*> cases[] = {{1, "All|Amount|12.00\n"}, {0, "All|Amount|7.00\n"}};
+    for (const auto& [convertDateTimes, expected] : cases) {
+        sales.report().databaseSettings.convertDateTimeType = convertDateTimes;
+        static_cast<RDDatabaseFieldDefinition&>(sales.field(u"Keys.Moment")).computeValueType();
+        sales.data().document->dataSourceManager().discardAllSavedData(true);
+        sales.startAnew();
+        EXPECT_EQ(shownCells(), expected);
+    }
 }
 
 TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {

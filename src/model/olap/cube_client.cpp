@@ -41,6 +41,7 @@ OlapMemberIndex OlapDimension::addMember(OlapMemberIndex parent, const CString& 
         members_[above].end = index + 1;
     byUniqueName_.try_emplace(members_.back().uniqueName, index);
     byKey_[sortKeyOf(key)].push_back(index);
+    if (const CString day = olapDayOfKey(key); !day.empty()) byDay_[day].push_back(index);
     return index;
 }
 
@@ -60,6 +61,21 @@ const std::vector<OlapMemberIndex>& OlapDimension::membersLike(TextView key) con
     static const std::vector<OlapMemberIndex> none;
     const auto found = byKey_.find(sortKeyOf(key));
     return found == byKey_.end() ? none : found->second;
+}
+
+std::vector<OlapMemberIndex> OlapDimension::membersReadAs(const OlapSliceKey& key, bool hasLevel,
+                                                          bool ignoresCase) const {
+    std::vector<OlapMemberIndex> found = membersLike(key.text);
+    const auto isOther = [&](OlapMemberIndex index) {
+        return !ignoresCase && compareStrings(members_[index].key, key.text) != 0;
+    };
+    std::erase_if(found, isOther);
+    // On any other level, null is missing something else.
+    if (key.includesNull && hasLevel) std::ranges::copy(membersLike({}), std::back_inserter(found));
+    const auto day = key.includesMoments ? byDay_.find(key.text) : byDay_.end();
+    if (day != byDay_.end()) std::ranges::copy(day->second, std::back_inserter(found));
+    std::ranges::sort(found);
+    return found;
 }
 
 std::optional<OlapMemberIndex> OlapDimension::findMember(const CString& name) const {
@@ -102,9 +118,8 @@ std::vector<OlapMemberIndex> OlapDimension::findKey(const OlapSliceKey& key,
     LONG level = hasLevel ? static_cast<LONG>(column - keyColumns_.begin()) + 2 : 0;
 
     std::vector<OlapMemberIndex> found;
-    for (const OlapMemberIndex index : membersLike(key.text)) {
+    for (const OlapMemberIndex index : membersReadAs(key, hasLevel, ignoresCase)) {
         const OlapMember& member = members_[index];
-        if (!ignoresCase && compareStrings(member.key, key.text) != 0) continue;
         if (hasLevel ? member.level != level
                      : !isWithin(above, member.parent == OlapMember::noParent ? index : member.parent))
             continue;

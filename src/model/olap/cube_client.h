@@ -36,6 +36,9 @@ struct OlapSliceKey {
     CString text;
     // Empty for a value that comes from no column.
     CString column{};
+    // What else of the column the report reads as this value: nulls, and all moments of the day.
+    bool includesNull = false;
+    bool includesMoments = false;
 };
 
 // Each member is followed by those below it. The first one is the top member.
@@ -52,7 +55,7 @@ public:
     // By its unique name, by its path as reports store it, or by its key where no other member has that.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
     // A key is looked up on the level of its column, else on the outermost one that has it; each further key
-    // leads on from there. One key may have several members, as texts count as equal by the report's rules.
+    // leads on from there. One key may have several members, as the report may read their keys as one value.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
     // Whether the member is one of `members`, which are in rising order, or stands below one.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
@@ -66,6 +69,9 @@ private:
     CString joinName(const CString& above, CString key) const;
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
+    // In rising order. `hasLevel`: the column of the key has one.
+    std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
+                                               bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
                                          bool ignoresCase) const;
 
@@ -77,6 +83,8 @@ private:
     std::vector<CString> keyColumns_;
     // By sort keys without regard to letter case.
     std::unordered_map<std::string, std::vector<OlapMemberIndex>> byKey_;
+    // Those whose keys are moments.
+    std::unordered_map<CString, std::vector<OlapMemberIndex>> byDay_;
 };
 
 // Each dimension of the cube stands on an axis or in the slice, once.

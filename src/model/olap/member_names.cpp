@@ -89,6 +89,18 @@ CString olapKeyOfTime(int seconds) {
     return fromUtf8(text);
 }
 
+constexpr LONG dayLength = 10, momentLength = 19;
+
+CString olapKeyOfDateTimeText(CString text) {
+    text.replace(u"/", u"-");
+    const CString key = text.left(momentLength);
+    return key.mid(dayLength) == u" 00:00:00" ? key.left(dayLength) : key;
+}
+
+CString olapDayOfKey(const CString& key) {
+    return key.length() == momentLength && key.find(u' ') == dayLength ? key.left(dayLength) : CString();
+}
+
 CString olapBuildLevelName(const OlapLevelName& name) {
     if (name.level < 0) return name.dimension;
     CString number;

@@ -23,6 +23,10 @@ bool olapPathHasLevel(TextView path, LONG level);
 CString olapKeyOfNumber(long double value);
 CString olapKeyOfDate(int year, int month, int day, int seconds = 0);
 CString olapKeyOfTime(int seconds);
+// Of "2024/03/01 08:30:00.00", as reports read moments that they take for texts.
+CString olapKeyOfDateTimeText(CString text);
+// Of a date with its time; empty for other keys.
+CString olapDayOfKey(const CString& key);
 
 // "Time, Level 1", and "Time, Level 1 (long)" for the table with the captions.
 struct OlapLevelName {

@@ -1,7 +1,8 @@
 #include "totals/olap/olap_slices.h"
 
+#include "database/definition/field_refs.h"
 #include "fields/definitions/database_field.h"
-#include "fields/report/field_database.h"
+#include "model/olap/member_names.h"
 #include "model/olap/olap_errors.h"
 #include "model/report/report_definition.h"
 #include "rows/values/text_order.h"
@@ -11,23 +12,39 @@ namespace varnock {
 
 namespace {
 
-CString columnOf(const RDFieldDefinition& field) {
+const CZComObjectRef* columnOf(const RDFieldDefinition& field) {
     const auto* const ofTable = objectCast<const RDDatabaseFieldDefinition>(&field);
-    return ofTable && ofTable->getColumn() ? ofTable->getColumn()->columnName() : CString();
+    return ofTable ? dynamic_cast<const CZComObjectRef*>(ofTable->getColumn()) : nullptr;
 }
 
 const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
     return *grid.getCubeInfo()->connection();
 }
 
-std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condition, const CString& name) {
+OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field,
+                        const RDReportDefinition& report) {
+    // Other nulls that are converted have the key of null all the same.
+    const ValueType type = field.recordValueType();
+    const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);
+    const CZComObjectRef* const column = columnOf(field);
+    const bool isTextOfMoment =
+        type == ValueType::string && column && column->column().field.type == ValueType::dateTime;
+    return {.text = isTextOfMoment ? olapKeyOfDateTimeText(text) : text,
+            .column = column ? column->columnName() : CString(),
+            .includesNull = isZero && report.databaseSettings.convertNullFieldToDefault,
+            .includesMoments = type == ValueType::date};
+}
+
+std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condition, const CString& name,
+                                      const RDReportDefinition& report) {
     const std::vector<RDFieldDefinition*> fields = condition.getFields();
-    if (fields.size() <= 1) return {{name, fields.empty() ? CString() : columnOf(*fields.front())}};
+    if (fields.empty()) return {OlapSliceKey{name}};
+    if (fields.size() == 1) return {sliceKeyOf(name, *fields.front(), report)};
     std::vector<OlapSliceKey> path;
     LONG start = 0;
     for (const RDFieldDefinition* field : fields) {
         const LONG end = name.find(olapKeySeparator, start);
-        path.push_back({end < 0 ? name.mid(start) : name.mid(start, end - start), columnOf(*field)});
+        path.push_back(sliceKeyOf(end < 0 ? name.mid(start) : name.mid(start, end - start), *field, report));
         start = end < 0 ? name.length() : end + 1;
     }
     return path;
@@ -37,7 +54,8 @@ std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condi
 ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapView& view) {
     if (ErrorNumber error = grid.prepareView()) return error;
     if (members.size() < grid.qualifyDimConditions().size()) return setError(errors::notSupported);
-    const TextOrder texts(*grid.getReportDefinition());
+    const RDReportDefinition& report = *grid.getReportDefinition();
+    const TextOrder texts(report);
     view = *grid.getView();
     for (std::size_t index = 0; index < grid.qualifyDimConditions().size(); ++index) {
         const RDOlapGridQualifyDimCondition& condition = grid.qualifyDimConditions()[index];
@@ -45,7 +63,7 @@ ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& memb
         const OlapDimension* dimension = openCubeOf(grid).findDimension(condition.dimensionName());
         if (!dimension) return setError(olapErrors::notInCube, errors::none, condition.dimensionName());
         view.dimension(dimension->name()).slice =
-            dimension->findSlice(sliceKeysOf(condition, members[index]), texts.ignoresCase());
+            dimension->findSlice(sliceKeysOf(condition, members[index], report), texts.ignoresCase());
         if (!condition.isFieldForm()) grid.rememberParameterMember(index, members[index]);
     }
     return errors::none;
