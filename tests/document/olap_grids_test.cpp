@@ -4,6 +4,7 @@
 #include "charts/model/chart_object.h"
 #include "document/report_document/running_document.h"
 #include "export/records/grid_cells.h"
+#include "export/request/export_request.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/olap_fields.h"
 #include "format/grids/formatted_olap_grid.h"
@@ -325,7 +326,9 @@ TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
 
 TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
     sliceByRegion();
+    RDAnalysisObject& chart = addChart({.axes = {{{u"Time", 2}}}});
     const std::string before = shownCells();
+    const std::string charted = valuesOf(chart);
     sales.query("UPDATE Orders SET Amount = Amount + 1");
     sales.startAnew();
     EXPECT_EQ(shownCells(), before);
@@ -334,13 +337,29 @@ TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
     manager.beginRefresh();
     sales.startAnew();
     EXPECT_EQ(shownCells(), sumsByRegion());
+    EXPECT_NE(valuesOf(chart), charted);
     manager.undoRefresh();
     for (const bool isComputedAnew : {false, true}) {
         if (isComputedAnew) grid->setView(OlapView(*grid->getView()));
         sales.startAnew();
         EXPECT_EQ(shownCells(), before);
+        EXPECT_EQ(valuesOf(chart), charted);
     }
     manager.discardAllSavedData(true);
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), sumsByRegion());
+}
+
+TEST_F(OlapGrids, StayWhenARefreshCannotOpenTheirCube) {
+    sliceByRegion();
+    const std::string before = shownCells();
+    sales.data().saveWithData();
+    reopen("sales.rpt");
+    sales.query("UPDATE Orders SET Amount = Amount + 1; ALTER TABLE cube_measures RENAME TO gone");
+    EXPECT_TRUE(failed(sales.data().document->exportRequest().refreshData({}, true)));
+    EXPECT_EQ(shownCells(), before);
+    sales.query("ALTER TABLE gone RENAME TO cube_measures");
+    EXPECT_EQ(sales.data().document->exportRequest().refreshData({}, true), S_OK) << lastErrorChain();
     sales.startAnew();
     EXPECT_EQ(shownCells(), sumsByRegion());
 }

@@ -55,6 +55,7 @@ HRESULT ExportRequest::refreshData(const IID& caller, bool anew) {
     }
     bool isComplete = false;
     const HRESULT result = run(caller, [&] {
+        if (ErrorNumber error = refresh ? report_->reopenCubes() : errors::none) return error;
         if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
         isComplete = report_->source().isFirstPassComplete();
         report_->countRecordsOfSource();

@@ -215,6 +215,14 @@ RunningReport::Refresh RunningReport::beginRefresh() {
     return refresh;
 }
 
+ErrorNumber RunningReport::reopenCubes() {
+    if (ErrorNumber error = document_.dataSourceManager().reopenCubes()) return error;
+    for (const DataDocument* subreport : document_.subreportDocuments()) {
+        if (ErrorNumber error = subreport->dataSourceManager().reopenCubes()) return error;
+    }
+    return errors::none;
+}
+
 void RunningReport::undoRefresh(Refresh refresh) {
     run_ = {};
     SharedObjectPool& pool = document_.getSharedObjectPool();

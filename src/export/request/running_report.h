@@ -63,6 +63,7 @@ public:
         bool wasPromptPending = true;
     };
     Refresh beginRefresh();
+    ErrorNumber reopenCubes();
     void undoRefresh(Refresh refresh);
     // Reading has failed, perhaps in a subreport. The report and its subreports go back together.
     void undoUnfinishedRefresh();

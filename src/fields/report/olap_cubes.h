@@ -54,6 +54,7 @@ class RDOlapCubeInfo : public CZObject {
     }
     // For a refresh: the cube is opened anew. `takeConnectionBack`: as before.
     void setConnectionAside() noexcept { formerConnection_ = std::exchange(connection_, nullptr); }
+    bool hasConnectionAside() const noexcept { return formerConnection_ != nullptr; }
     void takeConnectionBack() noexcept { connection_ = std::exchange(formerConnection_, nullptr); }
     void closeConnections() noexcept { connection_ = formerConnection_ = nullptr; }
     void setConnectionText(const CString& text) { source_.connectionText = text; }

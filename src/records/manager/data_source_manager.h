@@ -97,6 +97,8 @@ public:
     // Whatever is run from now on reads the database again. `undoRefresh`: as before, with the records that
     // were there.
     void beginRefresh();
+    // The cubes that were shown before the refresh, which fails without them.
+    ErrorNumber reopenCubes();
     void undoRefresh();
     // Not all subreports have been read since.
     bool hasRecordsFromBeforeRefresh() const;

@@ -4,6 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/olap/cube_access.h"
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
 #include "records/document/data_document.h"
@@ -89,6 +90,18 @@ void DataSourceManager::discardAllObjectData() {
 void DataSourceManager::setCubeDataAside() {
     if (olapGridManager_) olapGridManager_->setGridsAside();
     for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->setConnectionAside();
+}
+
+ErrorNumber DataSourceManager::reopenCubes() {
+    if (!document_.reportDefinition()) return errors::none;
+    // A copy, since opening may ask the user.
+    const std::vector<OlapCubePtr> cubes = report().getOlapCubes()->cubes();
+    for (const OlapCubePtr& cube : cubes) {
+        const bool wasShown =
+            cube->hasConnectionAside() || (olapGridManager_ && olapGridManager_->hasGridsAside(*cube));
+        if (ErrorNumber error = wasShown ? olapOpenConnection(*cube, document_) : errors::none) return error;
+    }
+    return errors::none;
 }
 
 void DataSourceManager::takeCubeDataBack() {

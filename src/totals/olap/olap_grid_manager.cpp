@@ -127,6 +127,12 @@ void DSOlapGridManager::setGridsAside() {
     }
 }
 
+bool DSOlapGridManager::hasGridsAside(const RDOlapCubeInfo& cube) const {
+    return std::ranges::any_of(grids_, [&](const auto& each) {
+        return each.first->getCubeInfo() == &cube && !each.second.former.empty();
+    });
+}
+
 void DSOlapGridManager::takeGridsBack() {
     for (auto& [object, grids] : grids_) {
         if (canBeComputed(*object)) grids.present = std::exchange(grids.former, {});
