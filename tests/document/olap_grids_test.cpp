@@ -516,14 +516,17 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
     sales.query(
         "UPDATE Keys SET Number = 0; INSERT INTO Keys SELECT Text, NULL, Long, Whole, Flag, Day, "
         "Clock, '2024-03-01 18:00:00', 5 FROM Keys");
-    sales.report().databaseSettings.convertNullFieldToDefault = true;
-    const std::pair<LONG, const char*> cases[] = {{1, "All|Amount|12.00\n"}, {0, "All|Amount|7.00\n"}};
-    for (const auto& [convertDateTimes, expected] : cases) {
-        sales.report().databaseSettings.convertDateTimeType = convertDateTimes;
+    ReportDatabaseSettings& settings = sales.report().databaseSettings;
+    for (const LONG toDateOrText : {1, 0}) {
+        settings.convertDateTimeType = toDateOrText;
         static_cast<RDDatabaseFieldDefinition&>(sales.field(u"Keys.Moment")).computeValueType();
         sales.data().document->dataSourceManager().discardAllSavedData(true);
-        sales.startAnew();
-        EXPECT_EQ(shownCells(), expected);
+        for (const bool convertsNulls : {true, false}) {
+            settings.convertNullFieldToDefault = convertsNulls;
+            sales.startAnew();
+            EXPECT_EQ(shownCells(),
+                      toDateOrText == 1 && convertsNulls ? "All|Amount|12.00\n" : "All|Amount|7.00\n");
+        }
     }
 }
 

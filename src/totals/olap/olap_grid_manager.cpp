@@ -73,7 +73,7 @@ CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const
 ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
                                        CountedPtr<DSValueGrid>& grid, DSStatusSink* sink) {
     grid.reset();
-    followTextOrder();
+    followKeyRules();
     Entries& entries = entriesOf(object);
     auto kept = entries.find(olapKeyText(object, members));
     if (kept == entries.end()) kept = entries.find(olapKeyText(object, firstKeysOf(members)));
@@ -101,9 +101,9 @@ void DSOlapGridManager::removeGrids(RDOlapGridObject& object) {
     if (grids_.erase(&object) != 0) object.removeDependant(this);
 }
 
-void DSOlapGridManager::followTextOrder() {
-    const TextOrder texts(*document_.reportDefinition());
-    if (std::exchange(texts_, texts) == texts) return;
+void DSOlapGridManager::followKeyRules() {
+    const OlapKeyRules rules(*document_.reportDefinition());
+    if (std::exchange(keyRules_, rules) == rules) return;
     for (auto& [object, grids] : grids_) {
         const bool isFixed =
             std::ranges::all_of(object->qualifyDimConditions(), &RDOlapGridQualifyDimCondition::isFixed);
@@ -142,7 +142,7 @@ void DSOlapGridManager::takeGridsBack() {
 // --- In the file
 
 ErrorNumber DSOlapGridManager::store(TslvStream& stream, bool hasFormerRecords) {
-    followTextOrder();
+    followKeyRules();
     const auto isEmpty = [&](const auto& grids) { return grids.second.toStore(hasFormerRecords).empty(); };
     if (std::ranges::all_of(grids_, isEmpty)) return stream_.save(stream, {});
     const auto write = [&](const GridStream::AddGrid& add) { return writeGrids(add, hasFormerRecords); };
@@ -165,7 +165,7 @@ ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add, bool h
 }
 
 ErrorNumber DSOlapGridManager::load(TslvStream& stream) {
-    followTextOrder();
+    followKeyRules();
     const ErrorNumber error = stream_.load(stream, [this](WORD gridId, const CString& key, DWORD offset) {
         RDOlapGridObject* object =
             gridId <= 0xFF

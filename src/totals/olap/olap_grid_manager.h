@@ -3,7 +3,6 @@
 
 #include <map>
 
-#include "rows/values/text_order.h"
 #include "totals/grid_stores/grid_stream.h"
 #include "totals/olap/olap_grid.h"
 #include "totals/olap/olap_slices.h"
@@ -57,8 +56,8 @@ private:
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDOlapGridObject& object);
     void removeGrids(RDOlapGridObject& object);
-    // A key may have other members by another order: the slices that keys choose go.
-    void followTextOrder();
+    // By other ones, the slices that keys choose go.
+    void followKeyRules();
     // None for a record that can't be read.
     CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;
     ErrorNumber writeGrids(const GridStream::AddGrid& add, bool hasFormerRecords) const;
@@ -67,7 +66,7 @@ private:
     // The manager is a dependant of each.
     std::map<RDOlapGridObject*, Grids> grids_;
     // By which the slices were found.
-    TextOrder texts_;
+    std::optional<OlapKeyRules> keyRules_;
     GridStream stream_;
 };
 

@@ -5,7 +5,6 @@
 #include "model/olap/member_names.h"
 #include "model/olap/olap_errors.h"
 #include "model/report/report_definition.h"
-#include "rows/values/text_order.h"
 #include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
@@ -21,8 +20,7 @@ const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
     return *grid.getCubeInfo()->connection();
 }
 
-OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field,
-                        const RDReportDefinition& report) {
+OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field, const OlapKeyRules& rules) {
     // Other nulls that are converted have the key of null all the same.
     const ValueType type = field.recordValueType();
     const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);
@@ -31,20 +29,20 @@ OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field,
         type == ValueType::string && column && column->column().field.type == ValueType::dateTime;
     return {.text = isTextOfMoment ? olapKeyOfDateTimeText(text) : text,
             .column = column ? column->columnName() : CString(),
-            .includesNull = isZero && report.databaseSettings.convertNullFieldToDefault,
+            .includesNull = isZero && rules.convertsNulls,
             .includesMoments = type == ValueType::date};
 }
 
 std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condition, const CString& name,
-                                      const RDReportDefinition& report) {
+                                      const OlapKeyRules& rules) {
     const std::vector<RDFieldDefinition*> fields = condition.getFields();
     if (fields.empty()) return {OlapSliceKey{name}};
-    if (fields.size() == 1) return {sliceKeyOf(name, *fields.front(), report)};
+    if (fields.size() == 1) return {sliceKeyOf(name, *fields.front(), rules)};
     std::vector<OlapSliceKey> path;
     LONG start = 0;
     for (const RDFieldDefinition* field : fields) {
         const LONG end = name.find(olapKeySeparator, start);
-        path.push_back(sliceKeyOf(end < 0 ? name.mid(start) : name.mid(start, end - start), *field, report));
+        path.push_back(sliceKeyOf(end < 0 ? name.mid(start) : name.mid(start, end - start), *field, rules));
         start = end < 0 ? name.length() : end + 1;
     }
     return path;
@@ -54,8 +52,7 @@ std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condi
 ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapView& view) {
     if (ErrorNumber error = grid.prepareView()) return error;
     if (members.size() < grid.qualifyDimConditions().size()) return setError(errors::notSupported);
-    const RDReportDefinition& report = *grid.getReportDefinition();
-    const TextOrder texts(report);
+    const OlapKeyRules rules(*grid.getReportDefinition());
     view = *grid.getView();
     for (std::size_t index = 0; index < grid.qualifyDimConditions().size(); ++index) {
         const RDOlapGridQualifyDimCondition& condition = grid.qualifyDimConditions()[index];
@@ -63,7 +60,7 @@ ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& memb
         const OlapDimension* dimension = openCubeOf(grid).findDimension(condition.dimensionName());
         if (!dimension) return setError(olapErrors::notInCube, errors::none, condition.dimensionName());
         view.dimension(dimension->name()).slice =
-            dimension->findSlice(sliceKeysOf(condition, members[index], report), texts.ignoresCase());
+            dimension->findSlice(sliceKeysOf(condition, members[index], rules), rules.texts.ignoresCase());
         if (!condition.isFieldForm()) grid.rememberParameterMember(index, members[index]);
     }
     return errors::none;
@@ -130,6 +127,11 @@ private:
 };
 
 }  // namespace
+
+OlapKeyRules::OlapKeyRules(const RDReportDefinition& report)
+    : texts(report),
+      convertsNulls(report.databaseSettings.convertNullFieldToDefault),
+      convertDateTimeType(report.databaseSettings.convertDateTimeType) {}
 
 ErrorNumber readOlapGridCells(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapCellSet& cells) {
     OlapView view;
