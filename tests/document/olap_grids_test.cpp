@@ -364,6 +364,16 @@ TEST_F(OlapGrids, StayWhenARefreshCannotOpenTheirCube) {
     EXPECT_EQ(shownCells(), sumsByRegion());
 }
 
+TEST_F(OlapGrids, AreSavedWithTheRecordsOfTheirTime) {
+    sliceByRegion();
+    const std::string before = shownCells();
+    sales.data().document->dataSourceManager().beginRefresh();
+    sales.data().takeDatabaseAway();
+    sales.data().saveWithData();
+    reopen("sales.rpt");
+    EXPECT_EQ(shownCells(), before);
+}
+
 TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     addGrid(sales.header(0), {{{u"Way", 1, 1}}, {{u"Time", 1, 1}}});
     RDFieldManager& fields = *sales.report().getFieldManager();

@@ -115,7 +115,8 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
     if (!report().grids().olapGrids().empty()) {
         const auto isFormer = [this](const DSDataSource* source) {
             const RecordRun& run = source->run();
-            return run.analysis && run.analysis->rowsOrigin() == origins_.beforeRefresh();
+            return source->hasSavedRecords() && !run.layout->places(RecordArea::database).empty() &&
+                   run.analysis->rowsOrigin() == origins_.beforeRefresh();
         };
         const bool hasFormerRecords = std::ranges::any_of(readingSources(), isFormer);
         if (ErrorNumber error = getOlapGridManager().store(stream, hasFormerRecords)) return error;

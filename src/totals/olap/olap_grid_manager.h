@@ -28,7 +28,7 @@ public:
     void takeGridsBack();
 
     // --- With the saved data: a record in the document's stream, and a stream of their own.
-    // `hasFormerRecords`: those from before a refresh are saved, with their grids unless others have come.
+    // `hasFormerRecords`: those from before a refresh are saved, and so are the grids of that time.
     ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
     // After an error there are no grids.
     ErrorNumber load(TslvStream& stream);
@@ -49,7 +49,7 @@ private:
         Entries former;
 
         const Entries& toStore(bool hasFormerRecords) const {
-            return hasFormerRecords && present.empty() ? former : present;
+            return hasFormerRecords && !former.empty() ? former : present;
         }
     };
 
