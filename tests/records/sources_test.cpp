@@ -89,6 +89,11 @@ TEST(Parameters, EachSetOfValuesHasItsOwnRecords) {
     EXPECT_TRUE(sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)),
                          sales.query(ordersWithTotalsQuery("Region = 'North'"))));
     EXPECT_EQ(sales.document->dataSourceManager().dataSourceCount(), 2u);
+
+    // What selects the same records may still look different.
+    sales.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+    giveText(sales.parameters(), u"NORTH");
+    EXPECT_TRUE(walk(sales.run(), {&echo}).starts_with("NORTH!\n"));
 }
 
 TEST(DrillDown, ShowsOneGroupAndFollowsIt) {

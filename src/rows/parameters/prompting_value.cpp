@@ -177,7 +177,7 @@ bool DSPromptingVarValue::isCurrent(bool requireValues) const {
 bool DSPromptingVarValue::hasEqualValues(const DSPromptingVarValue& other) const {
     return holdsRanges_ == other.holdsRanges_ && given_ == other.given_ && rangeFlags_ == other.rangeFlags_ &&
            std::ranges::equal(values_, other.values_,
-                              [](const auto& own, const auto& others) { return own->isEqualValue(*others); });
+                              [](const auto& own, const auto& others) { return own->isSameValue(*others); });
 }
 
 // --- Files

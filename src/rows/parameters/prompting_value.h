@@ -67,6 +67,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     bool isEmptyButSet() const;
     // The report still needs the field.
     bool isCurrent(bool requireValues) const;
+    // Character by character, since reports show their parameters.
     bool hasEqualValues(const DSPromptingVarValue& other) const;
 
     // --- A set without a field can't be saved, unless it waits for one.
