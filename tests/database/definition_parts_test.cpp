@@ -113,5 +113,16 @@ TEST_F(ParameterSetsTest, ATableKeepsItsValuesUntilARunHasItsOwn) {
     EXPECT_EQ(arguments(sets, *table), "");
 }
 
+TEST_F(ParameterSetsTest, ATableGetsNoValueOfAParameterInOtherLetterCase) {
+    RDPromptingVarFieldDefinition* other = addParameter(u"City");
+    other->setName(u"Town");
+    ProcedureParameterValues run;
+    run.add(DSPromptingVarValue(other, u"Rome"));
+    run.add(DSPromptingVarValue(addParameter(u"city"), u"Oslo"));
+    const QETablePtr table = namedTable(u"calls");
+    table->parameters.emplace_back().name = u"city";
+    EXPECT_EQ(arguments({}, *table, &run), "Oslo ");
+}
+
 }  // namespace
 }  // namespace varnock

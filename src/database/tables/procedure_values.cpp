@@ -13,6 +13,12 @@ namespace varnock {
 
 namespace {
 
+// None for the parameter of another field, whose name may differ only in letter case.
+const QEParameter* findParameterOf(const RDPromptingVarFieldDefinition& field, const QETable& table) {
+    const auto found = std::ranges::find(table.parameters, field.sourceParameterName(), &QEField::name);
+    return found == table.parameters.end() ? nullptr : &*found;
+}
+
 ErrorNumber variantToStoredValue(const VARIANT& given, const RDPromptingVarFieldDefinition& field,
                                  ValueCopy& value) {
     std::vector<BYTE> room(longestStringLength);
@@ -88,7 +94,7 @@ void ProcedureParameterValues::add(const DSPromptingVarValue& value) {
 ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, const QETable& table,
                                              QEArguments& arguments) {
     const RDPromptingVarFieldDefinition* field = values.getParameterField();
-    const QEParameter* parameter = field ? table.findParameter(field->sourceParameterName()) : nullptr;
+    const QEParameter* parameter = field ? findParameterOf(*field, table) : nullptr;
     if (!parameter || !parameter->isInput()) return errors::none;
 
     QEArgument argument{table.alias, parameter->name, {}};
@@ -116,7 +122,7 @@ ErrorNumber collectProcedureValues(RDReportDocument& document, const RDFieldMana
     for (RDFieldDefinition* field : fields.getFields(FieldKind::parameter)) {
         auto* parameter = static_cast<RDPromptingVarFieldDefinition*>(field);
         if (parameter->options().parameterType == QVParameterFieldType::storedProcedure &&
-            table.findParameter(parameter->sourceParameterName())) {
+            findParameterOf(*parameter, table)) {
             values.push_back(std::make_unique<DSPromptingVarValue>(parameter));
         }
     }
