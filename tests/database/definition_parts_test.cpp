@@ -6,6 +6,7 @@
 #include "database/tables/table_links.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
+#include "formula/value.h"
 #include "foundation/records/record_fields.h"
 #include "rows/parameters/prompting_value.h"
 #include "support/memory_stream.h"
@@ -122,6 +123,21 @@ TEST_F(ParameterSetsTest, ATableGetsNoValueOfAParameterInOtherLetterCase) {
     const QETablePtr table = namedTable(u"calls");
     table->parameters.emplace_back().name = u"city";
     EXPECT_EQ(arguments({}, *table, &run), "Oslo ");
+}
+
+TEST_F(ParameterSetsTest, OnlyAClosedRangeOfOneValueIsAValue) {
+    RDPromptingVarFieldDefinition* field = addParameter(u"since");
+    field->setDiscreteOrRangeKind(false, true, false);
+    const QETablePtr table = namedTable(u"calls");
+    table->parameters.emplace_back().name = u"since";
+    DSPromptingVarValue range(field);
+    const auto pass = [&](BYTE flags) {
+        EXPECT_EQ(range.addRange(u"2020", u"2020", flags), errors::none);
+        QEArguments passed;
+        return passParameterValuesToQueryEngine(range, *table, passed);
+    };
+    EXPECT_EQ(pass(rangeFlag::closed), errors::none);
+    EXPECT_EQ(pass(rangeFlag::lowerIncluded | rangeFlag::noUpper), errors::engineError);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "database/tables/source_description.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
+#include "formula/value.h"
 #include "foundation/errors/error_chain.h"
 #include "rows/parameters/prompting_value.h"
 
@@ -101,9 +102,9 @@ ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, 
     for (std::size_t i = 0; i < values.getValueCount(); ++i)
         argument.values.push_back(toEngineValue(values.getValueDataAt(i), values.valueType()));
     if (values.holdsRanges()) {
-        // A single value is held as the range from itself to itself.
+        // A single value is held as the closed range from itself to itself.
         for (std::size_t i = 0; i < values.getRangeCount(); ++i) {
-            if (argument.values[i] != argument.values[i + 1]) {
+            if (values.rangeFlags()[i] != rangeFlag::closed || argument.values[i] != argument.values[i + 1]) {
                 return setError(errors::engineError, errors::none,
                                 u"The database can't take a range for the parameter \"" + parameter->name +
                                     u"\". Use two parameters for its ends.");
