@@ -104,6 +104,17 @@ TEST(Parameter, SortsWhatItOffers) {
         parameter.setPicklistSort(expected.method, expected.byDescription, true);
         EXPECT_EQ(textsOf(parameter), expected.texts);
     }
+
+    ParameterSettings settings;
+    settings.valueType = ValueType::number;
+    settings.defaultValues = {numberValue(0.003), numberValue(0.001), numberValue(0.002)};
+    for (const auto method : {alphanumericAscending, numericAscending}) {
+        RDPromptingVarFieldDefinition parameter(nullptr, settings);
+        parameter.setPicklistSort(method, false, true);
+        ASSERT_EQ(parameter.defaultValues().size(), 3u);
+        EXPECT_EQ(parameter.defaultValues().front().value, settings.defaultValues[1].value);
+        EXPECT_EQ(parameter.defaultValues().back().value, settings.defaultValues[0].value);
+    }
 }
 
 ParameterSettings rangesOfNumbers() {

@@ -38,7 +38,7 @@ std::vector<Entry> distinctEntries(std::vector<ParameterValue>& values, ValueTyp
     std::unordered_set<CString> seen;
     for (auto value = values.rbegin(); value != values.rend(); ++value) {
         Entry entry;
-        formatValueToText(type, value->value.get(), entry.valueText);
+        formatValueToText(type, value->value.get(), entry.valueText, valueTextFlag::allDecimals);
         if (!seen.insert(entry.valueText).second) continue;
         entry.key = byDescription ? value->description : entry.valueText;
         entry.value = std::move(*value);
