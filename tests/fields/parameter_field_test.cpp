@@ -189,6 +189,22 @@ TEST(Parameter, OfQueriesBecomeThoseOfProcedures) {
     EXPECT_TRUE(loaded.options().editMask.empty());
 }
 
+TEST(Parameter, HasANumberThatNoOtherOfItsReportHas) {
+    MemoryReport report;
+    const auto numberOfNew = [&](const CString& name) {
+        ParameterSettings settings;
+        settings.name = name;
+        RDPromptingVarFieldDefinition* parameter = nullptr;
+        EXPECT_EQ(report.getFieldManager()->createParameterField(settings, parameter), errors::none);
+        return parameter->parameterNumber();
+    };
+    const WORD first = numberOfNew(u"First");
+    // Other reports use up all numbers until it is the next one again.
+    while (static_cast<WORD>(RDPromptingVarFieldDefinition().parameterNumber() + 1) != first) {
+    }
+    EXPECT_NE(numberOfNew(u"Second"), first);
+}
+
 class HeldProperties : public ParameterObject {
 public:
     ParameterProperties properties;

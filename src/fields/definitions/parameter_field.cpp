@@ -36,6 +36,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
 RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
                                                              const ParameterSettings& settings)
     : RDPromptingVarFieldDefinition(owner) {
+    takeFreeParameterNumber();
     setName(settings.name);
     sourceParameterName_ = settings.name;
     redefine(settings);
@@ -44,6 +45,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
 RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
                                                              const DatabaseParameter& parameter)
     : RDPromptingVarFieldDefinition(owner) {
+    takeFreeParameterNumber();
     setValueType(parameter.valueType());
     setName(parameter.name());
     sourceParameterName_ = parameter.name();
@@ -67,6 +69,15 @@ void RDPromptingVarFieldDefinition::takeParameterNumber(WORD number) {
     DWORD next = nextParameterNumber;
     while (next <= number && !nextParameterNumber.compare_exchange_weak(next, number + 1u)) {
     }
+}
+
+// After 65,536 parameters of the process, the numbers begin anew.
+void RDPromptingVarFieldDefinition::takeFreeParameterNumber() {
+    const auto* manager = objectCast<RDFieldManagerInterface>(owner());
+    if (!manager) return;
+    for (std::size_t others = manager->getFields(FieldKind::parameter).size();
+         others > 0 && manager->getParameterFieldByNumber(parameterNumber_); --others)
+        parameterNumber_ = static_cast<WORD>(nextParameterNumber++);
 }
 
 bool RDPromptingVarFieldDefinition::isSecret() const {

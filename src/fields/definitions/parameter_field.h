@@ -27,7 +27,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Password parameters.
     bool isSecret() const override;
 
-    // Unique in the process when the parameter is made; kept in files.
+    // No other parameter of the report has it; kept in files.
     WORD parameterNumber() const noexcept { return parameterNumber_; }
     // The database's name of the parameter, whatever the field is called now.
     const CString& sourceParameterName() const noexcept { return sourceParameterName_; }
@@ -86,6 +86,7 @@ private:
     template <class T>
     void change(T& option, T value);
     void takeParameterNumber(WORD number);
+    void takeFreeParameterNumber();
     // The parameter's own part of the record, behind that of `RDFieldDefinition`.
     void ownFields(RecordFields& record, PendingFieldReferences& references);
     void defaultValueFields(RecordFields& record);
