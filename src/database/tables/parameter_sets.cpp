@@ -59,11 +59,10 @@ ErrorNumber ProcedureParameterSets::argumentsFor(const QETable& table, const Pro
 
 void ProcedureParameterSets::fields(RecordFields& record) {
     record.list16(sets_, [&](Set& set) {
-        // Values whose fields have gone can't be saved, and passwords mustn't.
+        // Values whose fields have gone can't be saved.
         std::vector<DSPromptingVarValue*> stored;
         for (const auto& value : set.values) {
-            if (value->getParameterField() && !value->getParameterField()->isSecret())
-                stored.push_back(value.get());
+            if (value->getParameterField()) stored.push_back(value.get());
         }
         record.string(set.tableAlias);
         record.list16(stored, [&](DSPromptingVarValue* value) {

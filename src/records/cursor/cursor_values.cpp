@@ -42,6 +42,9 @@ void adaptLinkedParameter(RDPromptingVarFieldDefinition& linked, const RDPrompti
                                       options.discreteAndRangeValues);
     }
     linked.setAllowNull(options.allowNull);
+    // A password is one in the subreport, too.
+    if (linked.options().editMask != options.editMask && main.isSecret())
+        linked.setEditMask(options.editMask);
 }
 
 }  // namespace

@@ -184,7 +184,9 @@ bool DSPromptingVarValue::hasEqualValues(const DSPromptingVarValue& other) const
 
 DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
-    Stored stored{getParameterField()->parameterNumber(), type_, holdsRanges_, {}, rangeFlags_, given_};
+    const RDPromptingVarFieldDefinition& field = *getParameterField();
+    if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
+    Stored stored{field.parameterNumber(), type_, holdsRanges_, {}, rangeFlags_, given_};
     for (const auto& value : values_) stored.values.emplace_back(type_, value->get());
     return stored;
 }

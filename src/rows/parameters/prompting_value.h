@@ -70,7 +70,8 @@ class DSPromptingVarValue : public CZAssociationItem {
     // Character by character, since reports show their parameters.
     bool hasEqualValues(const DSPromptingVarValue& other) const;
 
-    // --- A set without a field can't be saved, unless it waits for one.
+    // --- A set without a field can't be saved, unless it waits for one. Passwords stay out of files: their
+    // sets come back as if nobody had answered.
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerInterface& fields);
     // Where the fields aren't there yet: the values wait for `resolveParameterField`.

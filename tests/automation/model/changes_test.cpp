@@ -56,6 +56,24 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     }
 }
 
+TEST_F(ChangedReport, AsksAgainForAPasswordSinceItsFileHasNone) {
+    const auto key = addParameter(report, "Key", qvStringField).EditMask("Password").SetCurrentValue("hush!");
+    put("D", "{L.Id}").DecimalPlaces(0);
+    report.RecordSelectionFormula("{L.Id} <= Length({?Key})");
+    addSubreport(report, "RF", "Inner").Links().Add("{?Key}", "{Orders.Product}");
+    const Rows expected = printedRows(report);
+    ASSERT_EQ(expected.size(), 5u);
+
+    const Report opened = reopened(report);
+    EXPECT_EQ(folder.read("1.rpt").find(std::string("h\0u\0s\0h", 7)), std::string::npos);
+    EXPECT_EQ(printedRows(opened), expected);
+    opened.EnableParameterPrompting(true);
+    EXPECT_THROW(printedRows(opened), Error);
+    opened.ParameterFields()["Key"].SetCurrentValue("hush!");
+    EXPECT_EQ(printedRows(opened), expected);
+    EXPECT_EQ(printedRows(report), expected);
+}
+
 TEST_F(ChangedReport, KeepsItsRecordsWhileAParameterComesAndGoes) {
     put("D", "{L.Id}").DecimalPlaces(0);
     const Rows all = printedRows(report);
