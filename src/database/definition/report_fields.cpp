@@ -6,12 +6,14 @@
 #include "database/queries/field_reader.h"
 #include "database/tables/table_aliases.h"
 #include "fields/definitions/database_field.h"
+#include "fields/definitions/parameter_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
+#include "model/objects/subreport_links.h"
 #include "model/settings/database_options.h"
 #include "platform/text/code_page.h"
 
@@ -31,6 +33,19 @@ bool splitQualifiedName(const CString& name, CString& table, CString& field) {
 const CZComObjectRef* columnOfField(const RDFieldDefinition& field) {
     const auto* databaseField = dynamic_cast<const RDDatabaseFieldDefinition*>(&field);
     return databaseField ? dynamic_cast<const CZComObjectRef*>(databaseField->getColumn()) : nullptr;
+}
+
+// What the main report hands on keeps its type, which the database takes as well.
+const RDPromptingVarFieldDefinition* findLinkedParameter(const RDPromptingVarLinkObject& links,
+                                                         const CString& sourceName) {
+    for (const auto& link : links.links()) {
+        const RDPromptingVarFieldDefinition* parameter = link->parameterField();
+        if (parameter && parameter->options().parameterType == QVParameterFieldType::storedProcedure &&
+            parameter->sourceParameterName() == sourceName) {
+            return parameter;
+        }
+    }
+    return nullptr;
 }
 
 class ColumnBlobReader final : public BlobReader {
@@ -101,9 +116,15 @@ ColumnDisplay DBDatabaseDefinition::getColumnDisplay() const {
 }
 
 ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) {
+    const RDReportDefinition* main = report().getMainReport();
+    const RDPromptingVarLinkObject* links = main ? main->subreports().findLinks(&document_) : nullptr;
     for (const auto& table : tables_) {
-        for (QEInterfaceHolder& parameter : table->listParameters(true))
-            parameters.push_back(std::make_unique<QEInterfaceHolder>(std::move(parameter)));
+        for (QEParameter parameter : table->table()->parameters) {
+            if (!parameter.isInput()) continue;
+            if (const auto* linked = links ? findLinkedParameter(*links, parameter.name) : nullptr)
+                parameter.type = linked->valueType();
+            parameters.push_back(std::make_unique<QEInterfaceHolder>(table->table(), std::move(parameter)));
+        }
     }
     return errors::none;
 }

@@ -234,15 +234,18 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
                 values->copyValuesFrom(*given);
             values->setParameterField(parameter);
         } else {
+            const ValueType type = field->recordValueType();
+            const bool isNumber = isNumericType(type);
+            if (isNumber ? !isNumericType(parameter->valueType())
+                         : plainType(type) != plainType(parameter->valueType())) {
+                // A database takes all types.
+                if (parameter->options().parameterType != QVParameterFieldType::storedProcedure)
+                    return setError(sourceErrors::subreportSource, errors::none, parameter->getName());
+                parameter->setValueType(plainType(type));
+            }
             const void* value = nullptr;
             if (ErrorNumber error = getValue(RecordPlace::current, *field, value)) {
                 return setError(sourceErrors::subreportSource, error);
-            }
-            const ValueType type = field->recordValueType();
-            const bool isNumber = isNumericType(type) && (parameter->valueType() == ValueType::number ||
-                                                          parameter->valueType() == ValueType::currency);
-            if (!isNumber && plainType(type) != plainType(parameter->valueType())) {
-                return setError(sourceErrors::subreportSource, errors::none, parameter->getName());
             }
             const double number = isNumber && value ? fieldValueToDouble(type, value) : 0;
             values->setParameterField(parameter);

@@ -56,5 +56,23 @@ TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
     }
 }
 
+TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
+    const auto expected = rowsOfText(runSqlite(database, "SELECT Name FROM Customers WHERE Id = 3"));
+    for (const char* linked : {"{?Chosen}", "{Customers.Id}"}) {
+        SCOPED_TRACE(linked);
+        const Report report = newReport({"Customers"});
+        addParameter(report, "Chosen", qvNumberField).SetCurrentValue(3);
+        report.RecordSelectionFormula("{Customers.Id} = {?Chosen}");
+        const auto object = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0);
+        const Report inner = object.OpenSubreport();
+        inner.Database().AddADOCommand("Data Source=" + database,
+                                       "SELECT Name FROM Customers WHERE Id = {?Id}");
+        show(inner, "D", {"{ado.Name}"});
+        object.Links().Add(linked, "{?Id}");
+        EXPECT_EQ(printedRows(report), expected);
+        EXPECT_EQ(printedRows(reopened(report)), expected);
+    }
+}
+
 }  // namespace
 }  // namespace varnock
