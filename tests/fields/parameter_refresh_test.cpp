@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "support/memory_report.h"
+#include "support/memory_stream.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -89,6 +90,25 @@ TEST_F(ParameterRefresh, TakesOverTheFieldsOfTheDatabase) {
     EXPECT_EQ(refresh(), (Hints{parameterRemoved, parametersAdded}));
     EXPECT_EQ(names(), Names{u"@from"});
     EXPECT_EQ(parameter(u"@from").options().promptText, u"Since when?");
+}
+
+// They come before those of the database, although this one was made later.
+TEST_F(ParameterRefresh, LeavesAReportThatIsReadThePlacesOfItsFile) {
+    report.database.parameters = {{u"@from", ValueType::string}};
+    refresh();
+    const StoredFieldReference region(&addOwn(u"Region"));
+    TslvStream saved = memoryStream();
+    ASSERT_EQ(fields.save(saved), errors::none);
+
+    MemoryReport other;
+    other.database.parameters = {{u"@from", ValueType::string}};
+    RDFieldManager& loaded = *other.getFieldManager();
+    TslvStream stream = readAgain(saved);
+    ASSERT_EQ(loaded.load(stream), errors::none);
+    ASSERT_EQ(loaded.refreshDatabaseParameters(), errors::none);
+    RDFieldDefinition* found = nullptr;
+    ASSERT_EQ(region.resolve(loaded, found), errors::none);
+    EXPECT_EQ(found->storedName(), u"Region");
 }
 
 TEST_F(ParameterRefresh, OffersOnlyColumnsThatAreThere) {

@@ -116,6 +116,7 @@ public:
         if (!result) {
             EXPECT_EQ(document->createFormulaInterface(), errors::none);
             document->report().endChangingReportStructure(true).ignore();
+            document->report().purgeUnusedFields();
             document->changes.clear();
         }
         return document;

@@ -46,6 +46,7 @@ ErrorNumber readLegacyReport(DataDocument& document, CZChunkFile& file, IStorage
     return guarded([&] {
         std::unique_ptr<SavedRecordFile> records =
             legacy::LegacyReportReader(document, file, storage).load(skipSavedData);
+        document.reportDefinition()->purgeUnusedFields();
         orThrow(document.reportDefinition()->prepareSavedDataLoad());
         if (records) adoptLegacyRecords(document, std::move(records));
         document.setModified(false, false);

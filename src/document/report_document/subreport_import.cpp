@@ -41,7 +41,9 @@ ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocumen
     const ErrorNumber error = subreport->openDocument(path, AccessMode::withoutSavedData, false);
     setSaveDataWithReport(savesData);
     setSaveSummariesWithReport(savesSummaries);
-    return error ? setError(errors::fileFailed, error) : errors::none;
+    if (error) return setError(errors::fileFailed, error);
+    subreport->reportDefinition()->purgeUnusedFields();
+    return errors::none;
 }
 
 ErrorNumber RunningDocument::adoptImportedSubreport(RunningDocument& subreport) {

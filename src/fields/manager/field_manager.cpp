@@ -345,13 +345,12 @@ bool RDFieldManager::purgeUnusedRecordSelectionFormulas() {
 }
 
 void RDFieldManager::purgeUnusedFields() {
+    placesInFile_ = {};
     endUnclaimedFields(FieldKind::summary, [this](RDFieldDefinition& field) {
         const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
         const bool hasPlace = summary.areaPair() || summary.crossTab();
         if (!hasPlace || !summary.getSummarizedField()) deleteField(field);
     });
-    // Loading claimed the columns of each expression; one that nobody needs gives them back.
-    endUnclaimedFields(FieldKind::sqlExpression, [](RDFieldDefinition& field) { field.releaseUse(); });
     endUnclaimedFields(FieldKind::formula, [this](RDFieldDefinition& field) {
         const auto& formula = static_cast<const RDFormulaFieldDefinition&>(field);
         if (formula.formulaKind() == FormulaKind::condition) deleteField(field);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "fields/definitions/field_reference.h"
 #include "fields/formats/condition_ids.h"
 #include "fields/manager/field_manager_interface.h"
 #include "fields/manager/field_renaming.h"
@@ -86,6 +87,7 @@ class RDFieldManager : public RDFieldManagerInterface {
     bool deleteDatabaseField(const DatabaseColumn& column);
     // Old selection formulas that nobody uses any more; true when there were any.
     bool purgeUnusedRecordSelectionFormulas();
+    // The whole report file has been read, so that nothing names fields by their places in it any more.
     void purgeUnusedFields();
 
     // --- Names.
@@ -116,7 +118,9 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references) override;
-    // When the whole report is there: binds summaries and running totals to their places.
+    // By the place in the report file until `purgeUnusedFields`, whatever comes, goes or moves meanwhile.
+    RDFieldDefinition* getFieldByKindAndIndex(FieldKind kind, WORD index) const override;
+    // When the whole report is there: binds summaries and running totals to their places. All fields stay.
     ErrorNumber finishLoadingFields();
 
     // --- Summaries that belong to no cross-tab, as hosts count them.
@@ -147,6 +151,7 @@ private:
     // While the fields are being loaded.
     std::vector<std::pair<RDFieldDefinition*, PendingFieldReferences>> pending_;
     bool loading_ = false;
+    std::array<std::vector<FieldReference>, kindCount> placesInFile_;
     bool closing_ = false;
 };
 

@@ -102,6 +102,10 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
     loading_ = true;
     ErrorNumber error = guarded([&] { return loadFields(stream, *this); });
     loading_ = false;
+    for (std::size_t kind = 0; kind < kindCount; ++kind) {
+        for (RDFieldDefinition* field : getFields(static_cast<FieldKind>(kind)))
+            placesInFile_[kind].emplace_back(field, FieldClaim::observe);
+    }
     for (const auto& [owner, references] : std::exchange(pending_, {})) {
         if (!error) error = owner->resolveFieldReferences(references);
     }
@@ -114,6 +118,13 @@ ErrorNumber RDFieldManager::resolveReferences(RDFieldDefinition& owner, PendingF
     return errors::none;
 }
 
+RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(FieldKind kind, WORD index) const {
+    const auto number = static_cast<std::size_t>(kind);
+    const bool isInFile = number < kindCount && index < placesInFile_[number].size();
+    return isInFile ? placesInFile_[number][index].get()
+                    : RDFieldManagerInterface::getFieldByKindAndIndex(kind, index);
+}
+
 ErrorNumber RDFieldManager::finishLoadingFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::summary)) {
         if (ErrorNumber error = static_cast<RDSummaryFieldDefinition*>(field)->resolveLocation())
@@ -121,6 +132,10 @@ ErrorNumber RDFieldManager::finishLoadingFields() {
     }
     for (RDFieldDefinition* field : getFields(FieldKind::runningTotal)) {
         static_cast<RDRunningTotalFieldDefinition*>(field)->finishLoading();
+    }
+    // Loading claimed the columns of each expression; one that nobody needs gives them back.
+    for (RDFieldDefinition* field : getFields(FieldKind::sqlExpression)) {
+        if (!field->isClaimed()) field->releaseUse();
     }
     return errors::none;
 }

@@ -204,6 +204,7 @@ ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, b
         definition_->deleteAllSubreports();
     } else {
         definition_->subreports().resolveLinks();
+        definition_->purgeUnusedFields();
     }
     if (!isPrintDateSet()) printDate_ = printTime_ = -1;
     if (ErrorNumber error = prepareSavedDataForLoad(withData)) return error;

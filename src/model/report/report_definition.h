@@ -276,8 +276,11 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Into a new definition; after an error it is of no use.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // Before the data of the last run is read: unused fields go, and cross-tabs set up their groups.
+    // Before the data of the last run is read: cross-tabs set up their groups.
     ErrorNumber prepareSavedDataLoad();
+    // Also in subreports. Nothing that names fields by their places may be left to read: alerts, links and
+    // saved data do. Formulas of highlighting rules go as well, since the objects have made them anew.
+    void purgeUnusedFields();
 
     // --- What fields and formulas ask, as their interface describes it.
     CZDoc* getDocument() const override { return document_; }

@@ -271,8 +271,12 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
 }
 
 ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
-    fieldManager_->purgeUnusedFields();
     return grids_.initCrossTabGroups();
+}
+
+void RDReportDefinition::purgeUnusedFields() {
+    fieldManager_->purgeUnusedFields();
+    for (RDReportDefinition* subreport : subreports_.definitions()) subreport->purgeUnusedFields();
 }
 
 bool RDReportDefinition::hasSoundAreas() const {
@@ -295,8 +299,6 @@ bool RDReportDefinition::hasSoundAreas() const {
 ErrorNumber RDReportDefinition::finishLoad() {
     rebuildSectionList();
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
-    // Formulas of highlighting rules go: the objects make them anew.
-    fieldManager_->purgeUnusedFields();
     // Listed first, since `finishReading` may move a chart to another section.
     std::vector<RDReportObject*> objects;
     forEachObject([&](RDReportObject& object) { objects.push_back(&object); });

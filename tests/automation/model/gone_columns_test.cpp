@@ -79,6 +79,21 @@ TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
 }
 
+// The formula of the object that goes with its column stays behind until the report is opened again.
+TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
+    put("D", "{t.other}").ConditionFormula(qvEnableSuppressConditionFormulaType, "{t.z} = 9");
+    addFormula(report, "Loud", "{u.Name} + '!'");
+    put("D", "{@Loud}");
+    report.ReportAlerts().Add("Many", "", true, "{t.z} > 1");
+    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    report.Database().Verify();
+    const auto before = printedRows(report);
+    const auto saved = reopened(report);
+    EXPECT_EQ(saved.ReportAlerts().Item(1).ConditionFormula(), "{t.z} > 1");
+    EXPECT_TRUE(saved.HasSavedData());
+    EXPECT_EQ(printedRows(saved), before);
+}
+
 TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
     addSubreport(report, "RF", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
     runSqlite(database, "ALTER TABLE t RENAME other TO gone");
