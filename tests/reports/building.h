@@ -238,7 +238,7 @@ private:
                                                                  : qvBottomNGroups)
                     .NumberOfTopOrBottomNGroups(static_cast<short>(isThere ? group.top : 0))
                     .DiscardOtherGroups(group.discardsOthers)
-                    // It has taken the first total of the group.
+                    // That of the order, already.
                     .TopOrBottomNSortField(
                         report.SummaryFields().Add(placeOf(number), field(group.ordered), qvSTSum));
                 // Which has listed it anew.

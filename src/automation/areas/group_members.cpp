@@ -43,22 +43,28 @@ bool sumsUpGroup(const RDFieldDefinition* field, const RDGroupAreaPair& group) {
     return summary && summary->areaPair() == &group;
 }
 
+// None while no summary orders the groups.
+const RDSortField* sortFieldOf(const RDReportDefinition& report, const RDGroupAreaPair& group) {
+    const auto& sorts = report.groupSort().all();
+    const auto found =
+        std::ranges::find_if(sorts, [&](const auto& sort) { return sumsUpGroup(sort->getField(), group); });
+    return found == sorts.end() ? nullptr : found->get();
+}
+
 TopOrBottomN readTopOrBottomN(const RDArea& area) {
     const RDGroupAreaPair& group = groupOf(area);
     const RDGroupOptions& options = group.groupOptions();
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
-    for (const auto& sort : reportOf(area).groupSort().all()) {
-        if (!sumsUpGroup(sort->getField(), group)) continue;
-        state.count = options.topN();
-        if (state.count != 0) {
-            const bool isTop = sort->getSortDirection() == QVSortDirection::descending;
-            state.order = isTop ? host::qvTopNGroups : host::qvBottomNGroups;
-        } else {
-            state.order = options.hasLimit() ? host::qvUnknownGroupsSortOrder : host::qvAllGroupsSorted;
-        }
-        if (options.hasLimit()) state.summary = sort->getField();
-        break;
+    const RDSortField* const sort = sortFieldOf(reportOf(area), group);
+    if (!sort) return state;
+    state.count = options.topN();
+    if (state.count != 0) {
+        const bool isTop = sort->getSortDirection() == QVSortDirection::descending;
+        state.order = isTop ? host::qvTopNGroups : host::qvBottomNGroups;
+    } else {
+        state.order = options.hasLimit() ? host::qvUnknownGroupsSortOrder : host::qvAllGroupsSorted;
     }
+    if (options.hasLimit()) state.summary = sort->getField();
     return state;
 }
 
@@ -85,11 +91,13 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         group.collectSummaryFields(summaries, false);
         require(!summaries.empty(), refusal::invalidSummaryField,
                 u"Groups are put in the order of a summary: add one to the group's header or footer first.");
+        // The summary that orders the groups also chooses them.
+        const RDSortField* const present = sortFieldOf(reportOf(area), group);
+        if (!wanted.summary) wanted.summary = present ? present->getField() : summaries.front();
         const bool descends = isLimited ? wanted.order == host::qvTopNGroups
                                         : group.groupOptions().sortDirection() == QVSortDirection::descending;
         sort = std::make_unique<RDSortField>(
-            wanted.summary ? wanted.summary : summaries.front(),
-            descends ? QVSortDirection::descending : QVSortDirection::ascending);
+            wanted.summary, descends ? QVSortDirection::descending : QVSortDirection::ascending);
     }
     const bool isSorted = sort != nullptr;
     const auto count = static_cast<WORD>(isLimited ? std::max(wanted.count, 1) : 0);

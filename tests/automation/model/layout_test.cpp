@@ -216,6 +216,10 @@ TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     group.TopOrBottomNGroupSortOrder(qvAllGroupsUnsorted);
     EXPECT_EQ(report.GroupSortFields().Count(), 0);
     EXPECT_EQ(printedSums(), sums("1 DESC"));
+
+    report.GroupSortFields().Add("Sum({Orders.Price}, {Orders.Product})", qvAscendingOrder);
+    group.TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(3).DiscardOtherGroups(true);
+    EXPECT_EQ(printedSums(), sums("sum(Price) DESC LIMIT 3"));
 }
 
 TEST_F(HostLayout, RecordsFollowTheirSortFields) {
