@@ -85,6 +85,8 @@ ValueType groupedType(const RDGroupOptions& options) noexcept {
 
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field) {
     const auto condition = groupConditionToAutomation(groupedType(options), options.condition());
+    // With the order that only the old condition needed.
+    options.setCondition(0);
     options.setConditionField(&field);
     options.setCondition(condition ? groupConditionFromAutomation(field.valueType(), *condition).value_or(0)
                                    : 0);

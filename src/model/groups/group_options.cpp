@@ -187,8 +187,10 @@ bool RDGroupOptions::needsRecordOrder() const {
 }
 
 void RDGroupOptions::setCondition(LONG condition) {
+    const bool neededRecordOrder = needsRecordOrder();
     condition_ = condition;
     if (needsRecordOrder()) return setSortDirection(QVSortDirection::recordOrder);
+    if (neededRecordOrder) sortDirection_ = QVSortDirection::ascending;
     updateOrderFormula();
 }
 
@@ -301,8 +303,12 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     }
     if (hint1 == hint::valueTypeChanged && sender == conditionField()) {
         // Dates keep their period when they get or lose their times.
-        const TextView word = getGroupConditionWord(static_cast<ValueType>(hint2), condition_);
-        if (getGroupConditionWord(conditionField()->valueType(), condition_) != word) condition_ = 0;
+        const auto oldType = static_cast<ValueType>(hint2);
+        const TextView word = getGroupConditionWord(oldType, condition_);
+        if (getGroupConditionWord(conditionField()->valueType(), condition_) != word &&
+            std::exchange(condition_, 0) != 0 && oldType == ValueType::boolean) {
+            sortDirection_ = QVSortDirection::ascending;
+        }
         if (attached_ && groupNameField_) groupNameField_->notifyDependants(hint1, hint2);
     }
     if (hint1 != hint::deleted) return;

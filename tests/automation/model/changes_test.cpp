@@ -310,6 +310,8 @@ TEST_F(ChangedReport, KeepsEitherTheOrderOrTheConditionOfABooleanGroup) {
     expect(qvGCAnyValue, qvDescendingOrder);
     areaOf(report, "GH1").GroupCondition(qvGCNextIsNo);
     expect(qvGCNextIsNo, qvOriginalOrder);
+    areaOf(report, "GH1").GroupConditionField(columnOf(report, "City"));
+    expect(qvGCAnyValue, qvAscendingOrder);
 }
 
 TEST_F(ChangedReport, RunsWithAChartOfTotalsOnceOpened) {
