@@ -141,16 +141,21 @@ bool RDReportDefinition::removeFromList(RDSection& section) {
     if (document_) document_->rootReport().sectionRemoved(section);
     const auto place = std::ranges::find(sections_, &section);
     if (place == sections_.end()) return false;
-    // Lines and boxes that end here now end at the bottom of the section before.
+    // Lines and boxes that end here now end at the bottom of the section before, or at the top of the next
+    // where only that is in the area: else a frame around a group would end with its first record.
+    const auto isInArea = [&](const RDSection* other) { return other->area() == section.area(); };
+    const auto next = std::next(place);
+    const bool isFirst = place == sections_.begin();
+    const bool endsInNext =
+        next != sections_.end() && isInArea(*next) && (isFirst || !isInArea(*std::prev(place)));
     const std::vector<RDDrawingObject*> ending = section.endingDrawingObjects();
     for (RDDrawingObject* drawing : ending) {
-        if (place == sections_.begin() || drawing->getSection() == &section) continue;
-        RDSection& before = **std::prev(place);
-        drawing->setEndSection(&before);
-        const bool isOwn = drawing->getSection() == &before;
-        drawing->setEndPoint(
-            {drawing->endPoint().x,
-             isOwn ? std::max(before.getHeight(), drawing->getPosition().y) : before.getHeight()});
+        if ((isFirst && !endsInNext) || drawing->getSection() == &section) continue;
+        RDSection& other = endsInNext ? **next : **std::prev(place);
+        const LONG end = endsInNext ? 0 : other.getHeight();
+        drawing->setEndSection(&other);
+        const bool isOwn = drawing->getSection() == &other;
+        drawing->setEndPoint({drawing->endPoint().x, isOwn ? std::max(end, drawing->getPosition().y) : end});
     }
     sections_.erase(place);
     return true;

@@ -369,13 +369,16 @@ TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     expectPlaces(report, 150);
     expectPlaces(reopened(report), 150);
 
-    // Without the section in which it ends, the line ends at the bottom of the one before.
+    // Without the section in which it ends, the line ends at the bottom of the one before in the area.
+    areaOf(report, "GF1").Sections().Add(0).Height(300);
+    report.Sections().Delete("GF1b");
+    expectPlaces(report, 300);
+    expectPlaces(reopened(report), 300);
+    // Or at the top of the next.
     areaOf(report, "GF1").Sections().Add("GF1");
-    line.Bottom(100);
-    const auto before = sectionOf(report, "D");
     report.Sections().Delete("GF1a");
-    expectPlaces(report, before.Height());
-    expectPlaces(reopened(report), before.Height());
+    expectPlaces(report, 0);
+    expectPlaces(reopened(report), 0);
 }
 
 TEST_F(ChangedReport, KeepsLinesAndBoxesBetweenGroupsThatChangePlaces) {
