@@ -48,7 +48,7 @@ TEST_F(InterpretedText, HtmlBecomesParagraphs) {
         {u"<span>a</span>b", "ab"},
         {u"<ul><li>a<li><ul><li>b</ul></ul>", "a / b"},
         {u"a<br><br>b<hr/>c<dl><dt>d<dd>e</dl>", "a /  / b / c / d / e"},
-        {u"<table><tr><td>3<td>12.50<tr><td><td><p>x</table>", "3\t12.50 / \tx"},
+        {u"<table><tr><td>3<td>12.50<tr><td><td><p>x</table>", "3 \t12.50 /  \tx"},
         {u"a<script>var b;</script>c<div></div>", "a|c"},
         {u"caf\x00E9 &euro;", "caf\\u00E9 \\u20AC"},
         {u"", ""}};

@@ -67,13 +67,14 @@ public:
     }
 
 private:
-    // The cells share a line, with a tab before each but the first, even if their texts are blocks.
+    // The cells share a line, with a tab before each but the first, even if their texts are blocks. A blank
+    // keeps them apart where a text ends just before a stop.
     void walkRow(const HtmlNode& row) {
         const std::size_t countBefore = target_.paragraphs().size();
         for (const HtmlNode& cell : row.children) {
             if (&cell != &row.children.front()) {
                 if (target_.paragraphs().size() > countBefore) paragraph_ = target_.paragraphs().back().get();
-                addText(u"\t");
+                addText(u" \t");
                 beginsCell_ = true;
             }
             walk(cell);

@@ -267,6 +267,11 @@ private:
         skip_ = state_.fallbackLength;
     }
     void addSymbol(LONG value) { addCharacter(static_cast<char16_t>(value)); }
+    // The blank keeps cells apart where a text ends just before a tab stop.
+    void endCell(LONG) {
+        addCharacter(u' ');
+        addCharacter(u'\t');
+    }
 
     void setFont(LONG number) {
         fontNumber_ = number;
@@ -400,7 +405,7 @@ const Reader::ControlWord* Reader::findWord(TextView word) {
         {u"b", &R::setBold, 1},
         {u"blue", &R::setBlue},
         {u"bullet", &R::addSymbol, 0x2022, true},
-        {u"cell", &R::addSymbol, u'\t', true},
+        {u"cell", &R::endCell},
         {u"cf", &R::setColour},
         {u"colortbl", &R::beginColours},
         {u"deff", &R::setDefaultFont},
