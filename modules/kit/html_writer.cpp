@@ -48,10 +48,14 @@ std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) 
     return css;
 }
 
+// Behind tabs, only the last piece is.
+bool isStretched(const PageTextLine& line) {
+    return line.alignment == PageAlignment::justified && !line.endsParagraph;
+}
+constexpr std::string_view cssStretched = ";white-space:nowrap;text-align-last:justify";
+
 std::string cssAlignment(const PageTextLine& line) {
-    std::string css;
-    if (line.alignment == PageAlignment::justified && !line.endsParagraph)
-        css = ";white-space:nowrap;text-align-last:justify";
+    const std::string css(isStretched(line) && !line.hasTabs() ? cssStretched : "");
     const bool isAtFarLeft = line.rightToLeft && line.alignment == PageAlignment::left;
     return css + (line.alignment == PageAlignment::centre  ? ";text-align:center"
                   : line.alignment == PageAlignment::right ? ";text-align:right"
@@ -291,33 +295,51 @@ std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
                escaped(text.substr(symbolLength));
     }
     std::string pieces;
-    for (const PageTextLine::Piece& piece : line.pieces) {
-        std::string runs;
-        for (const PageTextLine::Run& run : piece.runs) {
-            const bool isLast = &piece == &line.pieces.back() && &run == &piece.runs.back();
-            const TextView text = isLast ? withoutLastBlanks(run.text) : run.text;
-            if (text.empty()) continue;
-            HtmlLook runLook;
-            styles_.add(runLook, *run.font);
-            const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
-            runs += std::string("<span") +
-                    (turnsOrder ? run.rightToLeft ? " dir=\"rtl\"" : " dir=\"ltr\"" : "") +
-                    runLook.attributes() + ">" + (run.spacing ? markupOfLetters(run, text) : escaped(text)) +
-                    "</span>";
-        }
-        if (!piece.position || runs.empty()) {
-            pieces += runs;
+    for (const PageTextLine::Piece& piece : line.pieces) pieces += markupOfPiece(line, piece);
+    return pieces;
+}
+
+std::string HtmlWriter::markupOfPiece(const PageTextLine& line, const PageTextLine::Piece& piece) {
+    const bool isLast = &piece == &line.pieces.back();
+    const bool hasPoint = piece.position && piece.alignment == PageAlignment::decimal && !line.rightToLeft;
+    std::string runs;
+    std::string end;
+    for (const PageTextLine::Run& run : piece.runs) {
+        const TextView text = isLast && &run == &piece.runs.back() ? withoutLastBlanks(run.text) : run.text;
+        const auto index = static_cast<std::size_t>(&run - piece.runs.data());
+        if (!hasPoint || index != piece.decimalRun || run.spacing) {
+            runs += markupOfRun(line, run, text);
             continue;
         }
-        const std::string towardsStart = line.rightToLeft ? ";translate:" : ";translate:-";
-        const std::string shift = piece.alignment == PageAlignment::left     ? ""
-                                  : piece.alignment == PageAlignment::centre ? towardsStart + "50%"
-                                                                             : towardsStart + "100%";
-        HtmlLook pieceLook;
-        styles_.add(pieceLook, (line.rightToLeft ? "right:" : "left:") + points(*piece.position) + shift);
-        pieces += "<i" + pieceLook.attributes() + ">" + runs + "</i>";
+        // What follows the point takes no room, so that the piece ends there.
+        const std::size_t point = std::min(piece.decimalOffset, text.size());
+        HtmlLook rest;
+        styles_.add(rest, "width:0;text-align:left");
+        runs += markupOfRun(line, run, text.substr(0, point)) + "<b" + rest.attributes() + ">" +
+                markupOfRun(line, run, text.substr(point));
+        end = "</b>";
     }
-    return pieces;
+    runs += end;
+    if (!piece.position || runs.empty()) return runs;
+    const std::string towardsStart = line.rightToLeft ? ";translate:" : ";translate:-";
+    std::string css = (line.rightToLeft ? "right:" : "left:") + points(*piece.position);
+    if (piece.alignment != PageAlignment::left) {
+        css += towardsStart + (piece.alignment == PageAlignment::centre ? "50%" : "100%");
+    } else if (isLast && isStretched(line)) {
+        css += (line.rightToLeft ? ";left:0" : ";right:0") + std::string(cssStretched);
+    }
+    HtmlLook look;
+    styles_.add(look, css);
+    return "<i" + look.attributes() + ">" + runs + "</i>";
+}
+
+std::string HtmlWriter::markupOfRun(const PageTextLine& line, const PageTextLine::Run& run, TextView text) {
+    if (text.empty()) return {};
+    HtmlLook look;
+    styles_.add(look, *run.font);
+    const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
+    return std::string("<span") + (turnsOrder ? run.rightToLeft ? " dir=\"rtl\"" : " dir=\"ltr\"" : "") +
+           look.attributes() + ">" + (run.spacing ? markupOfLetters(run, text) : escaped(text)) + "</span>";
 }
 
 std::string HtmlWriter::markupOfLetters(const PageTextLine::Run& run, TextView text) {

@@ -42,6 +42,8 @@ private:
     std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);
     // The markup inside a line's element, to whose look it may add.
     std::string contentOf(const PageTextLine& line, HtmlLook& look);
+    std::string markupOfPiece(const PageTextLine& line, const PageTextLine::Piece& piece);
+    std::string markupOfRun(const PageTextLine& line, const PageTextLine::Run& run, TextView text);
     std::string markupOfLetters(const PageTextLine::Run& run, TextView text);
 
     Output& out_;

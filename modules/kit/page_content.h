@@ -42,6 +42,9 @@ struct PageTextLine {
         std::optional<LONG> position;
         PageAlignment alignment = PageAlignment::left;
         std::span<const Run> runs;  // in the order of reading
+        // Where the decimal point stands, or what is aligned in its place.
+        std::size_t decimalRun = 0;
+        std::size_t decimalOffset = 0;
     };
 
     // From the top of the whole text, of which an item may show a part: see `PageItem::topOf`.
@@ -61,6 +64,7 @@ struct PageTextLine {
 
     // At the edge where the line begins.
     LONG& firstIndent() { return rightToLeft ? rightIndent : leftIndent; }
+    bool hasTabs() const { return !pieces.empty() && pieces.back().position; }
     // Alignment moves a line with tabs as a whole: answers it where it stands in a box of that width. Other
     // lines stay as they are.
     PageTextLine placedIn(LONG boxWidth) const;

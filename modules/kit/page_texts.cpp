@@ -20,14 +20,10 @@ Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
 
 PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
     PageTextLine line = *this;
-    const bool hasTabs = !pieces.empty() && pieces.back().position;
-    if (!hasTabs) return line;
+    if (!hasTabs() || alignment == PageAlignment::justified) return line;
     const LONG room = boxWidth - leftIndent - rightIndent - width;
-    const bool isAtRight =
-        alignment == PageAlignment::right || (alignment == PageAlignment::justified && rightToLeft);
-    const LONG roomAtLeft = isAtRight ? room : alignment == PageAlignment::centre ? room / 2 : 0;
-    line.leftIndent += roomAtLeft;
-    if (rightToLeft) line.rightIndent += room - roomAtLeft;
+    const PageAlignment farSide = rightToLeft ? PageAlignment::left : PageAlignment::right;
+    line.firstIndent() += alignment == farSide ? room : alignment == PageAlignment::centre ? room / 2 : 0;
     line.alignment = PageAlignment::usual;
     return line;
 }
@@ -146,6 +142,9 @@ void PageTexts::readPiece(DataRecord& record) {
     PageTextLine::Piece& piece = addTo(allLines_.back().pieces, pieces_);
     piece.alignment = PageAlignment{record.p15()};
     piecePosition_ = record.p31();
+    // The tab before it counts as a run.
+    piece.decimalRun = static_cast<std::size_t>(std::max(record.p15() - 1, 0));
+    piece.decimalOffset = static_cast<std::size_t>(record.p31());
 }
 
 void PageTexts::readTab() {

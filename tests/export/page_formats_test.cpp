@@ -342,6 +342,20 @@ TEST(HtmlExport, CountsFromTheRightWhereHebrewBegins) {
     EXPECT_THAT(html, HasSubstr("{right:85pt}"));
 }
 
+TEST(HtmlExport, AlignsDecimalPointsAndStretchesWhatFollowsTabs) {
+    ExportedSales sales(1);
+    RDTextObject& text = sales.addText(u"Sum\t12.50\na)\tWords that take more than a line", sales.details(),
+                                       {0, 0, 2400, 960});
+    for (const auto& paragraph : text.content().paragraphs())
+        paragraph->format.setAlignment(QVAlignment::justified);
+    text.content().paragraphs().front()->format.insertTabStop(RDTabStop(1000, RDTabStop::decimal));
+    text.contentChanged();
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html,
+                testing::ContainsRegex("left:50pt;translate:-100%.*>12</span><b [^>]*><span [^>]*>\\.50<"));
+    EXPECT_THAT(html, HasSubstr(";right:0;white-space:nowrap;text-align-last:justify"));
+}
+
 TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {
     ExportedSales sales(1);
     sales.addText(u"直", sales.details(), designs::column(0));
