@@ -105,21 +105,32 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
 }
 
 TEST_F(ChartValues, HaveTheirSeriesInOrderWhereTheFirstColumnLacksSome) {
-    addOrder(u"W", u"Bern", 9);
+    addOrder(u"W", u"Bern", 15.004);
     auto& values = addChart<RDDetailValueGridDefinition>(0);
     for (const char16_t* name : {u"Orders.Region", u"Orders.City"}) values.addGroupOptions(groupsOf(name));
     ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
               errors::none);
-    EXPECT_EQ(describeGrid(*build()), "N S W | Bern: . . 9 | Oslo: 20 . 6 | Rome: 15 5 4");
+    EXPECT_EQ(describeGrid(*build()), "N S W | Bern: . . 15 | Oslo: 20 . 6 | Rome: 15 5 4");
 
     RDGroupOptions& cities = *values.groupOptions()[1];
     cities.setSortDirection(QVSortDirection::descending);
-    EXPECT_EQ(describeGrid(*build()), "N S W | Rome: 15 5 4 | Oslo: 20 . 6 | Bern: . . 9");
+    EXPECT_EQ(describeGrid(*build()), "N S W | Rome: 15 5 4 | Oslo: 20 . 6 | Bern: . . 15");
     cities.setSortDirection(QVSortDirection::specifiedOrder);
     RDValueRangeList specified;
     specified.ranges = {{u"Swiss", u"{Orders.City} = 'Bern'"}, {u"Other", u"{Orders.City} <> 'Bern'"}};
     cities.setSpecifiedGroups(&specified);
-    EXPECT_EQ(describeGrid(*build()), "N S W | Swiss: . . 9 | Other: 35 5 10");
+    EXPECT_EQ(describeGrid(*build()), "N S W | Swiss: . . 15 | Other: 35 5 10");
+
+    RDCrossTabObject& crossTab =
+        report().insertObject(RDCrossTabObject::create(footerOf(0)), footerOf(0), {});
+    for (const char16_t* row : {u"Orders.Region", u"Orders.Amount"})
+        ASSERT_EQ(crossTab.addRow(field(row)), errors::none);
+    ASSERT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::count}),
+              errors::none);
+    addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{0}, ValueGridLayout::rows, true);
+    EXPECT_EQ(describeGrid(*build()),
+              "N S W | 1.00: . 1 . | 4.00: . 1 1 | 6.00: . . 1 | 15.00: 1 . . | "
+              "15.00: . . 1 | 20.00: 1 . .");
 }
 
 TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {

@@ -2,6 +2,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/grids/cross_tab_object.h"
+#include "totals/chart_values/chart_series.h"
 #include "totals/chart_values/value_grid_builder.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -22,35 +23,35 @@ public:
         });
     }
 
-    // The groups inside the outermost ones become the chart's series, by their names. Those of one name in
-    // the same group have a series each, since finished totals can't be added up.
+    // The groups inside the outermost ones become the chart's series.
     ErrorNumber fillWithInnerGroups() {
-        using Series = std::pair<std::u16string, std::size_t>;
-        std::map<Series, std::optional<WORD>> rows;
-        std::map<const DSGridHeaderNode*, Series> seriesOf;
-        for (const DSGridHeaderNode* group : grandTotal(axis_).children) {
-            std::map<std::u16string, std::size_t> countOf;
-            for (const DSGridHeaderNode* inner : group->children) {
-                CString name;
-                if (ErrorNumber error = nameOf(*inner, name)) return error;
-                const std::u16string text(name.view());
-                rows.try_emplace(seriesOf[inner] = Series(text, countOf[text]++));
-            }
-        }
-        for (auto& [series, row] : rows) {
-            row = grid_.nextIndex(GridAxis::rows);
-            if (row) grid_.setLabel(GridAxis::rows, *row, TextView(series.first));
-        }
-        return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
-            // A map has 0 where there is no value.
-            for (auto row = rows.begin(); grid_.isTransposed() && row != rows.end() && row->second; ++row) {
-                grid_.setValueFromTyped(*row->second, column, 0, nullptr, summary_.valueType());
-            }
+        std::vector<ChartPoint> points;
+        std::vector<const DSGridHeaderNode*> headers;
+        WORD columns = 0;
+        const auto addPoints = [&](const DSGridHeaderNode& group, WORD column) {
+            columns = column + 1;
             for (const DSGridHeaderNode* inner : group.children) {
-                if (const std::optional<WORD> row = rows[seriesOf[inner]])
-                    setValue(*row, column, *inner, grandTotal(otherAxis(axis_)));
+                points.push_back({column, {}, {}});
+                headers.push_back(inner);
             }
-        });
+        };
+        ErrorNumber error = forEachGroup(addPoints);
+        for (std::size_t i = 0; i < points.size() && !error; ++i)
+            error = describe(*headers[i], points[i].name, points[i].item);
+        const RDCrossTabGroup* const inner = headers.empty() ? nullptr : groupOf(*headers.front());
+        if (error || !inner) return error;
+        findRows(points, inner->groupOptions(), !inner->groupOptions().sortPairs().empty(), grid_);
+        // A map has 0 where there is no value.
+        const WORD rows = grid_.isTransposed() ? grid_.nextIndex(GridAxis::rows).value_or(0) : 0;
+        for (WORD row = 0; row < rows; ++row) {
+            for (WORD column = 0; column < columns; ++column)
+                grid_.setValueFromTyped(row, column, 0, nullptr, summary_.valueType());
+        }
+        for (std::size_t i = 0; i < points.size(); ++i) {
+            if (points[i].row)
+                setValue(*points[i].row, points[i].column, *headers[i], grandTotal(otherAxis(axis_)));
+        }
+        return errors::none;
     }
 
     // The chart's series are the outermost groups of the other axis, or the grand total of that axis.
@@ -75,6 +76,11 @@ private:
         return cells_.getHeader(axis, cells_.getCount(axis) - 1, false);
     }
 
+    // None once the cross-tab has lost that group.
+    const RDCrossTabGroup* groupOf(const DSGridHeaderNode& header) const {
+        return objectCast<RDCrossTabGroup>(header.getGroup(*cells_.gridObject()));
+    }
+
     ErrorNumber nameOf(const DSGridHeaderNode& header, CString& name) const {
         CountedPtr<DSFieldDataValue> shown;
         const void* text = nullptr;
@@ -87,7 +93,7 @@ private:
     ErrorNumber describe(const DSGridHeaderNode& header, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
         if (ErrorNumber error = nameOf(header, name)) return error;
-        const auto* const group = objectCast<RDCrossTabGroup>(header.getGroup(*cells_.gridObject()));
+        const RDCrossTabGroup* const group = groupOf(header);
         const CountedPtr<DSFieldDataValue>& value =
             group && group->isSpecifiedOrder() ? header.secondValue : header.groupValue;
         return makeLabelItem(group ? &group->groupOptions() : nullptr,

@@ -11,6 +11,7 @@
 #include "model/grids/cross_tab_object.h"
 #include "rows/buffers/group_names.h"
 #include "rows/buffers/record_value_buffer.h"
+#include "totals/chart_values/chart_series.h"
 #include "totals/cross_tabs/value_grid.h"
 #include "totals/spill/totaller_errors.h"
 #include "totals/tree/printed_formulas.h"
@@ -77,17 +78,6 @@ public:
     }
 
 private:
-    // What a column has for one of the series.
-    struct Point {
-        TotallerGroup group;
-        WORD column;
-        CString name;
-        CountedPtr<DSCachedDataValue> item;
-        // Series are in the order of their places, and by value within one.
-        std::ptrdiff_t place = 0;
-        std::optional<WORD> row = std::nullopt;
-    };
-
     ErrorNumber describe(const TotallerGroup& group, WORD condition, CString& name,
                          CountedPtr<DSCachedDataValue>& item) const {
         CountedPtr<DSFieldDataValue> value;
@@ -113,47 +103,22 @@ private:
         }
         for (auto series = group.getChild(0); series; series = series->getNextSibling()) {
             if (ErrorNumber error = describe(*series, 1, name, item)) return error;
-            points_.push_back({*series, column, name, item});
+            points_.push_back({column, name, item});
+            groupsOfPoints_.push_back(*series);
         }
         return errors::none;
     }
 
     ErrorNumber storePoints() {
-        std::vector<Point*> bySeries;
-        for (Point& point : points_) bySeries.push_back(&point);
-        if (!points_.empty()) sortSeries(bySeries, points_.front().group.groupInfo());
-        for (Point* point : bySeries) {
-            point->row = grid_.findOrAddRowItem(point->column, point->item,
-                                                definition_.getGroupOptions(1).condition(), point->name);
-        }
-        // Totals are read in the order in which they lie.
-        for (const Point& point : points_) {
-            if (!point.row) continue;
-            if (ErrorNumber error = storeTotals(point.group, *point.row, point.column)) return error;
+        if (points_.empty()) return errors::none;
+        findRows(points_, definition_.getGroupOptions(1), groupsOfPoints_.front().groupInfo().isReordered(),
+                 grid_);
+        for (std::size_t i = 0; i < points_.size(); ++i) {
+            if (!points_[i].row) continue;
+            if (ErrorNumber error = storeTotals(groupsOfPoints_[i], *points_[i].row, points_[i].column))
+                return error;
         }
         return errors::none;
-    }
-
-    // The first columns may lack some of the series. Where the order may differ from column to column, series
-    // stay as they are found.
-    void sortSeries(std::vector<Point*>& points, const DSGroupSubtotalInfo& groups) const {
-        if (groups.isReordered() || groups.usesRecordOrder()) return;
-        const bool descends = groups.options.sortDirection() == QVSortDirection::descending;
-        const RDValueRangeList* const specified = groups.options.specifiedGroups();
-        const TextOrder texts(definition_.report());
-        for (Point* point : points) {
-            // The group of null has only a name, and comes before all values.
-            if (point->item->valueType() == ValueType::string) point->place = descends ? 1 : -1;
-            if (!specified) continue;
-            const auto isNamed = [&](const RDValueRange& range) {
-                return !texts.compare(range.name, point->name);
-            };
-            point->place = std::ranges::find_if(specified->ranges, isNamed) - specified->ranges.begin();
-        }
-        std::ranges::stable_sort(points, [descends](const Point* first, const Point* second) {
-            if (first->place != second->place) return first->place < second->place;
-            return descends ? second->item->isLessThan(*first->item) : first->item->isLessThan(*second->item);
-        });
     }
 
     ErrorNumber storeTotals(const TotallerGroup& group, WORD row, WORD column) {
@@ -183,7 +148,8 @@ private:
 
     const RDStandardValueGridDefinition& definition_;
     DSGridValueBase& grid_;
-    std::vector<Point> points_;
+    std::vector<ChartPoint> points_;
+    std::vector<TotallerGroup> groupsOfPoints_;
     DSSummaryValues totals_;
 };
 
