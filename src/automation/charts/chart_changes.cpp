@@ -54,8 +54,7 @@ void requireSuitableType(const RDChartObject& chart, ChartType type) {
 void requireRoomFor(const RDChartObject& chart, const ChartLayout& wanted) {
     const SeriesLayoutProposal suitable =
         styleOf(chart).type.checkSeriesLayout(wanted.conditions, wanted.summaries, wanted.mode);
-    requireSuitable(suitable.fits || suitable.conditions > wanted.conditions ||
-                    suitable.summaries > wanted.summaries);
+    requireSuitable(suitable.fits || suitable.conditions > 1 || suitable.summaries > wanted.summaries);
 }
 
 RDChartStyle& styleToChange(const RDChartObject& chart) {

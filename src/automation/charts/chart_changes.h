@@ -22,8 +22,8 @@ struct ChartLayout {
 ChartLayout layoutOf(const RDChartObject& chart);
 // Refuses a type that can't show the chart's values.
 void requireSuitableType(const RDChartObject& chart, ChartType type);
-// Before a chart gets more groups or summaries: refuses those that its type, unless it waits for still more,
-// would leave out.
+// Before a chart gets more groups or summaries: refuses them where its type, such as a pie, shows one group
+// field and a fixed number of summaries. Bars of two group fields pass over further summaries.
 void requireRoomFor(const RDChartObject& chart, const ChartLayout& wanted);
 
 // E_ACCESSDENIED while a job runs.

@@ -77,6 +77,9 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { summariesOf(groups).Add("{Customers.Id}"); }, resultOfError(30411)},
     };
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
+    // Bars only pass over the further summaries of two groups.
+    conditionsOf(details).Add("{Customers.Name}");
+    summariesOf(details).Add("{Customers.Name}").Add("{Customers.Id}");
 }
 
 TEST_F(HostCharts, HostsNumberSomeTypesAndPlacesInTheirOwnWay) {
