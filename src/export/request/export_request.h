@@ -90,8 +90,8 @@ public:
     HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
                         std::span<RDFieldDefinition* const> fields);
 
-    // --- Pages for viewers. `formula` selects the records in place of the report's own selection, for this
-    // question alone; an empty one leaves the selection to the report.
+    // --- Pages for viewers. `formula` selects among the report's records, for this question alone; an empty
+    // one selects them all.
     DWORD getImageOptions() const;
     void setImageOptions(DWORD options);
     DWORD getValueFormatOptions() const;

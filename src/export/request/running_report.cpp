@@ -136,9 +136,12 @@ ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, 
 }
 
 ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prompt) {
-    const bool isOfSubreport = view && view->isOfSubreport();
-    if (ErrorNumber error = isOfSubreport ? findDrilledSubreport(*view, prompt) : updateParameters(prompt))
-        return error;
+    if (view && view->isOfSubreport()) {
+        if (ErrorNumber error = findDrilledSubreport(*view, prompt)) return error;
+    } else {
+        if (ErrorNumber error = updateParameters(prompt)) return error;
+        if (ErrorNumber error = readForViewer(prompt)) return error;
+    }
     if (!view || view->groupPath.empty()) return errors::none;
     // The group is looked up in the whole report, whose records must be read for that.
     if (ErrorNumber error = prepareSource(prompt, true)) return error;
@@ -146,6 +149,18 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
     if (ErrorNumber error = run_->createDrillDown(GroupPath(view->groupPath), group)) return error;
     setRun(document_.internSharedObject(std::move(group)));
     return errors::none;
+}
+
+ErrorNumber RunningReport::readForViewer(bool prompt) {
+    RDReportDefinition& report = *document_.reportDefinition();
+    if (!report.selectsForViewer()) return errors::none;
+    if (ErrorNumber error = prepareSource(prompt, false)) return error;
+    // What a search reads goes with it.
+    if (source().hasSavedRecords() || document_.dataSourceManager().isSearching()) return errors::none;
+    report.selectForViewer(false);
+    const ErrorNumber error = guarded([&] { return prepareSource(prompt, true); });
+    report.selectForViewer(true);
+    return error;
 }
 
 ErrorNumber RunningReport::setUpView(const PageRequestContext* view, bool prompt, bool readsRecords) {

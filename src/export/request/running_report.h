@@ -80,6 +80,8 @@ public:
 private:
     ErrorNumber resolveView(const PageRequestContext* view, bool prompt);
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
+    // A viewer's formula selects among the records that the report has by itself, so these are read first.
+    ErrorNumber readForViewer(bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
     ErrorNumber readRecords();
     void takeRecordsBack();

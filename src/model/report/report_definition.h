@@ -198,8 +198,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // The record selection, joined with an additional one where there is one; `joined` keeps what had to be
     // made. When both don't compile together, the answer is the error, and the formula still has both texts.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
-    // While it lives, a viewer's formula is the record selection. The report keeps its own, and has it again
-    // afterwards.
+    // While it lives, a viewer's formula selects among the records that the report's own selection leaves.
     class ViewerSelection {
     public:
         ViewerSelection(RDReportDefinition& report, const CString& text);
@@ -209,8 +208,14 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     private:
         RDReportDefinition& report_;
+        std::unique_ptr<JoinedSelection> own_;
         FieldReference use_;
     };
+    // Both selections in one formula, as long as a viewer's question lasts; none otherwise.
+    RDFormulaFieldDefinition* viewerSelection() const noexcept;
+    // During the question, whether that formula is the record selection, or only has its fields read.
+    void selectForViewer(bool on);
+    bool selectsForViewer() const noexcept { return selectsForViewer_; }
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;

@@ -100,21 +100,36 @@ private:
 }  // namespace
 
 RDReportDefinition::ViewerSelection::ViewerSelection(RDReportDefinition& report, const CString& text)
-    : report_(report) {
+    : report_(report), own_(std::make_unique<JoinedSelection>()) {
     // Kept from question to question: the records that it has selected are known by it.
     if (!report.viewerSelection_) report.viewerSelection_ = report.makeFormula(FormulaKind::recordSelection);
-    report.viewerSelection_->setFormulaText(text, QVFormulaSyntax::varnock);
     const Unannounced quiet(*report.document());
+    CString joined = text;
+    if (const auto* selection = report.recordSelection_.get(); selection && !selection->text().empty()) {
+        CString own;
+        // Without it the joined text doesn't compile, and the question fails.
+        own_->takeCondition(*report.fieldManager_, *selection, own).ignore();
+        joined = own + u" AND " + inParentheses(text);
+    }
+    report.viewerSelection_->setFormulaText(joined, QVFormulaSyntax::varnock);
     use_.set(report.viewerSelection_.get());
-    report.selectsForViewer_ = true;
-    report.document()->markDataSourcesChanged();
+    report.selectForViewer(true);
 }
 
 RDReportDefinition::ViewerSelection::~ViewerSelection() {
-    report_.selectsForViewer_ = false;
-    report_.document()->markDataSourcesChanged();
+    report_.selectForViewer(false);
     const Unannounced quiet(*report_.document());
     use_.set(nullptr);
+    own_.reset();
+}
+
+RDFormulaFieldDefinition* RDReportDefinition::viewerSelection() const noexcept {
+    return viewerSelection_ && viewerSelection_->useCount() > 0 ? viewerSelection_.get() : nullptr;
+}
+
+void RDReportDefinition::selectForViewer(bool on) {
+    selectsForViewer_ = on;
+    document_->markDataSourcesChanged();
 }
 
 }  // namespace varnock

@@ -1,6 +1,7 @@
 #include "records/analysis/level_ranges.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <unordered_map>
 #include <unordered_set>
@@ -119,10 +120,13 @@ private:
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;
-        const RDFormulaFieldDefinition* selection =
-            report_.getSpecialFormula(SpecialFormula::recordSelection);
-        SelectionConditionTree tree;
-        return !selection || analyzeSelectionFormula(*selection, {}, tree);
+        // What a viewer selects among must be there before it selects.
+        return std::ranges::all_of(
+            std::array{report_.getSpecialFormula(SpecialFormula::recordSelection), report_.viewerSelection()},
+            [](const RDFormulaFieldDefinition* selection) {
+                SelectionConditionTree tree;
+                return !selection || analyzeSelectionFormula(*selection, {}, tree);
+            });
     }
 
     WORD levelOf(const RDAreaPair& pair) const {

@@ -2,6 +2,7 @@
 // groups the records.
 #include <algorithm>
 
+#include "database/definition/database_definition.h"
 #include "fields/definitions/custom_function_field.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/sql_expression_field.h"
@@ -149,6 +150,11 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     }
     if (ranges.size() > 1 && hasDetailsOfAll())
         ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
+    // A viewer's formula may need the details of groups that the server has made. Those groups stay where
+    // there are none to be had.
+    if (report().selectsForViewer() && !fitsRecords(ranges) && hasRecords()) {
+        if (ErrorNumber error = DBDatabaseDefinition::of(report())->openConnections()) return error;
+    }
     setLevelRanges(std::move(ranges));
     formattingLevelRanges_ = analyzeGroupBy(report(), GroupByPurpose::formatting);
     levelRangesStale_ = false;

@@ -1,6 +1,7 @@
 // What was read stays until something has taken its place: a pass that fails, is cancelled or never begins
 // gives the records back that it was to replace.
 #include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "records/source/source_errors.h"
@@ -74,6 +75,8 @@ bool DSDataSource::isWaiting() const noexcept {
 }
 
 void DSDataSource::dropFormerRun() noexcept {
+    // What was read for a viewer goes with its question, and the report has its own records again.
+    if (context_->report().selectsForViewer()) return;
     // A report without columns reads nothing that could take the place of records.
     const bool hasRead = !run_.layout->places(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();

@@ -131,8 +131,10 @@ void DSReportContext::registerFields() {
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());
     if (includesDetails_) add(getViewTimeSelectionFormula());
-    // A search asks about records that have been read, also about columns that the report doesn't show.
+    // Searches and viewers ask about records that have been read, also about columns that the report doesn't
+    // show.
     if (includesDetails_) add(getRecordSearchFormula());
+    if (includesDetails_) add(report_.viewerSelection());
 
     for (const auto& sort : report_.recordSort().all()) {
         if (!includesDetails_) break;

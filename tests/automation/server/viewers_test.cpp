@@ -4,6 +4,7 @@
 #include "automation/viewers/view_texts.h"
 #include "platform/com/interface_object.h"
 #include "platform/settings/registry.h"
+#include "platform/text/code_page.h"
 #include "support/host_report.h"
 #include "support/text.h"
 
@@ -36,6 +37,12 @@ protected:
             IVarnockReportSourceEvents::iid, point.out()));
         throwIfFailed(point->Advise(&sink, &connection));
         return reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(&sink));
+    }
+    void withoutDatabase(const std::function<void()>& ask) const {
+        const std::string away = folder.path("away.db");
+        std::filesystem::rename(database, away);
+        ask();
+        std::filesystem::rename(away, database);
     }
     // As HTML.
     static std::string firstPageOf(const PageGenerator& view) {
@@ -119,6 +126,52 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
                 ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
 }
 
+TEST_F(Viewers, SelectAmongTheRecordsThatTheReportReadsByItself) {
+    struct Question {
+        const char16_t* formula;
+        const char* condition;
+    };
+    std::vector<Question> questions{{u"{Orders.Id} < 10005", "Id < 10005"},
+                                    {u"{Orders.CustomerId} = 3", "CustomerId = 3"},
+                                    {u"UpperCase({Orders.Product}) > 'M'", "upper(Product) > 'M'"},
+                                    {u"{Orders.Id} > 0", "1"}};
+    const CountedPtr<Sink> sink(new Sink);
+    const auto find = [&](const char16_t* formula, const std::string& text) {
+        throwIfFailed(
+            report.as<IVarnockReportSource>()->FindText(connect(*sink), nullptr, Bstr(formula).get(), 1, 0,
+                                                        Bstr(toWideString(text)).get(), qvForward, 0));
+        return sink->heard.at(sink->heard.size() - 2);
+    };
+    for (const bool isGroupedByServer : {false, true}) {
+        const auto firstOrders = [&] {
+            const Report made = ordersByProduct();
+            made.RecordSelectionFormula("{Orders.Id} < 10020");
+            show(made, "RF", {"Sum({Orders.Quantity})"});
+            made.Areas().Item("D").HideForDrillDown(isGroupedByServer);
+            made.PerformGroupingOnServer(isGroupedByServer);
+            return made;
+        };
+        report = firstOrders();
+        const std::vector<std::string> rows = printedRows(report);
+        withoutDatabase([&] {
+            for (const Question& question : questions) find(question.formula, "Pepper");
+            EXPECT_EQ(printedRows(report), rows);
+        });
+        for (std::size_t turn = 0; turn < questions.size(); ++turn) {
+            std::ranges::rotate(questions, questions.begin() + 1);
+            report = firstOrders();
+            for (const auto& [formula, condition] : questions) {
+                const std::string total =
+                    sqlRows("SELECT printf('%.2f', sum(Quantity)) FROM Orders WHERE Id < 10020 AND " +
+                            std::string(condition))
+                        .at(0);
+                EXPECT_EQ(find(formula, total), "2: 1") << condition << ' ' << toUtf8(sink->lastText);
+            }
+            withoutDatabase([&] { EXPECT_EQ(printedRows(report), rows); });
+        }
+    }
+}
+
 TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
     const CountedPtr<Sink> sink(new Sink);
     const std::int64_t cookie = connect(*sink);
@@ -127,12 +180,7 @@ TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
         throwIfFailed(source->GetLastPageNumber(cookie, nullptr, nullptr, Bstr(formula).get(), Variant(), 0));
         return sink->heard[sink->heard.size() - 2];
     };
-    const std::string file = folder.path("kept.rpt"), away = folder.path("away.db");
-    const auto withoutDatabase = [&](const auto& ask) {
-        std::filesystem::rename(database, away);
-        ask();
-        std::filesystem::rename(away, database);
-    };
+    const std::string file = folder.path("kept.rpt");
     const char16_t* const first = u"{Orders.Id} < 10005";
     for (const std::string own : {"{Orders.Id} > 10050", "{Orders.Quantity} > 5"}) {
         report.RecordSelectionFormula(own);
