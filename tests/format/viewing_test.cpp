@@ -76,6 +76,8 @@ TEST_F(Viewers, FindTextsAndDrillIntoGroups) {
     CString name;
     EXPECT_TRUE(header.getGroupPath(1, path, &name));
     EXPECT_EQ(name, u"North");
+    EXPECT_EQ(target.groupName, name);
+    EXPECT_THAT(target.groupPath, testing::ElementsAreArray(path.numbers()));
 }
 
 TEST_F(Viewers, KeepThePagesThatCameBeforeACancel) {

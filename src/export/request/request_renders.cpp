@@ -276,7 +276,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
         job.options.allowsMissingPageCount = true;
         const ErrorNumber error = job.drillDownAt(pageNumberFrom(page), point, target);
-        hasTarget = !error && (!target.groupPath.empty() || target.drillPageNumber > 0);
+        hasTarget = !error && (!target.groupPath.empty() || target.isOfSubreport());
         return isJobCancelled() ? error : errors::none;
     });
     if (failed(result) || status_ != PrintingProgress::completed) return result;

@@ -6,9 +6,11 @@
 #include "fields/values/data_value.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
+#include "format/records/page_request.h"
 #include "format/sections/formatted_section.h"
 #include "foundation/errors/error_chain.h"
 #include "model/areas/section.h"
+#include "model/groups/group_path.h"
 #include "model/objects/field_object.h"
 #include "platform/text/characters.h"
 #include "records/cursor/record_cursor.h"
@@ -155,6 +157,15 @@ bool PFFormattedFieldObject::canDrillDown() const {
     const FieldKind kind = field->getKind();
     return kind == FieldKind::database || kind == FieldKind::formula || kind == FieldKind::summary ||
            kind == FieldKind::groupName;
+}
+
+ErrorNumber PFFormattedFieldObject::getDrillDownTarget(POINT point, PageRequestContext& target) const {
+    if (ErrorNumber error = PFFormattedReportObject::getDrillDownTarget(point, target)) return error;
+    const PFFormattedPageContent& content = *getPageContent();
+    GroupPath path;
+    if (content.getGroupPath(static_cast<WORD>(content.section().getLevel()), path, &target.groupName))
+        target.groupPath.assign(path.numbers().begin(), path.numbers().end());
+    return errors::none;
 }
 
 // --- Strings with lines

@@ -30,6 +30,8 @@ public:
     bool isVisible() const final;
     bool isBlank() const final;
     bool canDrillDown() const final;
+    // The group of its section.
+    ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
 
     ValueType valueType() const noexcept { return type_; }
     // None when the field shows no value.
