@@ -156,6 +156,26 @@ TEST_F(ChartPages, BarsAndSlicesAreAsLargeAsTheDatabasesSumsAndLeadToTheirGroups
     }
 }
 
+TEST_F(ChartPages, BarsOfASeriesLeadToTheirGroupsHoweverTheseWriteTheirNames) {
+    sales.query(
+        "UPDATE Orders SET Amount = 60, "
+        "City = CASE WHEN Id % 3 = 0 THEN 'Milk' WHEN Region = 'East' THEN 'Tea' ELSE 'TEA' END");
+    sales.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+    addGroupChart(sales, sales.header(0), bars, 2, {0, 0, 10000, 4500});
+    const PagePtr page = sales.page(1);
+    std::set<std::vector<LONG>> groups;
+    for (LONG y = 0; y < 4500; y += 90) {
+        for (LONG x = 0; x < 10000; x += 150) {
+            PageRequestContext target;
+            if (!page->drillDownAt({x, y}, target)) groups.insert(target.groupPath);
+        }
+    }
+    EXPECT_THAT(groups, testing::ElementsAre(std::vector<LONG>{0, 0}, std::vector<LONG>{0, 1},
+                                             std::vector<LONG>{1, 0}, std::vector<LONG>{1, 1},
+                                             std::vector<LONG>{2, 0}, std::vector<LONG>{2, 1},
+                                             std::vector<LONG>{3, 0}, std::vector<LONG>{3, 1}));
+}
+
 TEST_F(ChartPages, EachKindOfValuesShowsWhatTheDatabaseSays) {
     RDSection& top = sales.header(0);
     const auto shows = [&](const std::string& values) {

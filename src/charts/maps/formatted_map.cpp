@@ -105,7 +105,7 @@ ErrorNumber PFFormattedMapObject::hitTestDrillDown(POINT point, std::unique_ptr<
         const CString label = grid.getLabel(GridAxis::columns, index);
         if (instance.regionNameOf(label) != *region) continue;
         name = label;
-        return findChildGroup(index, nullptr, group);
+        return findChildGroup(index, {}, group);
     }
     return errors::none;
 }

@@ -1,7 +1,5 @@
 #include "charts/pages/formatted_analysis.h"
 
-#include <optional>
-
 #include "fields/definitions/formula_field_base.h"
 #include "format/objects/clip_scope.h"
 #include "format/pages/formatted_page.h"
@@ -98,13 +96,13 @@ ErrorNumber PFFormattedAnalysisObject::getDrillDownTarget(POINT point, PageReque
     return errors::none;
 }
 
-ErrorNumber PFFormattedAnalysisObject::findChildGroup(DWORD index, const CString* subgroupName,
+ErrorNumber PFFormattedAnalysisObject::findChildGroup(DWORD index, std::optional<DWORD> row,
                                                       std::unique_ptr<DSDrillDownParameters>& group) const {
     const PFFormattedPageContent& section = *getPageContent();
     DSDataSourceBase* source = section.page() ? section.page()->dataSource() : nullptr;
     if (!source) return errors::none;
-    return source->getDrillDownParametersForChild(analysisObject().getValueGridDefinition()->groupLevel(),
-                                                  section.recordNumber(), index, subgroupName, group);
+    return source->getDrillDownParametersForChild(analysisObject(), section.recordNumber(), index, row,
+                                                  group);
 }
 
 void PFFormattedAnalysisObject::recordFormatUse(FormatRegistry& registry) const {

@@ -1,6 +1,8 @@
 // What charts and maps on a page have in common.
 #pragma once
 
+#include <optional>
+
 #include "format/pictures/formatted_picture.h"
 #include "records/instances/grid_manager.h"
 
@@ -41,9 +43,9 @@ protected:
     // Leaves `group` none where the point hits none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // For `hitTestDrillDown`: a child of the group that the object stands in or, given its name, a child of
-    // that child.
-    ErrorNumber findChildGroup(DWORD index, const CString* subgroupName,
+    // For `hitTestDrillDown`: a child of the group that the object stands in or, with a `row` of a chart's
+    // values, the group behind that cell.
+    ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 
 private:

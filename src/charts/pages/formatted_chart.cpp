@@ -74,9 +74,10 @@ ErrorNumber PFFormattedChartObject::hitTestDrillDown(POINT point,
     if (!cell) return errors::none;
     const DSGridValueBase& grid = *static_cast<DSChartInstance*>(objectInstance())->getValueGrid();
     const auto column = static_cast<DWORD>(cell->column);
-    const CString series = cell->row < 0 ? CString() : grid.getLabel(GridAxis::rows, cell->row);
+    const auto row = cell->row < 0 ? std::nullopt : std::optional(static_cast<DWORD>(cell->row));
+    const CString series = row ? grid.getLabel(GridAxis::rows, *row) : CString();
     name = series.empty() ? grid.getLabel(GridAxis::columns, column) : series;
-    return findChildGroup(column, cell->row < 0 ? nullptr : &series, group);
+    return findChildGroup(column, row, group);
 }
 
 }  // namespace varnock

@@ -20,6 +20,7 @@ class DSReportContext;
 class DSStatusSink;
 class DataSourceManager;
 class FirstPassAnalysisObject;
+class RDAnalysisObject;
 class ReportView;
 struct GroupTreeRequest;
 
@@ -142,9 +143,10 @@ public:
     // None, and no error, where there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Of a child of the record's group or, with `subgroupName`, of one of that child's groups.
-    ErrorNumber getDrillDownParametersForChild(WORD level, DWORD record, DWORD childIndex,
-                                               const CString* subgroupName,
+    // Of a child of the group that the object shows at the record or, with a `row` of a chart's values, of
+    // the group behind that cell.
+    ErrorNumber getDrillDownParametersForChild(RDAnalysisObject& object, DWORD record, DWORD childIndex,
+                                               std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);
 
     // --- The sources of subreports, which stay as long as this one links to them.

@@ -2,11 +2,13 @@
 #include "fields/values/formatted_parts.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
+#include "model/analysis/analysis_object.h"
 #include "model/areas/area_pair.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "records/source/source_errors.h"
 #include "rows/parameters/drill_down_parameters.h"
+#include "totals/chart_values/value_grid_builder.h"
 
 namespace varnock {
 
@@ -112,19 +114,18 @@ ErrorNumber DSDataSourceBase::getDrillDownParametersForPath(
 }
 
 ErrorNumber DSDataSourceBase::getDrillDownParametersForChild(
-    WORD level, DWORD record, DWORD childIndex, const CString* subgroupName,
+    RDAnalysisObject& object, DWORD record, DWORD childIndex, std::optional<DWORD> row,
     std::unique_ptr<DSDrillDownParameters>& parameters) {
     parameters.reset();
     std::optional<TotallerGroup> group;
-    if (ErrorNumber error = getGroupAt(level, record, group))
+    if (ErrorNumber error = getGroupAt(object.getValueGridDefinition()->groupLevel(), record, group))
         return setError(sourceErrors::findingGroup, error);
     if (!group) return errors::none;
-    std::optional<TotallerGroup> child = group->getChild(childIndex);
-    if (child && subgroupName) {
-        const TotallerGroup parent = *child;
-        if (ErrorNumber error = parent.findChildByName(*subgroupName, true, child)) {
-            return setError(sourceErrors::findingGroup, error);
-        }
+    std::optional<TotallerGroup> child;
+    if (!row) {
+        child = group->getChild(childIndex);
+    } else if (ErrorNumber error = findGroupOfCell(object, *group, *row, childIndex, child)) {
+        return setError(sourceErrors::findingGroup, error);
     }
     return child ? describeGroup(child, parameters) : setError(sourceErrors::findingGroup);
 }

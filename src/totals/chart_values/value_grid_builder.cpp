@@ -59,10 +59,19 @@ void storeSummaryValue(const RDStandardValueGridDefinition& definition, DSGridVa
 
 // --- From groups: those of the report, or those that a chart has made of the records.
 
+// A cell, and the group that has its totals there.
+struct GroupOfCell {
+    DWORD row;
+    DWORD column;
+    std::optional<TotallerGroup> group;
+};
+
 class GroupValues {
 public:
-    GroupValues(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid)
-        : definition_(definition), grid_(grid) {}
+    // With a `wanted` cell, its group is looked for, and the grid gets only its labels.
+    GroupValues(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid,
+                GroupOfCell* wanted = nullptr)
+        : definition_(definition), grid_(grid), wanted_(wanted) {}
 
     ErrorNumber fill(const TotallerGroup& whole) {
         if (definition_.summariesAsCategories) {
@@ -122,6 +131,10 @@ private:
     }
 
     ErrorNumber storeTotals(const TotallerGroup& group, WORD row, WORD column) {
+        if (wanted_) {
+            if (row == wanted_->row && column == wanted_->column) wanted_->group = group;
+            return errors::none;
+        }
         if (ErrorNumber error = group.getSummaryValues(totals_)) return error;
         for (WORD i = 0; i < definition_.getSummaryFieldCount(); ++i) {
             const RDFieldDefinition* summary = definition_.getSummaryField(i);
@@ -148,6 +161,7 @@ private:
 
     const RDStandardValueGridDefinition& definition_;
     DSGridValueBase& grid_;
+    GroupOfCell* const wanted_;
     std::vector<ChartPoint> points_;
     std::vector<TotallerGroup> groupsOfPoints_;
     DSSummaryValues totals_;
@@ -280,6 +294,17 @@ ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecor
     const ErrorNumber error = buildGridOfKind(totaller, recordIndex, records, grid);
     return error == errors::userCancelled ? error
                                           : totallerErrors::because(totallerErrors::gridFailed, error);
+}
+
+ErrorNumber findGroupOfCell(RDAnalysisObject& chart, const TotallerGroup& whole, DWORD row, DWORD column,
+                            std::optional<TotallerGroup>& group) {
+    const auto& definition =
+        static_cast<const RDStandardValueGridDefinition&>(*chart.getValueGridDefinition());
+    const std::unique_ptr<DSGridValueBase> labels = DSGridValueBase::create(chart);
+    GroupOfCell wanted{row, column, {}};
+    const ErrorNumber error = GroupValues(definition, *labels, &wanted).fill(whole);
+    group = wanted.group;
+    return error;
 }
 
 }  // namespace varnock

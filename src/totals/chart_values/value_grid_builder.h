@@ -6,6 +6,7 @@
 
 namespace varnock {
 
+class RDAnalysisObject;
 class RDCrossTabValueGridDefinition;
 class RDGroupOptions;
 
@@ -19,6 +20,11 @@ ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecor
 // beginning of their period, since `value` is that of any one record.
 ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value, const CString& name,
                           CountedPtr<DSCachedDataValue>& item);
+
+// The group whose totals stand in that cell of the grid of a chart of groups; none where none do. `whole` is
+// the group that the grid was filled for.
+ErrorNumber findGroupOfCell(RDAnalysisObject& chart, const TotallerGroup& whole, DWORD row, DWORD column,
+                            std::optional<TotallerGroup>& group);
 
 // Fills an empty grid for a chart or map of a cross-tab, from its `cells`.
 ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
