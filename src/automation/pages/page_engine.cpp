@@ -158,9 +158,9 @@ struct GeneratorMembers {
                                  LONG& page) {
         const CallLogEntry entry = generator.log(u"IPageGenerator::SearchForText");
         ExportRequest& request = generator.idleRequest();
-        page = std::max(page, 1);
-        return request.searchForText(&generator.view, {}, text, direction == host::qvBackward, page,
-                                     IPageGenerator::iid);
+        const bool isBackward = direction == host::qvBackward;
+        page = std::max(page, isBackward ? 0 : 1);
+        return request.searchForText(&generator.view, {}, text, isBackward, page, IPageGenerator::iid);
     }
     // Whatever fails reads as not found.
     static bool FindText(CMPageGenerator* generator, TextView text, host::QVSearchDirection direction,

@@ -236,6 +236,8 @@ HRESULT ExportRequest::search(TextView formula, SearchPlace& place, LONG& page, 
 
 HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView formula, TextView text,
                                      bool backward, LONG& page, const IID& caller) {
+    // Who goes on before page 1 has found all.
+    if (backward && page == 0) return failWithMessage(caller, errors::searchedTextNotFound);
     SearchPlace place;
     if (backward) place.position = {-1, -1, -1};
     return search(formula, place, page, errors::searchedTextNotFound, caller, [&] {

@@ -82,6 +82,8 @@ TEST_F(Viewers, FindTextsAndGroups) {
     EXPECT_TRUE(isFound);
     EXPECT_EQ(page.as<int>(), pdfPageWith("Sea salt"));
     EXPECT_FALSE(whole.FindText("Pepper", qvForward, page).result);
+    EXPECT_TRUE(whole.FindText("Arabica", qvBackward, 1).result);
+    EXPECT_FALSE(whole.FindText("Arabica", qvBackward, 0).result);
     EXPECT_GE(whole.GetPageNumberForGroup(arrayOf(5)), page.as<int>());
     EXPECT_EQ(failureOf([&] { engine.CreatePageGenerator(omitted); }).result, DISP_E_TYPEMISMATCH);
 
