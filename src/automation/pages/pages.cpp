@@ -48,10 +48,9 @@ struct PageMembers {
 
     static Variant RenderEPF(OfPage& page, host::QVRenderResultType) {
         const CallLogEntry entry = page.generator->log(u"IPage::RenderEPF");
-        ExportRequest& request = page.idleRequest();
-        request.setValueFormatOptions(host::qvAllowComplexFieldFormatting);
         Variant bytes;
-        check(request.renderPageEpf(&page.generator->view, page.number, bytes, {}, IPage::iid));
+        check(page.idleRequest().renderPageEpf(&page.generator->view, page.number, true, bytes, {},
+                                               IPage::iid));
         return bytes;
     }
     static Variant RenderHTML(OfPage& page, bool drillDownLinks, host::QVHTMLPageStyle style, LONG toolbar,

@@ -60,19 +60,16 @@ void SourceRequest::answer(Work&& work) {
     if (sink_) sink_->OnStopBinding(0, nullptr);
 }
 
+template <bool keepsLines>
 void SourceRequest::getPage(LONG page, std::int16_t) {
     answer([&](ExportRequest& request) {
         Answer given{AnswerKind::bytes, {}};
-        check(request.renderPageEpf(&view_, page, given.data, formula_, caller_));
+        check(request.renderPageEpf(&view_, page, keepsLines, given.data, formula_, caller_));
         return given;
     });
 }
-
-void SourceRequest::getPageWithComplexFormats(LONG page, std::int16_t level) {
-    if (!report_.isProcessing())
-        report_.exportRequest().setValueFormatOptions(host::qvAllowComplexFieldFormatting);
-    getPage(page, level);
-}
+template void SourceRequest::getPage<false>(LONG, std::int16_t);
+template void SourceRequest::getPage<true>(LONG, std::int16_t);
 
 void SourceRequest::getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts) {
     answer([&](ExportRequest& request) {

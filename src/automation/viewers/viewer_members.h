@@ -18,8 +18,8 @@ public:
                   TextView subreportContext = {}, TextView formula = {});
 
     // The parameters without names come with the question and mean nothing.
+    template <bool keepsLines>
     void getPage(LONG page, std::int16_t);
-    void getPageWithComplexFormats(LONG page, std::int16_t);
     void getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts);
     void getLastPageNumber(std::int16_t);
     void findGroup(TextView group, std::int16_t);
@@ -49,7 +49,7 @@ struct PlainQuestion {
 };
 
 struct SourceMembers {
-    static constexpr PlainQuestion<&SourceRequest::getPage> GetPage{};
+    static constexpr PlainQuestion<&SourceRequest::getPage<false>> GetPage{};
     static constexpr PlainQuestion<&SourceRequest::getTotaller> GetTotaller{};
     static constexpr PlainQuestion<&SourceRequest::getLastPageNumber> GetLastPageNumber{};
     static constexpr PlainQuestion<&SourceRequest::findGroup> FindGroup{};
@@ -72,7 +72,7 @@ struct ExtendedQuestion {
 };
 
 struct ExtendedSourceMembers {
-    static constexpr ExtendedQuestion<&SourceRequest::getPageWithComplexFormats> GetPage{};
+    static constexpr ExtendedQuestion<&SourceRequest::getPage<true>> GetPage{};
     static constexpr ExtendedQuestion<&SourceRequest::getTotaller> GetTotaller{};
     static constexpr ExtendedQuestion<&SourceRequest::getLastPageNumber> GetLastPageNumber{};
     static constexpr ExtendedQuestion<&SourceRequest::findGroup> FindGroup{};

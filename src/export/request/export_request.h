@@ -100,8 +100,9 @@ public:
     void setPlaceHolderOptions(DWORD options);
     void setExtendedRenderOptions(bool on);
 
-    HRESULT renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes, TextView formula,
-                          const IID& caller);
+    // With `keepsLines`, wrapped texts keep theirs, whatever the options say of values.
+    HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
+                          TextView formula, const IID& caller);
     // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
     // can't. The caller removes the file.
     HRESULT writePageFile(const PageRequestContext* view, LONG page, CString& path, const IID& caller);

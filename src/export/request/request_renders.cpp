@@ -160,11 +160,14 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
     });
 }
 
-HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes,
-                                     TextView formula, const IID& caller) {
+HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines,
+                                     VARIANT& bytes, TextView formula, const IID& caller) {
     const QuestionSelection selection(document_, formula);
+    CZMapDWordToDWord options;
+    options.setAll(renderOptions_);
+    if (keepsLines) options.setAt(pageOption::values, pageOption::richStrings);
     CString path;
-    const HRESULT written = writePageFile(view, page, renderOptions_, path, caller);
+    const HRESULT written = writePageFile(view, page, options, path, caller);
     return finishRender(written, path, bytes);
 }
 

@@ -109,6 +109,8 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     for (const int options : {qvIncludeFieldValues + 0, 0}) {
         engine.ValueFormatOptions(static_cast<QVValueFormatType>(options));
         EXPECT_THAT(html(qvUISafeArrayType), HasSubstr("one</div><div"));
+        page.RenderEPF(qvUISafeArrayType);
+        EXPECT_EQ(engine.ValueFormatOptions(), options);
     }
     const Value groups =
         engine.RenderTotallerHTML(arrayOf(), 0, 1, omitted, arrayOf(), true, "/r", qvUISafeArrayType);
