@@ -427,6 +427,24 @@ TEST(Pages, IndentGroupsWithinGroups) {
     EXPECT_THAT(indents, ElementsAre(0, 100, 200, 200, 100));
 }
 
+TEST(Pages, ShowTheRestOfABoxAsFormulasHadItWhereItBegan) {
+    for (const char16_t* hidden : {u"{Orders.Region} = 'North'", u"NumberVar n := n + 1; n = 2"}) {
+        PagedSales report(200, 2);
+        designs::groupBy(report, u"Orders.Region");
+        report.addField(report.field(u"Orders.Id"), report.details(), designs::column(0));
+        for (RDSection* section : {&report.header(1), &report.footer(1)}) section->setHeight(300);
+        const DrawingShape box{.start = {0, 0}, .endSection = &report.footer(1), .end = {7600, 200}};
+        report.header(1).addObject(std::make_unique<RDBoxObject>(&report.header(1), box));
+        report.header(1).objects().back()->formatToChange().setConditionFormula(
+            addCondition(report.fields(), ConditionId::objectVisibility, hidden),
+            ConditionId::objectVisibility);
+        const PagePtr page = report.page(2);
+        ASSERT_EQ(page->boxes().size(), 2u);
+        EXPECT_FALSE(page->boxes()[0].format->visible);
+        EXPECT_TRUE(page->boxes()[1].format->visible);
+    }
+}
+
 TEST(Pages, CarryTheBoxOfAnInnerGroupOnBelowRepeatedHeaders) {
     ShortPages report;
     report.group->repeatGroupHeader = true;

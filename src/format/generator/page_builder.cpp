@@ -2,6 +2,7 @@
 
 #include "format/generator/page_errors.h"
 #include "format/jobs/paged_document.h"
+#include "format/pages/lines_and_boxes.h"
 #include "formula/environment/formula_interface.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
@@ -187,7 +188,7 @@ ErrorNumber PageBuilder::endPage() {
         }
     }
     if (!setup_.countingOnly || setup_.isSubreport) {
-        if (ErrorNumber error = page_->finish(*lists_)) return error;
+        if (ErrorNumber error = page_->finish(*lists_, state_.start.drawings)) return error;
     }
     {
         const EventScope event(*this, cursor_);
@@ -208,6 +209,7 @@ ErrorNumber PageBuilder::makeNextState() {
     if (state_.start.variables && point.variables->isEqual(*state_.start.variables)) {
         point.variables = state_.start.variables;
     }
+    point.drawings = LinesAndBoxesWalker(*page_, *lists_, state_.start.drawings).allBegun();
     next_ = std::make_shared<PFPageFormatState>(state_, std::move(point));
     return errors::none;
 }

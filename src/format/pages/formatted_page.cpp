@@ -191,7 +191,8 @@ void PFFormattedPage::cutAt(std::size_t index) {
     flow_.goBack(top, lowest);
 }
 
-ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists) {
+ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists,
+                                    const std::vector<PFPageDrawingObject>& begun) {
     for (const auto& section : sections_) {
         const LONG right = section->getRect().right;
         extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
@@ -202,7 +203,7 @@ ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists) {
         if (!section->isInColumns_ && !traits.isSubreportPage)
             section->size_.cx = extent_.cx - section->position_.x;
     }
-    return LinesAndBoxesWalker(*this, workLists).walk(lines_, boxes_);
+    return LinesAndBoxesWalker(*this, workLists, begun).walk(lines_, boxes_);
 }
 
 }  // namespace varnock

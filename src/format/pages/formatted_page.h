@@ -109,8 +109,9 @@ public:
     // These work on the sections from the index on.
     void moveToBottom(std::size_t index);
     void cutAt(std::size_t index);
-    // Places the lines and boxes, and gives the sections the page's width.
-    ErrorNumber finish(const PFReportWorkLists& workLists);
+    // Places the lines and boxes, also those that have `begun` on earlier pages, and gives the sections the
+    // page's width.
+    ErrorNumber finish(const PFReportWorkLists& workLists, const std::vector<PFPageDrawingObject>& begun);
 
 private:
     DWORD number_;

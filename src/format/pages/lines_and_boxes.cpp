@@ -41,8 +41,20 @@ void moveToSection(PFPageDrawingObject& drawing, const PFFormattedPageContent& s
 
 }  // namespace
 
-ErrorNumber LinesAndBoxesWalker::walk(std::vector<PFPageDrawingObject>& lines,
-                                      std::vector<PFPageDrawingObject>& boxes) {
+LinesAndBoxesWalker::Drawings LinesAndBoxesWalker::allBegun() {
+    for (const auto& section : sections_) noteBegun(*section);
+    return std::move(begun_);
+}
+
+void LinesAndBoxesWalker::noteBegun(const PFFormattedPageContent& section) {
+    for (const PFPageDrawingObject& drawing : section.drawings()) {
+        if (!drawing.hasFormatsOfFormulas()) continue;
+        const auto known = std::ranges::find(begun_, drawing.object, &PFPageDrawingObject::object);
+        (known != begun_.end() ? *known : begun_.emplace_back()) = drawing;
+    }
+}
+
+ErrorNumber LinesAndBoxesWalker::walk(Drawings& lines, Drawings& boxes) {
     for (std::size_t index = 0; index < sections_.size(); ++index) {
         if (ErrorNumber error = walkSection(index)) return error;
     }
@@ -74,6 +86,7 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
         if (ErrorNumber error = takeInContinuing(index, order, index == 0 || opensBody, isNewColumn))
             return error;
     }
+    noteBegun(section);
     startInSection(index);
     endInSection(index);
     return errors::none;
@@ -135,7 +148,8 @@ ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order,
         if (order == span.endOrder && !reachesInto(section, *span.object, span.object->endPoint().y))
             continue;
         PFPageDrawingObject drawing;
-        if (ErrorNumber error = PFPageDrawingObject::create(*span.object, nullptr, drawing)) return error;
+        if (ErrorNumber error = PFPageDrawingObject::create(*span.object, nullptr, begun_, drawing))
+            return error;
         drawing.isTopClosed = beganHidden;
         open(std::move(drawing), span, index, section.position().y);
     }

@@ -8,11 +8,19 @@ namespace varnock {
 
 class LinesAndBoxesWalker {
 public:
-    LinesAndBoxesWalker(const PFFormattedPage& page, const PFReportWorkLists& workLists)
-        : page_(page), sections_(page.sections()), spanning_(workLists.spanningDrawings()) {}
+    using Drawings = std::vector<PFPageDrawingObject>;
+
+    // `begun` on earlier pages.
+    LinesAndBoxesWalker(const PFFormattedPage& page, const PFReportWorkLists& workLists, Drawings begun)
+        : page_(page),
+          sections_(page.sections()),
+          spanning_(workLists.spanningDrawings()),
+          begun_(std::move(begun)) {}
 
     // Both in the order in which they are drawn.
-    ErrorNumber walk(std::vector<PFPageDrawingObject>& lines, std::vector<PFPageDrawingObject>& boxes);
+    ErrorNumber walk(Drawings& lines, Drawings& boxes);
+    // With those that have begun on the page, too; also of a page that isn't walked.
+    Drawings allBegun();
 
 private:
     struct Open {
@@ -33,6 +41,8 @@ private:
     void closeThoseLeft(std::size_t index, LONG order);
     LONG bottomBefore(std::size_t index, const Open& open) const;
     ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensPage, bool opensColumn);
+    // Keeps the formats that are no longer known when a later page or column shows the rest.
+    void noteBegun(const PFFormattedPageContent& section);
     void startInSection(std::size_t index);
     void open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index, LONG y);
     void endInSection(std::size_t index);
@@ -46,7 +56,8 @@ private:
     const PFFormattedPage::Sections& sections_;
     const std::vector<PFSpanningDrawing>& spanning_;
     std::vector<Open> open_;
-    std::vector<PFPageDrawingObject> placed_;
+    Drawings placed_;
+    Drawings begun_;
     bool hasMetBody_ = false;
 };
 

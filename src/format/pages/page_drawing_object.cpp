@@ -1,5 +1,7 @@
 #include "format/pages/page_drawing_object.h"
 
+#include <algorithm>
+
 #include "fields/definitions/formula_field_base.h"
 #include "format/records/format_registry.h"
 #include "model/objects/drawing_object.h"
@@ -19,13 +21,24 @@ bool hasAllEdges(const RDDrawingObject& object) {
 }  // namespace
 
 ErrorNumber PFPageDrawingObject::create(RDDrawingObject& object, RecordCursor* cursor,
+                                        std::span<const PFPageDrawingObject> begun,
                                         PFPageDrawingObject& made) {
     made.object = &object;
     made.start = object.getPosition();
     made.end = object.endPoint();
+    const auto before = std::ranges::find(begun, &object, &PFPageDrawingObject::object);
+    if (before != begun.end()) {
+        made.format = before->format;
+        made.border = before->border;
+        return errors::none;
+    }
     if (ErrorNumber error = object.getObjectFormat().evaluateConditions(cursor, {}, made.format))
         return error;
     return object.getBorderFormat().evaluate(cursor, {}, made.border);
+}
+
+bool PFPageDrawingObject::hasFormatsOfFormulas() const {
+    return format != &object->getObjectFormat() || border != &object->getBorderFormat();
 }
 
 void PFPageDrawingObject::draw(CZDrawContext& context, POINT origin) const {

@@ -1,6 +1,8 @@
 // Lines and boxes. They may run through many sections, so the page places them, not a section.
 #pragma once
 
+#include <span>
+
 #include "fields/formats/object_format.h"
 #include "model/borders/border.h"
 
@@ -13,9 +15,11 @@ class RecordCursor;
 
 // A line or a box, as its report object says.
 struct PFPageDrawingObject {
-    // As it is designed: the points are those in its start and its end section. Without a cursor no formula
-    // runs.
-    static ErrorNumber create(RDDrawingObject& object, RecordCursor* cursor, PFPageDrawingObject& made);
+    // As it is designed: the points are those in its start and its end section. One that began before has its
+    // formats from there. Without a cursor no formula runs.
+    static ErrorNumber create(RDDrawingObject& object, RecordCursor* cursor,
+                              std::span<const PFPageDrawingObject> begun, PFPageDrawingObject& made);
+    bool hasFormatsOfFormulas() const;
 
     RDDrawingObject* object = nullptr;
     CountedPtr<const RDReportObjectFormatInstance> format;

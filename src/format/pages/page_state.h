@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "format/objects/object_state.h"
+#include "format/pages/page_drawing_object.h"
 #include "formula/variables/variable_set.h"
 #include "model/areas/section_options.h"
 #include "records/cursor/read_position.h"
@@ -32,6 +33,8 @@ struct ResumePoint {
     WORD openLevel = std::numeric_limits<WORD>::max();
     // Of the objects that the page's end has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
+    // The lines and boxes that began before, as formulas had them there.
+    std::vector<PFPageDrawingObject> drawings;
     // Of the section and its area, where these have begun on an earlier page. What counts isn't asked again.
     CountedPtr<const RDSectionOptionsInstance> options;
     CountedPtr<const RDSectionOptionsInstance> areaOptions;

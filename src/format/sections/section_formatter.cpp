@@ -231,11 +231,12 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
         }
         result.objectStates.push_back(std::move(state));
     }
+    std::span<const PFPageDrawingObject> begun;
+    if (request_.continuation) begun = request_.continuation->drawings;
     for (RDDrawingObject* drawing : request_.entry.drawings) {
         if (ErrorNumber error =
-                PFPageDrawingObject::create(*drawing, &cursor_, section_->drawings_.emplace_back())) {
+                PFPageDrawingObject::create(*drawing, &cursor_, begun, section_->drawings_.emplace_back()))
             return error;
-        }
     }
     // Bounded, as objects may grow to any length; the section itself has long ended then.
     result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);

@@ -119,7 +119,11 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
         const LONG end = drawing.endSection() ? report.findSection(*drawing.endSection()) : -1;
         if (!isSoundDrawing(drawing, start, end)) continue;
         entry.drawings.push_back(&drawing);
-        if (end != start) spanningDrawings_.push_back({&drawing, start, end, flowLevel});
+        if (end == start) continue;
+        spanningDrawings_.push_back({&drawing, start, end, flowLevel});
+        // Later pages show it as its formulas have it here.
+        entry.mustFormatWhenCounting |=
+            drawing.getObjectFormat().hasConditions() || drawing.getBorderFormat().hasConditions();
     }
     entry.firstObject = std::exchange(objectCount_, objectCount_ + entry.objects.size());
     if (section.ownOptions().followsPreviousObject) {
