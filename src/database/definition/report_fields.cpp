@@ -35,14 +35,13 @@ const CZComObjectRef* columnOfField(const RDFieldDefinition& field) {
     return databaseField ? dynamic_cast<const CZComObjectRef*>(databaseField->getColumn()) : nullptr;
 }
 
-// What the main report hands on keeps its type, which the database takes as well.
-const RDPromptingVarFieldDefinition* findLinkedParameter(const RDPromptingVarLinkObject& links,
-                                                         const CString& sourceName) {
-    for (const auto& link : links.links()) {
-        const RDPromptingVarFieldDefinition* parameter = link->parameterField();
-        if (parameter && parameter->options().parameterType == QVParameterFieldType::storedProcedure &&
-            parameter->sourceParameterName() == sourceName) {
-            return parameter;
+// None for parameters that the report doesn't know yet.
+const RDPromptingVarFieldDefinition* findFieldOf(const QEParameter& parameter, const RDFieldManager& fields) {
+    for (const RDFieldDefinition* field : fields.getFields(FieldKind::parameter)) {
+        const auto& known = static_cast<const RDPromptingVarFieldDefinition&>(*field);
+        if (known.options().parameterType != QVParameterFieldType::report &&
+            known.sourceParameterName() == parameter.name) {
+            return &known;
         }
     }
     return nullptr;
@@ -121,8 +120,12 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
     for (const auto& table : tables_) {
         for (QEParameter parameter : table->table()->parameters) {
             if (!parameter.isInput()) continue;
-            if (const auto* linked = links ? findLinkedParameter(*links, parameter.name) : nullptr)
-                parameter.type = linked->valueType();
+            // Commands don't tell the types of their parameters, and databases convert what is linked.
+            const auto* field = findFieldOf(parameter, *fieldManager());
+            if (field && (table->getKind() == QETableKind::command ||
+                          (links && links->findLink(field->parameterNumber())))) {
+                parameter.type = field->valueType();
+            }
             parameters.push_back(std::make_unique<QEInterfaceHolder>(table->table(), std::move(parameter)));
         }
     }

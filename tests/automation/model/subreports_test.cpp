@@ -58,7 +58,7 @@ TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
 
 TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
     const auto expected = rowsOfText(runSqlite(database, "SELECT Name FROM Customers WHERE Id = 3"));
-    for (const char* linked : {"{?Chosen}", "{Customers.Id}"}) {
+    for (const std::string linked : {"{?Chosen}", "{Customers.Id}", ""}) {
         SCOPED_TRACE(linked);
         const Report report = newReport({"Customers"});
         addParameter(report, "Chosen", qvNumberField).SetCurrentValue(3);
@@ -68,7 +68,11 @@ TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
         inner.Database().AddADOCommand("Data Source=" + database,
                                        "SELECT Name FROM Customers WHERE Id = {?Id}");
         show(inner, "D", {"{ado.Name}"});
-        object.Links().Add(linked, "{?Id}");
+        if (linked.empty()) {
+            inner.ParameterFields()[1].SetCurrentValue(3, qvNumberField);
+        } else {
+            object.Links().Add(linked, "{?Id}");
+        }
         EXPECT_EQ(printedRows(report), expected);
         EXPECT_EQ(printedRows(reopened(report)), expected);
     }
