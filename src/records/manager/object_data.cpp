@@ -94,12 +94,16 @@ void DataSourceManager::setCubeDataAside() {
 
 ErrorNumber DataSourceManager::reopenCubes() {
     if (!document_.reportDefinition()) return errors::none;
-    // A copy, since opening may ask the user.
-    const std::vector<OlapCubePtr> cubes = report().getOlapCubes()->cubes();
-    for (const OlapCubePtr& cube : cubes) {
-        const bool wasShown =
-            cube->hasConnectionAside() || (olapGridManager_ && olapGridManager_->hasGridsAside(*cube));
-        if (ErrorNumber error = wasShown ? olapOpenConnection(*cube, document_) : errors::none) return error;
+    // Listed first, since opening may ask the user. The report also keeps the cubes of deleted grids.
+    std::vector<OlapCubePtr> shown;
+    for (RDGridObject* object : report().grids().olapGrids()) {
+        RDOlapGridObject& grid = *asOlapGrid(object);
+        const OlapCubePtr cube(grid.getCubeInfo());
+        if (cube && (cube->hasConnectionAside() || getOlapGridManager().hasGridsAside(grid)))
+            shown.push_back(cube);
+    }
+    for (const OlapCubePtr& cube : shown) {
+        if (ErrorNumber error = olapOpenConnection(*cube, document_)) return error;
     }
     return errors::none;
 }

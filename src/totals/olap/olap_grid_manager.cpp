@@ -127,10 +127,9 @@ void DSOlapGridManager::setGridsAside() {
     }
 }
 
-bool DSOlapGridManager::hasGridsAside(const RDOlapCubeInfo& cube) const {
-    return std::ranges::any_of(grids_, [&](const auto& each) {
-        return each.first->getCubeInfo() == &cube && !each.second.former.empty();
-    });
+bool DSOlapGridManager::hasGridsAside(RDOlapGridObject& object) const {
+    const auto found = grids_.find(&object);
+    return found != grids_.end() && !found->second.former.empty();
 }
 
 void DSOlapGridManager::takeGridsBack() {

@@ -24,7 +24,7 @@ public:
     void discardAll();
     // For a refresh: all are computed anew. `takeGridsBack`: as before.
     void setGridsAside();
-    bool hasGridsAside(const RDOlapCubeInfo& cube) const;
+    bool hasGridsAside(RDOlapGridObject& object) const;
     void takeGridsBack();
 
     // --- With the saved data: a record in the document's stream, and a stream of their own.
