@@ -32,8 +32,9 @@ void RDGroupValueGridDefinition::setGroupOptions(WORD index, const RDGroupOption
 }
 
 void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
-    conditions_.emplace_back();
+    // Each condition has its owner, also when memory runs out.
     owners_.emplace_back();
+    conditions_.emplace_back();
     setGroupOptions(getConditionCount() - 1, options);
     wantedGroups_ = getConditionCount();
 }
