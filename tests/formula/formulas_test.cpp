@@ -117,6 +117,8 @@ TEST_F(Formulas, BranchAndLoop) {
         {"select 5 case 1: \"a\" case $5: \"b\" default: \"c\"", "\"b\""},
         {"local numberVar i; local numberVar s; for i := 1 to 10 do s := s + i; s", "55"},
         {"local numberVar i; local numberVar n; for i := 1 to 8 step 0.001 do n := n + 1; n", "7001"},
+        {"local numberVar i; local numberVar n; for i := 1000000 to 999999.5 step 1000000 do n := n + 1; n",
+         "0"},
         {"local numberVar i; for i := 5 to 1 do 0; i", "5"},
         {"numberVar x; for x := 10 to 1 step -3 do if x = 4 then exit for; x", "4"},
         {"numberVar i := 0; do (i := i + 1) while i < 7; i", "7"},

@@ -84,9 +84,8 @@ inline bool jumps(bool condition) noexcept {
 
 // Many steps of a decimal fraction end a little beside the last value that is meant.
 inline bool isPast(double counter, double last, double step) noexcept {
-    constexpr double margin = 1e-6;
     return (step >= 0 ? counter > last : counter < last) &&
-           std::abs(counter - last) > std::abs(step) * margin;
+           std::abs(counter - last) > 1e-6 * std::min(std::abs(step), 1.0);
 }
 
 }  // namespace
