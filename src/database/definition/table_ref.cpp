@@ -73,14 +73,6 @@ LONG QETableRef::indexOfField(TextView name) const {
     return found == fields.end() ? -1 : static_cast<LONG>(found - fields.begin());
 }
 
-std::vector<QEInterfaceHolder> QETableRef::listParameters(bool inputOnly) const {
-    std::vector<QEInterfaceHolder> parameters;
-    for (const QEParameter& parameter : table_->parameters) {
-        if (!inputOnly || parameter.isInput()) parameters.emplace_back(table_, parameter);
-    }
-    return parameters;
-}
-
 CString QETableRef::location() const {
     const CString file = table_->connection->isFileConnection()
                              ? getConnection().getProperty(property_name::dataFile)

@@ -27,7 +27,6 @@ public:
     std::vector<ColumnRefPtr> listFields() const;
     // Its place in `listFields`; -1 when it isn't there.
     LONG indexOfField(TextView name) const;
-    std::vector<QEInterfaceHolder> listParameters(bool inputOnly) const;
 
     // The file, where the connection has one, else the name with its schema.
     CString location() const override;
