@@ -258,6 +258,7 @@ private:
         const bool takesPlace = flags & isVisible || withEmptyCells_;
         std::optional<Object> hidden;
         Object& object = takesPlace ? addObject() : hidden.emplace();
+        object.isHidden = !format.isVisible;
         object.border = entryAt(borders_, record.p15());
         const Description& description = entryAt(report().descriptions, record.p15());
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);

@@ -97,6 +97,8 @@ struct PageItem {
     TextView link;
     // Of the group in whose header or footer it stands.
     std::span<const LONG> groupPath;
+    // A formula hides it in this record.
+    bool isHidden = false;
     // It is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
 

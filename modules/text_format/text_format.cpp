@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <deque>
 #include <limits>
+#include <utility>
 
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
@@ -28,7 +29,14 @@ struct Fragment {
     LONG anchor;
     PageAlignment alignment;
     TextView text;
+    const PageItem* item;
 };
+
+// Half of the narrower one at least, as neighbours may overlap a little.
+bool standInOnePlace(const RECT& one, const RECT& other) {
+    const LONG shared = std::min(one.right, other.right) - std::max(one.left, other.left);
+    return shared > std::min(one.width(), other.width()) / 2;
+}
 
 bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
@@ -81,7 +89,8 @@ KeptVector<Fragment> fragmentsOf(const PageContent& page, bool joinsLines,
         if (joinsLines && item.lines.size() > 1) {
             const PageTextLine& first = item.lines.front();
             const TextView text = textOf(item.lines, madeTexts);
-            fragments.push_back({top + item.topOf(first), first.height, start, start, first.alignment, text});
+            fragments.push_back(
+                {top + item.topOf(first), first.height, start, start, first.alignment, text, &item});
             continue;
         }
         for (const PageTextLine& unplaced : item.lines) {
@@ -90,7 +99,8 @@ KeptVector<Fragment> fragmentsOf(const PageContent& page, bool joinsLines,
             const LONG right = end - line.rightIndent;
             for (const PageTextLine::Piece& piece : line.pieces) {
                 const TextView text = textOf(piece, madeTexts);
-                Fragment fragment{top + item.topOf(line), line.height, left, left, line.alignment, text};
+                Fragment fragment{top + item.topOf(line), line.height, left, left,
+                                  line.alignment,         text,        &item};
                 if (piece.position) {
                     fragment.left = fragment.anchor = left + *piece.position;
                     fragment.alignment =
@@ -136,21 +146,33 @@ private:
             auto end = first;
             for (; end != fragments.end() && end->top < limit; ++end)
                 limit = std::min(limit, end->top + std::max(end->height / 2, 1));
-            for (LONG gap = (first->top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs; --gap)
-                writeLine({});
-            bottom = first->top + first->height;
-            sortFragments({first, end}, &Fragment::left);
-            line_.clear();
-            index_ == withTabs ? joinByTabs({first, end}) : placeInCells({first, end});
-            writeLine(line_);
+            const std::span<Fragment> row(first, end);
             first = end;
+            if (std::ranges::all_of(row, [](const Fragment& fragment) { return fragment.item->isHidden; }))
+                continue;
+            for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
+                 --gap)
+                writeLine({});
+            bottom = row.front().top + row.front().height;
+            sortFragments(row, &Fragment::left);
+            line_.clear();
+            index_ == withTabs ? joinByTabs(row) : placeInCells(row);
+            writeLine(line_);
         }
         if (index_ == paginated && linesPerPage_ == 0 && !isLast) thread_.bytes() << "\f";
     }
 
     void joinByTabs(std::span<const Fragment> row) {
-        for (const Fragment& fragment : row)
-            line_.append(&fragment == row.data() ? u"" : u"\t").append(fragment.text);
+        bool isFirst = true;
+        for (const Fragment& fragment : row) {
+            // What a formula hides keeps its place, unless another cell has it.
+            const auto hasItsPlace = [&](const Fragment& other) {
+                return (!other.item->isHidden || &other < &fragment) &&
+                       standInOnePlace(other.item->rect, fragment.item->rect);
+            };
+            if (fragment.item->isHidden && std::ranges::any_of(row, hasItsPlace)) continue;
+            line_.append(std::exchange(isFirst, false) ? u"" : u"\t").append(fragment.text);
+        }
     }
 
     void placeInCells(std::span<const Fragment> row) {

@@ -218,6 +218,21 @@ TEST(TextExport, KeepsTheColumnsOfWhatAFormulaHides) {
     }
 }
 
+TEST(TextExport, KeepsOneColumnForTextsThatTakeTurns) {
+    ExportedSales sales(3);
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(1));
+    const auto addText = [&](const CString& text, const RECT& rect, const CString& hidden) {
+        sales.addText(text, sales.details(), rect)
+            .formatToChange()
+            .setConditionFormula(addCondition(sales.fields(), ConditionId::objectVisibility, hidden),
+                                 ConditionId::objectVisibility);
+    };
+    addText(u"open", designs::column(0), u"{Orders.Id} <> 1");
+    addText(u"paid", designs::column(0), u"{Orders.Id} <> 2");
+    addText(u"Late", {0, 400, 1000, 640}, u"{Orders.Id} <> 2");
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "open\t1.00\r\npaid\t2.00\r\nLate\r\n\t3.00\r\n");
+}
+
 TEST(TextExport, KeepsLinesBesideLargeLettersApart) {
     ExportedSales sales(1);
     sales.addText(u"A", sales.details(), {0, 0, 1000, 1200}).setFont(sales.font(1000));
