@@ -64,7 +64,7 @@ private:
         item(u"Title", report.title);
         item(u"Comments", report.comments);
         item(u"Printer", report.printerName);
-        if (report.paperWidth)
+        if (&report == &report_)  // subreports have the same
             line(u"Paper in twips: " + digits(report.paperWidth) + u" by " + digits(report.paperHeight));
         line(u"Margins in twips: top " + digits(report.topMargin) + u", left " + digits(report.leftMargin) +
              u", bottom " + digits(report.bottomMargin) + u", right " + digits(report.rightMargin));

@@ -247,6 +247,6 @@ struct ExportReportRecord {
     uint16_t xmlThirdSetting;
     ExportText xmlText;
     uint32_t locale;    /* always 1024: the user's */
-    int32_t paperWidth; /* as the page lies; 0 for subreports */
+    int32_t paperWidth; /* as the page lies */
     int32_t paperHeight;
 };

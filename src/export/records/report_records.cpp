@@ -111,8 +111,11 @@ void ExportRecordBuilder::describePage(ExportReportRecord& record, const RDRepor
     record.leftMargin = static_cast<WORD>(margins.left);
     record.bottomMargin = static_cast<WORD>(margins.bottom);
     record.rightMargin = static_cast<WORD>(margins.right);
-    Printer* printer = report.document()->isSubreport() ? nullptr : report.page().printer();
+    Printer* const printer = report.page().printer();
     if (!printer) return;
+    record.paperWidth = printer->getPaperSize().cx;
+    record.paperHeight = printer->getPaperSize().cy;
+    if (report.document()->isSubreport()) return;
     CString device, driver, port;
     std::optional<DEVMODEW> settings;
     printer->getNamesAndSettings(device, driver, port, settings);
@@ -120,8 +123,6 @@ void ExportRecordBuilder::describePage(ExportReportRecord& record, const RDRepor
     record.printerDriver = arena_.copy(driver);
     record.printerPort = arena_.copy(port);
     if (settings) record.pageSettings = &(*arena_.makeArray<DEVMODEW>(1) = *settings);
-    record.paperWidth = printer->getPaperSize().cx;
-    record.paperHeight = printer->getPaperSize().cy;
 }
 
 void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record,

@@ -78,5 +78,13 @@ TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
     }
 }
 
+TEST_F(HostSubreports, HaveThePaperOfTheReportWhenExportedAlone) {
+    const Report report = newReport({"Customers"}).PaperSize(qvPaperA4).PaperOrientation(qvLandscape);
+    const Report inner = addSubreport(report, "RF", "Inner").OpenSubreport();
+    showPlainly(inner, "D", {"{Orders.Id}", "{Orders.CustomerId}", "{Orders.Quantity}"});
+    objectOf<FieldObject>(inner, "D", 3).Left(13000);
+    EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id || '|' || CustomerId || '|' || Quantity FROM Orders"));
+}
+
 }  // namespace
 }  // namespace varnock
