@@ -30,26 +30,24 @@ std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
 ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* picture) {
     RDReportObject* object = record ? originOf(record).object : nullptr;
     if (!object || !picture) return exportInvalid;
-    GlobalBlockPtr block;
+    CountedPtr<HandleObject> shown;
     if (object->isBlobFieldObject()) {
         std::span<const BYTE> blob;
         if (const RDFieldDefinition* field = object->getFieldDefinition()) {
             if (ErrorNumber error = cursor_->getBlob(*field, blob)) return giveUp(error);
         }
         if (blob.empty()) return exportDone;
-        block = GlobalBlock::copyOf(pictureOfBlob(blob));
+        shown = GlobalBlock::copyOf(pictureOfBlob(blob));
     } else if (object->isOleObject()) {
-        const GlobalBlockPtr bitmap = static_cast<RDOleObject*>(object)->getBitmap();
-        if (!bitmap) return exportDone;
-        block = GlobalBlock::copyOf(bitmap->bytes());
+        const ItemPicture content = static_cast<RDOleObject*>(object)->shownPicture();
+        if (!content) return exportDone;
+        shown = content.metafile;
+        if (content.bitmap) shown = GlobalBlock::copyOf(content.bitmap->bytes());
     } else if (object->isAnalysisObject()) {
-        CountedPtr<HandleObject> drawn;
-        orThrow(renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, drawn));
-        if (!drawn) return exportDone;
-        *picture = HandleTable::instance().open(std::move(drawn));
-        return *picture ? exportDone : exportOutOfMemory;
+        orThrow(renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, shown));
+        if (!shown) return exportDone;
     }
-    *picture = HandleTable::instance().open(std::move(block));
+    *picture = HandleTable::instance().open(std::move(shown));
     return *picture ? exportDone : exportOutOfMemory;
 }
 

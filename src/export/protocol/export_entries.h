@@ -222,8 +222,8 @@ struct ExportCallbacks {
     ExportStatus (*getGridRecord)(void* context, const struct ExportGridRecord** grid);
     ExportWriteEntry* write;
     ExportSeekEntry* seek;
-    /* A memory block with a packed bitmap or with a blob's own bytes; for a chart an enhanced
-     * metafile of its size. None where there is nothing to show. */
+    /* A memory block with a packed bitmap or with a blob's own bytes; for a chart, and a picture without
+     * a bitmap, an enhanced metafile. None where there is nothing to show. */
     ExportStatus (*getObjectPicture)(void* context, const void* record, ExportHandle* picture);
     ExportStatus (*pushSection)(void* context, const struct ExportSectionRecord* section, int32_t check);
     ExportStatus (*getElementText)(void* context, const struct ExportFieldValueRecord* field,

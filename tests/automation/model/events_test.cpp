@@ -1,4 +1,5 @@
 // What a host changes while a section is formatted holds for that record, and leaves nothing behind.
+#include "platform/drawing/metafile.h"
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -53,6 +54,28 @@ TEST_F(HostFormatEvents, AFontStartsEachRecordAsItIsStored) {
         EXPECT_THAT(fonts, AllOf(HasSubstr("-Bold "), HasSubstr("Italic "), Not(HasSubstr("BoldItalic"))));
         EXPECT_EQ(font.Size(), 10);
     }
+}
+
+TEST_F(HostFormatEvents, APictureIsTheHostsInXmlToo) {
+    report.RecordSelectionFormula("{L.Id} <= 3");
+    const MetafilePtr drawing = MetafileRecorder({0, 0, 2540, 1270}).close();
+    folder.write("drawing.emf", {drawing->bits().begin(), drawing->bits().end()});
+    std::string narrow = folder.read("dots.bmp");
+    narrow[18] = 1;
+    folder.write("narrow.bmp", narrow);
+
+    const auto object = sectionOf(report, "D").AddPictureObject(picture, 0, 0);
+    int record = 0;
+    const auto listener = sectionOf(report, "D").format([&] {
+        if (++record > 1) object.SetOleLocation(folder.path(record == 2 ? "drawing.emf" : "narrow.bmp"));
+    });
+    exportTo(report, folder.path("report.xml"), qvEFTXML);
+    folder.write("reader.py", R"(
+import base64, struct, sys, xml.etree.ElementTree as tree
+for png in tree.parse(sys.argv[1]).iterfind('.//{*}Base64'):
+    print(*struct.unpack('>II', base64.b64decode(png.text)[16:24])))");
+    EXPECT_EQ(runShell("/usr/bin/python3 " + folder.path("reader.py") + " " + folder.path("report.xml")),
+              "2 1\n192 96\n1 1\n");
 }
 
 TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
