@@ -72,6 +72,11 @@ TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
         const RECT ink = context.toLogicalRect(inkBox(*paper));
         EXPECT_TRUE(isNear(ink, one.ink, 20))
             << ink.left << " " << ink.top << " " << ink.right << " " << ink.bottom;
+
+        // Records without a picture leave nothing to show.
+        sales.details().ownOptions().suppressIfBlank = true;
+        sales.startAnew();
+        EXPECT_EQ(sales.page(1)->computeBottom(), 600);
     }
 }
 

@@ -45,6 +45,10 @@ PictureCrop marginsWithin(const SIZE& picture, const SIZE& frame) {
 PFFormattedPictureObject::PFFormattedPictureObject(RDGraphicObject& object) noexcept
     : PFFormattedReportObject(object) {}
 
+bool PFFormattedPictureObject::isBlank() const {
+    return !isVisible() || (reportObject().isBlobFieldObject() && !hasImage());
+}
+
 ErrorNumber PFFormattedPictureObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) {
         return setError(reportObject().isOleObject() ? oleObjectNotFormatted : blobFieldNotFormatted, error);
