@@ -64,6 +64,15 @@ TEST(PdfExport, LeadsWhereItsObjectsDo) {
     EXPECT_THAT(file, Not(HasSubstr("javascript")));
 }
 
+TEST(PdfExport, TakesSeveralSheetsForAWidePage) {
+    ExportedSales sales(1);
+    const LONG sheet = contentSizeOf(sales.report()).cx;
+    sales.report().page().pagesAcross = 2;
+    sales.addText(u"first", sales.details(), {sheet - 800, 0, sheet - 100, 240});
+    sales.addText(u"second", sales.details(), {sheet + 100, 0, sheet + 1000, 240});
+    EXPECT_EQ(textOfPdf(sales.exportAs(portableDocFormat), "-raw"), "first\n\fsecond\n\f");
+}
+
 TEST(PdfExport, KeepsToItsPageRange) {
     ExportedSales sales(300);
     designs::listing(sales);

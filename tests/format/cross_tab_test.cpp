@@ -14,7 +14,7 @@ protected:
         sales.query(
             "UPDATE Orders SET City = 'City H' WHERE City IS NULL; "
             "UPDATE Orders SET Amount = 0 WHERE City = 'City B' OR Amount IS NULL");
-        sales.setContentSize({9000, 4000});
+        sales.setContentSize({sheetWidth, 4000});
         sales.addFormula(u"Month", u"ToText({Orders.Day}, 'MM')");
         grid = &designs::addCrossTab(sales, sales.header(0), {u"Orders.Region", u"Orders.City"}, {u"@Month"});
         grid->formatToChange().keepTogether = false;
@@ -40,7 +40,7 @@ protected:
             const GridPiece& piece = *object.piece();
             const RECT& bounds = object.getBounds();
             EXPECT_LE(bounds.bottom, page.contentSize().cy);
-            EXPECT_EQ(bounds.left / page.contentSize().cx, (bounds.right - 1) / page.contentSize().cx);
+            EXPECT_EQ(bounds.left / sheetWidth, (bounds.right - 1) / sheetWidth);
             const auto textAt = [&](const RECT& rect) {
                 const auto* found = object.findObjectAt(
                     {bounds.left + (rect.left + rect.right) / 2, bounds.top + (rect.top + rect.bottom) / 2});
@@ -69,6 +69,7 @@ protected:
         return all;
     }
 
+    static constexpr LONG sheetWidth = 9000;
     designs::Sales sales{400};
     RDCrossTabObject* grid;
 };
@@ -84,13 +85,14 @@ TEST_F(CrossTabs, ShowEveryCellOnceUnderItsHeadings) {
         "AND month IN ('Total', strftime('%m', Day)))) AS line FROM shown, months ORDER BY line");
     grid->style().suppressEmpty.rows = true;
     grid->style().repeatRowLabels = true;
-    for (const bool totalsFirst : {false, true}) {
+    for (const auto& [totalsFirst, pagesAcross] : {std::pair<bool, WORD>{false, 1}, {true, 2}}) {
         grid->style().totalsFirst = {totalsFirst, totalsFirst};
         grid->computeLayout();
+        sales.report().page().pagesAcross = pagesAcross;
         sales.startAnew();
         EXPECT_EQ(shownCells(), expected);
         EXPECT_GT(sales.texts().size(), 2u);
-        EXPECT_GT(sales.page(1)->getTotalWidth(), 2 * 9000);
+        EXPECT_GT(sales.page(1)->getTotalWidth(), 2 * sheetWidth);
     }
 }
 

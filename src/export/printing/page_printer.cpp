@@ -19,29 +19,31 @@ PagePrinter::PagePrinter(DeviceContextPtr device, const RDReportDefinition& repo
 }
 
 bool PagePrinter::print(const PFFormattedPage& page) {
-    const SIZE sheet{std::max(page.contentSize().cx, 1), std::max(page.contentSize().cy, 1)};
-    const SIZE whole{std::max(page.computeExtent(), sheet.cx), std::max(page.computeBottom(), sheet.cy)};
-    for (std::int64_t top = 0; top < whole.cy; top += sheet.cy) {
-        for (std::int64_t left = 0; left < whole.cx; left += sheet.cx) {
-            if (!printSheet(page, {static_cast<LONG>(left), static_cast<LONG>(top)}, whole == sheet))
-                return false;
+    const LONG width = std::max(sheetWidthOf(page.report()), 1);
+    const LONG height = std::max(page.contentSize().cy, 1);
+    const LONG right = std::max(page.getTotalWidth(), 1);
+    const LONG bottom = std::max(page.computeBottom(), 1);
+    for (LONG top = 0; top < bottom; top += height) {
+        for (LONG left = 0; left < right; left += width) {
+            const bool isWhole = right <= width && bottom <= height;
+            if (!printSheet(page, {left, top, left + width, top + height}, isWhole)) return false;
         }
     }
     return true;
 }
 
-bool PagePrinter::printSheet(const PFFormattedPage& page, POINT corner, bool isWhole) {
+bool PagePrinter::printSheet(const PFFormattedPage& page, const RECT& part, bool isWhole) {
     if (!context_.startPage()) return false;
-    const SIZE size = page.contentSize();
     device()->setBackgroundMode(BackgroundMode::transparent);
     device()->selectClip({});
-    const LONG frameRoom = isWhole ? page.frameRoom() : 0;
-    context_.intersectClipRect({origin_.x, origin_.y, origin_.x + size.cx + frameRoom, origin_.y + size.cy});
+    const bool endsPage = part.right == page.contentSize().cx && page.computeExtent() <= part.right;
+    const LONG frameRoom = endsPage ? page.frameRoom() : 0;
+    context_.intersectClipRect(
+        {origin_.x, origin_.y, origin_.x + part.width() + frameRoom, origin_.y + part.height()});
     if (isWhole) {
         page.drawObjects(context_, origin_);
     } else {
-        page.drawObjectsInRect(context_, {origin_.x - corner.x, origin_.y - corner.y},
-                               {corner.x, corner.y, corner.x + size.cx, corner.y + size.cy});
+        page.drawObjectsInRect(context_, {origin_.x - part.left, origin_.y - part.top}, part);
     }
     return context_.endPage();
 }

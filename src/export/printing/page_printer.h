@@ -15,11 +15,11 @@ public:
     PagePrinter(DeviceContextPtr device, const RDReportDefinition& report);
 
     DeviceContext* device() const noexcept { return context_.device(); }
-    // What is wider or higher than the page goes on further sheets, row by row. False when the device fails.
+    // What is wider or higher than a sheet goes on further ones, row by row. False when the device fails.
     bool print(const PFFormattedPage& page);
 
 private:
-    bool printSheet(const PFFormattedPage& page, POINT corner, bool isWhole);
+    bool printSheet(const PFFormattedPage& page, const RECT& part, bool isWhole);
 
     CZDrawContext context_;
     POINT origin_;  // of the page's content, in twips from the corner of what the device can print

@@ -159,7 +159,7 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
                     .parameters = parameters_,
                     .statusSink = sink_.get(),
                     .contentSize = contentSize,
-                    .sheets = {contentSize.cx},
+                    .sheets = {sheetWidthOf(*document.reportDefinition())},
                     .options = options,
                     .countingOnly = !page,
                     .pageCount = {}};

@@ -58,6 +58,10 @@ SIZE contentSizeOf(const RDReportDefinition& report) {
     return {inside(paper.cx, margins.left, margins.right), inside(paper.cy, margins.top, margins.bottom)};
 }
 
+LONG sheetWidthOf(const RDReportDefinition& report) {
+    return contentSizeOf(report).cx / report.page().sheetsAcross();
+}
+
 PFFormattedPage::PFFormattedPage(DWORD number, DSDataSourceBase& source, SIZE contentSize, LONG footerHeight)
     : number_(number),
       report_(*source.document().reportDefinition()),
@@ -92,9 +96,10 @@ std::optional<DWORD> PFFormattedPage::lastRecordNumber() const noexcept {
     return sections_.empty() ? std::nullopt : std::optional(sections_.back()->recordNumber());
 }
 
-LONG PFFormattedPage::getTotalWidth() const noexcept {
-    const LONG width = contentSize_.cx;
-    return width <= 0 || extent_.cx <= width ? width : (extent_.cx + width - 1) / width * width;
+LONG PFFormattedPage::getTotalWidth() const {
+    if (extent_.cx <= contentSize_.cx) return contentSize_.cx;
+    const LONG sheet = std::max(sheetWidthOf(report_), 1);
+    return (extent_.cx + sheet - 1) / sheet * sheet;
 }
 
 // --- Drawing

@@ -14,8 +14,9 @@ namespace varnock {
 class DSDataSourceBase;
 class PFReportWorkLists;
 
-// The report's paper without its margins.
+// The report's page without its margins, and the width of each of the sheets that it takes.
 SIZE contentSizeOf(const RDReportDefinition& report);
+LONG sheetWidthOf(const RDReportDefinition& report);
 
 // Where a search stands on a page: a section in the order of placing, an object in reading order, and a
 // character. When it goes backwards, -1 is the last one.
@@ -71,8 +72,8 @@ public:
     LONG computeBottom() const noexcept { return extent_.cy; }
     // How far frames stand out into the right margin.
     LONG frameRoom() const noexcept { return frameRoom_; }
-    // The content's width, as many times as the extent needs.
-    LONG getTotalWidth() const noexcept;
+    // That of the content, and of as many further sheets as the extent needs.
+    LONG getTotalWidth() const;
     // Into the summary information of the report's document (page_thumbnail.cpp).
     ErrorNumber renderThumbnail() const;
 

@@ -12,7 +12,6 @@ namespace varnock {
 namespace {
 
 constexpr LONG usualMargin = 360;
-constexpr WORD mostPagesAcross = 9;
 
 // Margins that a pair of sides gets when the paper's extent changes, in the proportion of the old ones.
 // False when there is nothing to keep a proportion of.
@@ -127,11 +126,11 @@ bool ReportPage::getMargins(RECT& margins) const {
 SIZE ReportPage::getPrintableSize() const {
     Printer* const present = printer();
     SIZE size = present ? present->getPaperSize() : SIZE{};
-    if (pagesAcross < 2 || pagesAcross > mostPagesAcross) return size;
+    if (sheetsAcross() == 1) return size;
     RECT margins{};
     getMargins(margins);
     const std::int64_t sides = std::int64_t{margins.left} + margins.right;
-    const std::int64_t width = (size.cx - sides) * pagesAcross + sides;
+    const std::int64_t width = (size.cx - sides) * sheetsAcross() + sides;
     size.cx = static_cast<LONG>(std::clamp<std::int64_t>(width, 0, longestLength));
     return size;
 }

@@ -49,8 +49,9 @@ public:
     SIZE getPrintableSize() const;
 
     bool scaleMarginsToPrinter = false;
-    // Up to 9. A report's page is as wide as so many sheets.
+    // As stored. A page is as wide as `sheetsAcross` sheets within their margins.
     WORD pagesAcross = 1;
+    LONG sheetsAcross() const noexcept { return pagesAcross >= 2 && pagesAcross <= 9 ? pagesAcross : 1; }
 
     void marginFields(RecordFields& record);
     void archiveMargins(ArchiveFields& fields);
