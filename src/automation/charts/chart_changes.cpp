@@ -1,8 +1,6 @@
 #include "automation/charts/chart_changes.h"
 
-#include "automation/frame/explained_refusal.h"
 #include "fields/definitions/summary_field.h"
-#include "model/analysis/detail_value_grid.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
@@ -18,14 +16,6 @@ bool awaitsGroups(const RDChartObject& chart) {
     });
 }
 
-void requireSuitable(bool suits) {
-    constexpr Outcome unsuitableType = Outcome::message(31423);
-    require(
-        suits, unsuitableType,
-        u"Change GraphType, ConditionFields or SummaryFields first: a pie shows one condition field and one "
-        u"summary field, for example.");
-}
-
 }  // namespace
 
 RDChartStyle& styleOf(const RDChartObject& chart) {
@@ -34,27 +24,6 @@ RDChartStyle& styleOf(const RDChartObject& chart) {
 
 RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart) {
     return existing(chart.getValueGridDefinition());
-}
-
-ChartLayout layoutOf(const RDChartObject& chart) {
-    const RDValueGridDefinitionBase& values = valuesOf(chart);
-    const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
-    if (!standard) return {values.isSingleSeries() ? 1 : 2, 1};
-    const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
-    if (details && details->isForEachRecord())
-        return {1, details->getSummaryFieldCount(), ChartLayoutMode::forEachRecord};
-    return {standard->getConditionCount(), standard->getSummaryFieldCount()};
-}
-
-void requireSuitableType(const RDChartObject& chart, ChartType type) {
-    const ChartLayout layout = layoutOf(chart);
-    requireSuitable(type.checkSeriesLayout(layout.conditions, layout.summaries, layout.mode).fits);
-}
-
-void requireRoomFor(const RDChartObject& chart, const ChartLayout& wanted) {
-    const SeriesLayoutProposal suitable =
-        styleOf(chart).type.checkSeriesLayout(wanted.conditions, wanted.summaries, wanted.mode);
-    requireSuitable(suitable.fits || suitable.conditions > 1 || suitable.summaries > wanted.summaries);
 }
 
 RDChartStyle& styleToChange(const RDChartObject& chart) {

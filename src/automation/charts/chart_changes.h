@@ -13,19 +13,6 @@ namespace varnock {
 RDChartStyle& styleOf(const RDChartObject& chart);
 RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart);
 
-// How much a chart's type has to show.
-struct ChartLayout {
-    LONG conditions;
-    LONG summaries;
-    ChartLayoutMode mode = ChartLayoutMode::onChangeOf;
-};
-ChartLayout layoutOf(const RDChartObject& chart);
-// Refuses a type that can't show the chart's values.
-void requireSuitableType(const RDChartObject& chart, ChartType type);
-// Before a chart gets more groups or summaries: refuses them where its type, such as a pie, shows one group
-// field and a fixed number of summaries. Bars of two group fields pass over further summaries.
-void requireRoomFor(const RDChartObject& chart, const ChartLayout& wanted);
-
 // E_ACCESSDENIED while a job runs.
 RDChartStyle& styleToChange(const RDChartObject& chart);
 // Hosts hear that the chart has changed, or is about to.

@@ -57,7 +57,6 @@ ValueGridLayout layoutWithConditions(const RDCrossTabObject* crossTab, const Con
 void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinition& values,
                               const ConditionFields& wanted) {
     const ValueGridLayout layout = layoutWithConditions(values.gridObject(), wanted);
-    requireRoomFor(chart, {static_cast<LONG>(wanted.size()), 1});
     const auto change = [&] {
         values.storedLayout = layout;
         values.subdivide = wanted.size() > 1;
@@ -126,9 +125,6 @@ struct ChartConditionsMembers : CollectionMembers {
         }
         auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
         const auto add = [&](const RDGroupOptions& options) {
-            ChartLayout wanted = layoutOf(chart);
-            ++wanted.conditions;
-            requireRoomFor(chart, wanted);
             if (changeChartValues(chart, [&] { values.addGroupOptions(options); })) announceChart(chart);
         };
         chart.isRecordLevel() ? add(ownGroupOn(*field.get())) : add(reportGroupOn(*field.get(), values));

@@ -55,7 +55,6 @@ struct ChartMembers : ReportObjectMembers, ChartStyleMembers, ChartFontMembers {
         changeableReportOf(chart);
         RDDetailValueGridDefinition& values = detailValuesOf(chart);
         if (on == values.isForEachRecord()) return;
-        if (on) requireRoomFor(chart, {1, values.getSummaryFieldCount(), ChartLayoutMode::forEachRecord});
         if (changeChartValues(chart, [&] { values.setForEachRecord(on); })) announceChart(chart);
     }
 

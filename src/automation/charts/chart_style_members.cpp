@@ -1,6 +1,8 @@
 #include "automation/charts/chart_style_members.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "charts/adapter/chart_interface.h"
+#include "model/analysis/detail_value_grid.h"
 
 namespace varnock::chart_style {
 
@@ -26,6 +28,18 @@ LONG translatedType(LONG number, LONG TypeNumber::*from, LONG TypeNumber::*to) {
     return row == std::end(typeNumbers) ? number : row->*to;
 }
 
+bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
+    const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
+    if (!standard) {
+        const LONG conditions = values.isSingleSeries() ? 1 : 2;
+        return type.checkSeriesLayout(conditions, 1, ChartLayoutMode::onChangeOf).fits;
+    }
+    const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
+    const ChartLayoutMode mode =
+        details && details->isForEachRecord() ? ChartLayoutMode::forEachRecord : ChartLayoutMode::onChangeOf;
+    return type.checkSeriesLayout(standard->getConditionCount(), standard->getSummaryFieldCount(), mode).fits;
+}
+
 // The graph starts anew, as one of the style's type and colours.
 void showNewTemplate(RDChartObject& chart) {
     styleOf(chart).rebuildGraph(valuesOf(chart));
@@ -41,13 +55,15 @@ LONG Members::GraphType(RDChartObject& chart) {
 }
 
 void Members::GraphType(RDChartObject& chart, host::QVGraphType given) {
+    constexpr Outcome unsuitableType = Outcome::message(31423);
     RDChartStyle& style = styleToChange(chart);
     require(given >= 0);
     if (given >= firstUnnumberedType) return require(style.type.subtype >= firstUnnumberedType, E_NOTIMPL);
     const LONG subtype = translatedType(given, &TypeNumber::forHosts, &TypeNumber::subtype);
     if (subtype == style.type.subtype) return;
     const ChartType type{static_cast<ChartFamily>(subtype / typesInFamily), subtype};
-    requireSuitableType(chart, type);
+    require(typeFitsValues(type, valuesOf(chart)), unsuitableType,
+            u"Change ConditionFields or SummaryFields first: a pie shows one condition field, for example.");
     style.type = type;
     showNewTemplate(chart);
 }

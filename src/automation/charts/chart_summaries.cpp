@@ -49,9 +49,6 @@ struct ChartSummariesMembers : CollectionMembers {
         const auto* const summary = objectCast<RDSummaryFieldDefinition>(field.get());
         require(details || (summary && summary->areaPair()), refusal::invalidFieldName,
                 u"A chart of groups shows their summaries, such as Sum({table.column}, {table.group}).");
-        ChartLayout wanted = layoutOf(chart);
-        ++wanted.summaries;
-        requireRoomFor(chart, wanted);
         const auto add = [&] {
             details ? check(details->addSummary(summaryOfRecords(*field.get())))
                     : values.addSummaryField(field.get());

@@ -48,11 +48,6 @@ TEST_F(HostCharts, RefuseWithTheReason) {
     const auto details = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const auto groups =
         addChart(qvGroupGraph, "{Customers.Region}", "Count({Customers.Id}, {Customers.Region})");
-    const auto pie =
-        addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}").GraphType(qvRegularPieGraph);
-    const auto points = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
-    summariesOf(points).Add("{Customers.Name}");
-    points.GraphType(qvXyScatterGraph);
     const auto header = sectionOf(report, "RH");
     const struct {
         std::function<void()> call;
@@ -62,9 +57,6 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { header.AddGraphObject(qvCrossTabGraph, 0, 0, details); }, E_INVALIDARG},
         {[&] { details.GraphType(qvUnknownGraph); }, E_NOTIMPL},
         {[&] { details.GraphType(qvXyScatterGraph); }, resultOfError(31423)},
-        {[&] { conditionsOf(pie).Add("{Customers.Name}"); }, resultOfError(31423)},
-        {[&] { summariesOf(pie).Add("{Customers.Name}"); }, resultOfError(31423)},
-        {[&] { conditionsOf(points).Add("{Customers.Name}"); }, resultOfError(31423)},
         {[&] { details.DataAxisDivisionNumber(101); }, E_INVALIDARG},
         {[&] { details.DataValueNumberFormat(qvCustomNumberFormat); }, E_INVALIDARG},
         {[&] { details.ConditionFormula("CanGrow"); }, E_INVALIDARG},
@@ -77,9 +69,6 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { summariesOf(groups).Add("{Customers.Id}"); }, resultOfError(30411)},
     };
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
-    // Bars only pass over the further summaries of two groups.
-    conditionsOf(details).Add("{Customers.Name}");
-    summariesOf(details).Add("{Customers.Name}").Add("{Customers.Id}");
 }
 
 TEST_F(HostCharts, HostsNumberSomeTypesAndPlacesInTheirOwnWay) {
@@ -125,7 +114,17 @@ TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
     conditionsOf(chart).Delete(2);
     EXPECT_TRUE(refuses(qvMultiplePieGraph));
     EXPECT_FALSE(refuses(qvRegularPieGraph));
-    EXPECT_EQ(failureOf([&] { conditionsOf(chart).Add("{Customers.Name}"); }).result, resultOfError(31423));
+    conditionsOf(chart).Add("{Customers.Name}");
+    EXPECT_FALSE(refuses(qvMultiplePieGraph));
+}
+
+TEST_F(HostCharts, APieShowsItsFirstGroupUntilItsTypeSuitsTwoConditions) {
+    const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
+    chart.GraphType(qvRegularPieGraph);
+    conditionsOf(chart).Add("{Customers.Name}");
+    EXPECT_THAT(printedText(report), AllOf(HasSubstr("Harbour & Pine 10%"), Not(HasSubstr("Asia Pacific"))));
+    chart.GraphType(qvMultiplePieGraph);
+    EXPECT_THAT(printedText(report), HasSubstr("Americas Asia Pacific Europe"));
 }
 
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
