@@ -159,6 +159,22 @@ TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {
     }
 }
 
+TEST_F(ChartValues, OfACrossTabKeepGroupsApartThatShareTheirName) {
+    addOrder(u"N", u"Oslo", 1, 2450000 - 366);
+    RDCrossTabObject& crossTab =
+        report().insertObject(RDCrossTabObject::create(footerOf(0)), footerOf(0), {});
+    for (const char16_t* row : {u"Orders.Region", u"Orders.Date"})
+        ASSERT_EQ(crossTab.addRow(field(row)), errors::none);
+    ASSERT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    RDGroupOptions& months = *crossTab.groupOptions()[1];
+    months.setCondition(static_cast<LONG>(DatePeriod::month));
+    months.setGroupNameFormula(&addFormula(u"Month", u"ToText(Month({Orders.Date}), 0)"));
+    months.setUseGroupNameFormula(true);
+    addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{0}, ValueGridLayout::rows, true);
+    EXPECT_EQ(describeGrid(*build()), "N S W | 10: 1 . . | 10: 35 5 10");
+}
+
 TEST_F(ChartValues, OfAMonthStandAtItsBeginningOnAnAxisOfDates) {
     const RDGroupOptions months(&field(u"Orders.Date"), static_cast<LONG>(DatePeriod::month),
                                 QVSortDirection::ascending);

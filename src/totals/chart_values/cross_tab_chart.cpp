@@ -96,8 +96,7 @@ private:
         const RDCrossTabGroup* const group = groupOf(header);
         const CountedPtr<DSFieldDataValue>& value =
             group && group->isSpecifiedOrder() ? header.secondValue : header.groupValue;
-        return makeLabelItem(group ? &group->groupOptions() : nullptr,
-                             header.nameValue ? nullptr : value.get(), name, item);
+        return makeLabelItem(group ? &group->groupOptions() : nullptr, value.get(), name, item);
     }
 
     template <class Visit>
