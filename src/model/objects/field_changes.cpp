@@ -43,7 +43,6 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
 
     switch (hint1) {
         case hint::valueTypeChanged:
-            toolTipText_.clear();
             if (!getDefaultFieldFormats().adaptToType(*fieldFormat_, static_cast<ValueType>(hint2),
                                                       valueType()))
                 applyGroupNameDefaults();

@@ -67,7 +67,6 @@ bool RDFieldObject::adaptHighlighting(CZObject* sender, DWORD hint) {
 }
 
 ErrorNumber RDFieldObject::setField(RDFieldDefinition* field) {
-    toolTipText_.clear();
     const bool isOther = !field || field != field_.get();
     detachFromRules();
     field_.set(field);

@@ -201,12 +201,9 @@ CString RDFieldObject::getFormattedKindName() const {
 CString RDFieldObject::getToolTipText() const {
     CString text = RDReportObject::getToolTipText();
     if (!text.empty() || !field_) return text;
-    if (toolTipText_.empty()) {
-        CString word;
-        loadMessageText(typeMessage(valueType()), word);
-        toolTipText_ = field_->getName() + u" (" + word + u")";
-    }
-    return toolTipText_;
+    CString type;
+    loadMessageText(typeMessage(valueType()), type);
+    return field_->getName() + u" (" + type + u")";
 }
 
 }  // namespace varnock

@@ -119,7 +119,6 @@ private:
     ShadowedFormat<RDFontColour> fontColour_;
     ShadowedFormat<RDFieldFormat> fieldFormat_;
     HighlightingRules highlighting_;
-    mutable CString toolTipText_;
 };
 
 }  // namespace varnock
