@@ -2,6 +2,8 @@
 // does; the headings name their files.
 #pragma once
 
+#include <unordered_set>
+
 #include "export/job/export_job.h"
 #include "export/job/section_run.h"
 #include "export/records/grid_cells.h"
@@ -188,6 +190,8 @@ private:
     std::unordered_map<const void*, KeptFormats> keptFormats_;  // by their objects, or by elements of texts
     bool isAtOtherRecord_ = false;
     std::vector<RDSubreportObject*> sharingSubreports_;  // those of the report that share variables
+    // Of these, the ones that change what formats behind them in their section say.
+    std::unordered_set<const RDReportObject*> subreportsAhead_;
     // Of the pushed sections, with the variables that it found; none once the module has taken it.
     std::unordered_map<const RDSubreportObject*, CountedPtr<FLFormulaVariableSet>> ranSubreports_;
     DWORD pageNumber_ = 1;

@@ -1,4 +1,6 @@
 // The sections that a module is writing, and where they stand in the report.
+#include <ranges>
+
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "export/request/row_walk.h"
@@ -6,6 +8,7 @@
 #include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
 #include "format/sections/work_lists.h"
+#include "formula/variables/variable.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_object.h"
 #include "records/source/data_source_base.h"
@@ -14,13 +17,26 @@ namespace varnock {
 
 namespace {
 
-bool hasFormatsWithVariables(const RDSection& section) {
+using Variables = std::vector<FLFormulaVariable*>;
+
+Variables variablesOfFormats(const RDReportObject& object) {
     FieldCollector used(FieldCollector::Choice::all, true);
-    section.collectFields(used);
-    return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* field) {
+    object.collectFields(used);
+    Variables found;
+    for (const RDFieldDefinition* field : used.fields()) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
-        return formula && formula->formulaKind() == FormulaKind::condition && formula->reachesVariables();
-    });
+        if (formula && formula->formulaKind() == FormulaKind::condition)
+            found.insert(found.end(), formula->variables().begin(), formula->variables().end());
+    }
+    return found;
+}
+
+Variables variablesSharedBy(const RDSubreportObject& subreport) {
+    Variables shared;
+    if (const RDReportDefinition* report = subreport.getSubreportDefinition())
+        report->getFieldManager()->collectSharedVariables(&shared);
+    for (FLFormulaVariable* variable : shared) variable->releaseReference();
+    return shared;
 }
 
 }  // namespace
@@ -45,17 +61,24 @@ ExportServices::~ExportServices() = default;
 
 void ExportServices::findRunningObjects(const PFAreaWorkEntry& area) {
     for (const PFSectionWorkEntry& section : area.sections) {
-        const std::size_t count = sharingSubreports_.size();
-        for (RDReportObject* object : section.objects) {
-            if (!object->isSubreportObject()) continue;
-            auto& subreport = static_cast<RDSubreportObject&>(*object);
-            const RDReportDefinition* report = subreport.getSubreportDefinition();
-            if (report && report->getFieldManager()->collectSharedVariables(nullptr))
-                sharingSubreports_.push_back(&subreport);
+        if (section.hasCountingFormats) orderedSections_.emplace(section.section, &section);
+        if (!section.hasSubreports) continue;
+        const auto first = std::ssize(sharingSubreports_);
+        Variables neededBehind;
+        for (RDReportObject* object : section.objects | std::views::reverse) {
+            if (object->isSubreportObject()) {
+                auto& subreport = static_cast<RDSubreportObject&>(*object);
+                const Variables shared = variablesSharedBy(subreport);
+                if (!shared.empty())
+                    sharingSubreports_.insert(sharingSubreports_.begin() + first, &subreport);
+                if (std::ranges::find_first_of(shared, neededBehind) != shared.end()) {
+                    subreportsAhead_.insert(object);
+                    orderedSections_.emplace(section.section, &section);
+                    std::ranges::copy(shared, std::back_inserter(neededBehind));
+                }
+            }
+            std::ranges::copy(variablesOfFormats(*object), std::back_inserter(neededBehind));
         }
-        if (section.hasCountingFormats ||
-            (sharingSubreports_.size() > count && hasFormatsWithVariables(*section.section)))
-            orderedSections_.emplace(section.section, &section);
     }
 }
 
@@ -132,8 +155,7 @@ void ExportServices::runObjects(const PFSectionWorkEntry& section) {
             fontOf(shown);
         } else if (isVisible && object->isTextObject()) {
             textOf(static_cast<const RDTextObject&>(*object));
-        } else if (isVisible && job_.parameters() &&
-                   std::ranges::find(sharingSubreports_, object) != sharingSubreports_.end()) {
+        } else if (isVisible && job_.parameters() && subreportsAhead_.contains(object)) {
             auto& subreport = static_cast<RDSubreportObject&>(*object);
             orThrow(cursor_->snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting,
                                                       ranSubreports_[&subreport]));

@@ -3,6 +3,8 @@
 #include <limits>
 
 #include "format/jobs/paged_document.h"
+#include "format/objects/formatted_object.h"
+#include "format/objects/object_factory.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source_base.h"
@@ -97,17 +99,27 @@ ErrorNumber RowWalk::runArea(const PFAreaWorkEntry& area) {
         if (ErrorNumber error = sections_.enter(*entry.section, cursor_, true, nullptr, options))
             return error;
         const RDSectionOptionsInstance& ofArea = *sections_.ofArea();
-        if (!entry.hasSubreports || !ofArea.visible || !ofArea.showArea || !options->visible) continue;
-        for (const RDReportObject* object : entry.objects) {
-            if (!object->isSubreportObject()) continue;
-            CountedPtr<const RDReportObjectFormatInstance> format;
-            if (ErrorNumber error = object->getObjectFormat().evaluateConditions(&cursor_, {}, format))
-                return error;
-            if (!format->visible) continue;
-            if (ErrorNumber error =
-                    runSubreport(static_cast<const RDSubreportObject&>(*object), *run_, cursor_))
-                return error;
-        }
+        if (!ofArea.visible || !ofArea.showArea || !options->visible) continue;
+        if (ErrorNumber error = runObjects(entry)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber RowWalk::runObjects(const PFSectionWorkEntry& section) {
+    if (!section.hasCountingFormats && !section.hasSubreports) return errors::none;
+    FormatEnvironment environment(*section.section->getReportDefinition());
+    for (RDReportObject* object : section.objects) {
+        if (!section.hasCountingFormats && !object->isSubreportObject()) continue;
+        std::unique_ptr<PFFormattedReportObject> formatted;
+        if (ErrorNumber error = createFormattedObject(*object, cursor_, formatted)) return error;
+        if (!formatted) continue;
+        // As a placeholder, a subreport, grid or chart has its formats alone.
+        if (ErrorNumber error =
+                formatted->format({.cursor = cursor_, .environment = environment, .allowsPlaceholder = true}))
+            return error;
+        if (!object->isSubreportObject() || !formatted->objectFormat().visible) continue;
+        if (ErrorNumber error = runSubreport(static_cast<RDSubreportObject&>(*object), *run_, cursor_))
+            return error;
     }
     return errors::none;
 }

@@ -35,6 +35,8 @@ private:
     ErrorNumber runHeadersAndDetails();
     LONG innermostLevel() const { return isThere_ ? lists_->groupCount() : 0; }
     ErrorNumber runArea(const PFAreaWorkEntry& area);
+    // The formats where they count, and what subreports share, in the order in which pages have the objects.
+    ErrorNumber runObjects(const PFSectionWorkEntry& section);
 
     RecordCursor cursor_;
     SectionRun sections_;

@@ -375,7 +375,9 @@ bool RDFieldManager::collectSharedVariables(std::vector<FLFormulaVariable*>* var
     bool found = false;
     for (const RDFieldDefinition* field : getFields(FieldKind::formula)) {
         const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*field);
-        if (formula.formulaKind() != FormulaKind::ordinary || formula.useCount() == 0) continue;
+        const FormulaKind kind = formula.formulaKind();
+        if ((kind != FormulaKind::ordinary && kind != FormulaKind::condition) || formula.useCount() == 0)
+            continue;
         for (FLFormulaVariable* variable : formula.variables()) {
             if (variable->scope() != FLScope::shared) continue;
             found = true;

@@ -36,23 +36,38 @@ TEST_F(HostSubreports, AreEverywhereWhereOnlyAFormulaShowsThem) {
 }
 
 TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
-    for (const bool isFirst : {true, false}) {
-        SCOPED_TRACE(isFirst);
-        const Report report = newReport({"Customers"});
-        report.RecordSelectionFormula("{Customers.Id} <= 4");
-        const auto addInner = [&] {
-            const Report inner = addSubreport(report, "D", "Inner").OpenSubreport();
-            addFormula(inner, "Count", "Shared NumberVar n := n + 1; 'Shown ' + ToText(n, 0)");
-            show(inner, "RF", {"{@Count}"});
-        };
-        if (isFirst) addInner();
-        sectionOf(report, "D")
-            .AddTextObject("Few", 5000, 0)
-            .ConditionFormula("Suppress", "Shared NumberVar n; n > 2");
-        if (!isFirst) addInner();
-        const std::string file = folder.path("values");
-        exportTo(report, file, qvEFTCommaSeparatedValues);
-        EXPECT_EQ(rowsOfText(runShell("tr -d '\"\r' <" + file)), printedRows(report));
+    const std::string count = "Shared NumberVar n := n + 1; ";
+    for (const std::string counting : {"value", "format", "format alone"}) {
+        for (const bool isFirst : {true, false}) {
+            SCOPED_TRACE(counting + (isFirst ? " first" : " last"));
+            const Report report = newReport({"Customers"});
+            report.RecordSelectionFormula("{Customers.Id} <= 4");
+            const auto addInner = [&] {
+                const Report inner = addSubreport(report, "D", "Inner").OpenSubreport();
+                if (counting != "format alone") {
+                    const std::string value = "Shared NumberVar n; 'Shown ' + ToText(n, 0)";
+                    addFormula(inner, "Count", ((counting == "value" ? count : "") + value).c_str());
+                    show(inner, "RF", {"{@Count}"});
+                }
+                if (counting != "value")
+                    sectionOf(inner, "RF")
+                        .AddTextObject("Counted", 3000, 0)
+                        .ConditionFormula("Suppress", count + "false");
+            };
+            if (isFirst) addInner();
+            sectionOf(report, "D")
+                .AddTextObject("Few", 5000, 0)
+                .ConditionFormula("Suppress", "Shared NumberVar n; n > 2");
+            if (!isFirst) addInner();
+            addFormula(report, "Counted", "WhilePrintingRecords; Shared NumberVar n; 'Sum ' + ToText(n, 0)");
+            show(report, "RF", {"{@Counted}"});
+
+            const std::string file = folder.path("values");
+            exportTo(report, file, qvEFTCommaSeparatedValues);
+            EXPECT_EQ(rowsOfText(runShell("tr -d '\"\r' <" + file + " | tr , '|'")), printedRows(report));
+            EXPECT_EQ(report.GetNextRows(4, 1).result.as<std::vector<Value>>().back().as<std::string>(),
+                      "Sum 4");
+        }
     }
 }
 
