@@ -67,6 +67,7 @@ private:
         RECT rect;
         RECT insets;
         std::span<const PageTextLine> lines;
+        bool isOfField = false;
     };
     struct Object : PageItem {
         std::optional<LONG> image;
@@ -116,6 +117,7 @@ private:
             Description& description = report().descriptions.emplace_back();
             description.rect = record.placeAndSize();
             description.insets = {record.p31(), record.p31(), record.p31(), record.p31()};
+            description.isOfField = record.tag == fieldDescriptionTag;
             texts_.beginText(description.lines);
         } else {
             return false;
@@ -258,11 +260,12 @@ private:
         const bool takesPlace = flags & isVisible || withEmptyCells_;
         std::optional<Object> hidden;
         Object& object = takesPlace ? addObject() : hidden.emplace();
-        object.isHidden = !format.isVisible;
         object.border = entryAt(borders_, record.p15());
         const Description& description = entryAt(report().descriptions, record.p15());
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
         object.insets = description.insets;
+        object.isField = description.isOfField;
+        object.isHidden = !(flags & isVisible) && !(object.isField && format.isVisible);
         object.rotation = format.rotation;
         object.groupPath = sectionGroup_;
         object.rightEdge = sectionRight_;

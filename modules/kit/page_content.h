@@ -97,10 +97,12 @@ struct PageItem {
     TextView link;
     // Of the group in whose header or footer it stands.
     std::span<const LONG> groupPath;
-    // A formula hides it in this record.
-    bool isHidden = false;
     // It is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
+    // Its lines are one value, and no text of the design.
+    bool isField = false;
+    // In this record; a field that merely has no value isn't hidden.
+    bool isHidden = false;
 
     // The top of one of its lines, counted from that of the first.
     LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }

@@ -42,65 +42,58 @@ bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
 
-// Without the blanks at its end; others, such as tabs, become spaces. `made` keeps the texts that had to be
-// made.
-TextView textOf(const PageTextLine::Piece& piece, std::deque<std::u16string>& made) {
-    // Most are one text that can stay as it is.
-    if (piece.runs.size() == 1) {
-        const TextView text = piece.runs.front().text;
-        const auto isOther = [](char16_t character) { return character != u' ' && isBlank(character); };
-        if (std::ranges::none_of(text, isOther)) return text.substr(0, text.find_last_not_of(u' ') + 1);
-    }
-    std::u16string& text = made.emplace_back();
-    for (const PageTextLine::Run& run : piece.runs) text += run.text;
-    std::ranges::replace_if(text, isBlank, u' ');
-    text.erase(text.find_last_not_of(u' ') + 1);
-    return text;
-}
-
-// Whole words and blanks again, as before they were broken into lines.
-TextView textOf(std::span<const PageTextLine> lines, std::deque<std::u16string>& made) {
-    std::u16string& text = made.emplace_back();
-    for (const PageTextLine& line : lines) {
-        for (const PageTextLine::Piece& piece : line.pieces) {
-            if (piece.position) text += u' ';
-            for (const PageTextLine::Run& run : piece.runs) text += run.text;
-        }
-        if (line.endsParagraph) text += u' ';
-    }
-    std::ranges::replace_if(text, isBlank, u' ');
-    text.erase(text.find_last_not_of(u' ') + 1);
-    return text;
-}
-
 // Pages mostly come in this order.
 void sortFragments(std::span<Fragment> fragments, LONG Fragment::*place) {
     if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
 }
 
-// `joinsLines`: all lines of an item are one fragment, which stands where the first one does.
-KeptVector<Fragment> fragmentsOf(const PageContent& page, bool joinsLines,
-                                 std::deque<std::u16string>& madeTexts) {
-    KeptVector<Fragment> fragments;
-    for (const PageItem& item : page.items) {
-        const LONG top = item.rect.top + item.insets.top - page.margins.y;
-        const LONG start = item.rect.left + item.insets.left - page.margins.x;
-        const LONG end = item.rect.right - item.insets.right - page.margins.x;
-        if (joinsLines && item.lines.size() > 1) {
-            const PageTextLine& first = item.lines.front();
-            const TextView text = textOf(item.lines, madeTexts);
-            fragments.push_back(
-                {top + item.topOf(first), first.height, start, start, first.alignment, text, &item});
-            continue;
+// What a page says, from top to bottom.
+class PageFragments {
+public:
+    PageFragments(const PageContent& page, bool betweenTabs) {
+        for (const PageItem& item : page.items) {
+            if (item.lines.empty()) continue;
+            const LONG top = item.rect.top + item.insets.top - page.margins.y;
+            const LONG left = item.rect.left + item.insets.left - page.margins.x;
+            const LONG right = item.rect.right - item.insets.right - page.margins.x;
+            if (betweenTabs && item.isField) {
+                addValue(item, top, left);
+            } else {
+                addText(item, top, left, right, betweenTabs);
+            }
         }
+        endText();
+        sortFragments(all, &Fragment::top);
+    }
+
+    KeptVector<Fragment> all;
+
+private:
+    void addValue(const PageItem& item, LONG top, LONG left) {
+        const PageTextLine& first = item.lines.front();
+        begin({top, first.height, left, left, first.alignment, {}, &item});
+        for (const PageTextLine& line : item.lines) {
+            for (const PageTextLine::Piece& piece : line.pieces) {
+                if (piece.position) addBlank();
+                add(piece);
+            }
+            if (line.endsParagraph && &line != &item.lines.back()) addBlank();
+        }
+    }
+
+    // `joinsLines`: each paragraph is one line.
+    void addText(const PageItem& item, LONG top, LONG start, LONG end, bool joinsLines) {
+        bool goesOn = false;
         for (const PageTextLine& unplaced : item.lines) {
             const PageTextLine line = unplaced.placedIn(end - start);
             const LONG left = start + line.leftIndent;
             const LONG right = end - line.rightIndent;
             for (const PageTextLine::Piece& piece : line.pieces) {
-                const TextView text = textOf(piece, madeTexts);
-                Fragment fragment{top + item.topOf(line), line.height, left, left,
-                                  line.alignment,         text,        &item};
+                if (goesOn && !piece.position) {
+                    add(piece);
+                    continue;
+                }
+                Fragment fragment{top + item.topOf(line), line.height, left, left, line.alignment, {}, &item};
                 if (piece.position) {
                     fragment.left = fragment.anchor = left + *piece.position;
                     fragment.alignment =
@@ -109,13 +102,54 @@ KeptVector<Fragment> fragmentsOf(const PageContent& page, bool joinsLines,
                            line.alignment == PageAlignment::centre) {
                     fragment.anchor = line.alignment == PageAlignment::right ? right : (left + right) / 2;
                 }
-                fragments.push_back(fragment);
+                if (goesOn) {
+                    const Fragment& before = all.back();
+                    fragment.top = before.top;
+                    fragment.height = before.height;
+                    fragment.left = std::max(fragment.left, before.left);
+                }
+                begin(fragment);
+                add(piece);
             }
+            goesOn = joinsLines && !line.endsParagraph && (goesOn || !line.pieces.empty());
         }
     }
-    sortFragments(fragments, &Fragment::top);
-    return fragments;
-}
+
+    void begin(const Fragment& fragment) {
+        endText();
+        all.push_back(fragment);
+    }
+    void add(const PageTextLine::Piece& piece) {
+        for (const PageTextLine::Run& run : piece.runs) {
+            if (!run.text.empty()) parts_.push_back(run.text);
+        }
+    }
+    // Between two words.
+    void addBlank() {
+        if (!parts_.empty() && !isBlank(parts_.back().back())) parts_.push_back(u" ");
+    }
+    // Gives the last fragment what was added, without the blanks at its end; others, such as tabs, become
+    // spaces.
+    void endText() {
+        if (parts_.empty()) return;
+        TextView& text = all.back().text;
+        const auto isOther = [](char16_t character) { return character != u' ' && isBlank(character); };
+        // Most are one text that can stay as it is.
+        if (parts_.size() == 1 && std::ranges::none_of(parts_.front(), isOther)) {
+            text = parts_.front();
+        } else {
+            std::u16string& made = madeTexts_.emplace_back();
+            for (const TextView part : parts_) made += part;
+            std::ranges::replace_if(made, isBlank, u' ');
+            text = made;
+        }
+        text = text.substr(0, text.find_last_not_of(u' ') + 1);
+        parts_.clear();
+    }
+
+    std::vector<TextView> parts_;
+    std::deque<std::u16string> madeTexts_;
+};
 
 class TextJob final : public FormatJob {
 public:
@@ -137,8 +171,8 @@ private:
     void end() override { thread_.finish(out()); }
 
     void writePage(const PageContent& page, bool isLast) {
-        std::deque<std::u16string> madeTexts;
-        KeptVector<Fragment> fragments = fragmentsOf(page, index_ == withTabs, madeTexts);
+        PageFragments ofPage(page, index_ == withTabs);
+        KeptVector<Fragment>& fragments = ofPage.all;
         LONG bottom = 0;
         for (auto first = fragments.begin(); first != fragments.end();) {
             // What begins below the middle of any text in the row stands in the next one.

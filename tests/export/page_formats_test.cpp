@@ -242,6 +242,13 @@ TEST(TextExport, KeepsOneColumnForTextsThatTakeTurns) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "open\t1.00\r\npaid\t2.00\r\nLate\r\n\t3.00\r\n");
 }
 
+TEST(TextExport, HasNoEmptyRowsOfTextsThatAreSuppressedIfDuplicated) {
+    ExportedSales sales(2);
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    sales.addText(u"Orders", sales.details(), {0, 400, 1500, 640}).setSuppressIfDuplicated(true);
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "1.00\r\nOrders\r\n2.00\r\n");
+}
+
 TEST(TextExport, KeepsLinesBesideLargeLettersApart) {
     ExportedSales sales(1);
     sales.addText(u"A", sales.details(), {0, 0, 1000, 1200}).setFont(sales.font(1000));
@@ -250,12 +257,29 @@ TEST(TextExport, KeepsLinesBesideLargeLettersApart) {
     EXPECT_EQ(sales.textAs(text), "A           one\r\n            two\r\n");
 }
 
-TEST(TextExport, HasAllLinesOfAValueBetweenTheSameTabs) {
+TEST(TextExport, HasAllLinesAndTabsOfAValueBetweenTheSameTabs) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rio Wordwordwordword', Region = 'North'");
     sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 800, 1440});
-    sales.addField(sales.field(u"Orders.Region"), sales.details(), {1000, 0, 2500, 240});
-    EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Wordwordwordword\tNorth\r\n");
+    sales
+        .addField(sales.addFormula(u"Cells", u"'<table><tr><td>3</td><td>12.50</td></tr></table>'"),
+                  sales.details(), {1000, 0, 2500, 240})
+        .fieldFormatToChange()
+        .string()
+        .textFormat = TextFormat::html;
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), {2500, 0, 4000, 240});
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Wordwordwordword\t3 12.50\tNorth\r\n");
+}
+
+TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET City = 'Rome', Region = 'North'");
+    const LONG lineHeight = sales.font()->height();
+    sales.addText(u"City:\nRegion:\nNo\tWordword wordword", sales.details(), {0, 0, 1500, 1440});
+    sales.addField(sales.field(u"Orders.City"), sales.details(), {1500, 0, 3000, 240});
+    sales.addField(sales.field(u"Orders.Region"), sales.details(),
+                   {1500, lineHeight, 3000, lineHeight + 240});
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "City:\tRome\r\nRegion:\tNorth\r\nNo\tWordword wordword\r\n");
 }
 
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
