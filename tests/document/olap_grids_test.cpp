@@ -433,6 +433,21 @@ TEST_F(OlapGrids, CarryTheirLabelsOverPages) {
     }
 }
 
+TEST_F(OlapGrids, AreTextBetweenTabsWithoutTheLabelsThatAFormulaHides) {
+    addGrid(sales.header(0), {{{u"Way", 1, 1}}, {{u"Time", 1, 1}}});
+    hold(conditionOf(u"Place", u"Place@All"));
+    ASSERT_EQ(grid->getSectionHeading().elements()[0].text->setCondition(ConditionId::objectVisibility,
+                                                                         u"True", QVFormulaSyntax::varnock),
+              errors::none);
+    ExportRequest request(*sales.data().document);
+    ExportOptionValues& options = request.getExportOptionValues();
+    options.formatType = ExportFormatType::tabSeparatedText;
+    options.destinationType = ExportDestinationType::diskFile;
+    options.diskFileName = sales.data().folder.text("out");
+    EXPECT_EQ(request.exportReport(Variant(false), {}), S_OK) << lastErrorChain();
+    EXPECT_EQ(sales.data().folder.read("out"), "All\r\nAll\t47,213.00\r\n");
+}
+
 TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {
     addGrid(sales.header(0), {{{u"Time", 2, 3}}, {{u"Way", 1, 2}}});
     hold(conditionOf(u"Place", u"\\\\All\\\\West"), OlapHeadingPlace::hidden);

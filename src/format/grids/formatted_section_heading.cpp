@@ -83,9 +83,7 @@ void PFFormattedSectionHeading::drawContent(CZDrawContext& context, POINT origin
 
 void PFFormattedSectionHeading::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
-    for (const Label& label : labels_) {
-        if (label.text->isVisible()) label.text->recordFormatUse(registry);
-    }
+    for (const Label& label : labels_) label.text->recordFormatUse(registry);
 }
 
 ErrorNumber PFFormattedSectionHeading::writeRecords(FormatRegistry& registry, POINT gridCorner) const {
