@@ -24,11 +24,11 @@ template <class T>
 concept CalendarDay = requires(const T& date) {
     date.year(), date.month(), date.day(), date.ok();
 };
+// Other clocks, such as that of files, count from other days.
 template <class T>
 concept SystemTime = requires(const T& time) {
-    time.time_since_epoch();
-}
-&&!T::clock::is_steady;
+    time.time_since_epoch(), &T::clock::to_time_t;
+};
 template <class T>
 concept List = !Text<T> && requires(T & list, const typename T::value_type& one) {
     list.push_back(one);

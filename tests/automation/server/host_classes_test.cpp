@@ -1,5 +1,6 @@
 // The classes by which C++ hosts call the library.
 #include <chrono>
+#include <filesystem>
 
 #include "support/host_report.h"
 
@@ -39,6 +40,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
               }).result,
               DISP_E_OVERFLOW);
     EXPECT_EQ(failureOf([] { Value(2025y / February / 29); }).result, E_INVALIDARG);
+    static_assert(!std::constructible_from<Value, std::filesystem::file_time_type>);
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
     EXPECT_EQ(failureOf([] { Value("x").as<std::vector<int>>(); }).result, DISP_E_TYPEMISMATCH);
