@@ -81,10 +81,7 @@ HRESULT ReportJobMembers::Export(HostedReport& report, Argument prompt) {
 }
 
 void ReportJobMembers::CancelPrinting(HostedReport& report) {
-    // A handler of a subreport's events means the main report's job, which prints the subreport.
-    for (RunningDocument* document : {static_cast<RunningDocument*>(&report), &report.rootDocument()}) {
-        if (ExportRequest* request = document->findExportRequest()) request->cancelPrinting();
-    }
+    report.jobCancel().request();
 }
 
 HRESULT ReportJobMembers::ReadRecords(HostedReport& report) {

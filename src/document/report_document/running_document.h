@@ -26,7 +26,6 @@ class RunningDocument : public PagedDocument {
 
     // --- Jobs. The request is made when it is first asked for, and ends before the report does.
     ExportRequest& exportRequest();
-    ExportRequest* findExportRequest() const noexcept { return exportRequest_.get(); }
     // Those of the subreports too.
     void deleteExportRequests();
 

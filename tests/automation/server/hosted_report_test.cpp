@@ -319,6 +319,13 @@ TEST_F(ReportForHosts, CancelsWhateverIsAtWork) {
     EXPECT_EQ(resultOf([&] { tablesOf(report).Add(database, "Slow"); }), resultOfError(14597));
     formula.Text("{Orders.Id}");
     EXPECT_EQ(printedRows(report), whole);
+
+    // This one hasn't had a job before.
+    report = application.NewReport();
+    const auto addCommand = [&] {
+        report.Database().AddADOCommand("Data Source=" + database, "SELECT * FROM Slow");
+    };
+    EXPECT_EQ(resultOf(addCommand), resultOfError(14597));
 }
 
 TEST_F(ReportForHosts, RefusesChangesWhileItsSubreportRunsByItself) {
