@@ -1,4 +1,5 @@
 // The named values of a table's connection.
+#include "automation/database/database_changes.h"
 #include "automation/database/database_faces.h"
 #include "automation/database/database_objects.h"
 #include "automation/frame/automation_objects.h"
@@ -21,18 +22,20 @@ struct OfConnectionProperty : OfReport {
 
 struct ConnectionPropertyMembers {
     static CString Name(QEProperty& property) { return property.name; }
-    static void Name(QEProperty& property, TextView name) {
+    static void Name(OfConnectionProperty& place, TextView name) {
+        QEProperty& property = *place.property;
         // A password stays secret under another name: else it would be saved with the report.
         if (property.isSecret()) property.flags |= QEProperty::secret;
-        property.name = name;
+        changeConnection(*place.document(), [&] { property.name = name; });
     }
     static constexpr Stored LocalizedName{&QEProperty::localizedName};
     static constexpr Stored Description{&QEProperty::description};
 
     static Variant Value(QEProperty& property) { return property.value(); }
-    static void Value(QEProperty& property, Argument value) {
+    static void Value(OfConnectionProperty& place, Argument value) {
+        QEProperty& property = *place.property;
         property.valueType = variantTypeToValueType(value.value().vt);
-        property.setValue(value.value());
+        changeConnection(*place.document(), [&] { property.setValue(value.value()); });
     }
     static CountedPtr<CZCollection> ChildProperties(OfConnectionProperty& place) {
         QEPropertySetPtr& children = place.property->children;
@@ -47,9 +50,9 @@ struct OfConnectionProperties : OfReport {
     OfConnectionProperties(RDReportDocument& owner, QEPropertySet& held)
         : OfReport(owner), properties(&held) {}
 
-    QEPropertySet& toChange() const {
+    void change(const std::function<void(QEPropertySet&)>& change) const {
         requireNoJob(*document());
-        return *properties;
+        changeConnection(*document(), [&] { change(*properties); });
     }
     CountedPtr<CCmdTarget> objectFor(QEProperty* property) const {
         return makeObject<CMConnectionProperty>(OfConnectionProperty(*document(), property));
@@ -105,18 +108,21 @@ struct ConnectionPropertiesMembers : CollectionMembers {
     }
 
     static void Add(List& list, TextView name, Argument value) {
-        require(!list.toChange().find(name));
-        addConnectionProperty(*list.properties, name, value.value());
+        list.change([&](QEPropertySet& properties) {
+            require(!properties.find(name));
+            addConnectionProperty(properties, name, value.value());
+        });
     }
     static void Delete(List& list, Argument index) {
-        QEPropertySet& properties = list.toChange();
-        const CString name = nameOfProperty(index);
-        require(!name.empty());
-        check(deleteCollectionProperty(properties, name));
+        list.change([&](QEPropertySet& properties) {
+            const CString name = nameOfProperty(index);
+            require(!name.empty());
+            check(deleteCollectionProperty(properties, name));
+        });
         list.subject()->setModified();
     }
     static void DeleteAll(List& list) {
-        deleteAllCollectionProperties(list.toChange());
+        list.change(deleteAllCollectionProperties);
         list.subject()->setModified();
     }
 };

@@ -29,6 +29,18 @@ void endTableChange(DBDatabaseDefinition& database) {
     document.getSharedObjectPool().purgeAnswers();
 }
 
+void changeConnection(RDReportDocument& document, const std::function<void()>& change) {
+    RDReportDefinition* report = document.reportDefinition();
+    DBDatabaseDefinition* database = report ? DBDatabaseDefinition::of(*report) : nullptr;
+    // The job that is under way keeps the records that it has.
+    if (!database || document.isProcessing() || document.isInOperation()) return change();
+    beginTableChange(*database);
+    change();
+    if (!static_cast<DataDocument&>(document).dataSourceManager().haveTablesChanged()) return;
+    endTableChange(*database);
+    report->changed(ReportChange::tableLocation);
+}
+
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {
     const std::optional<IUnknown*> object = data.find<IUnknown*>();
     require(object || data.find<TextView>(), E_NOTIMPL);

@@ -33,6 +33,9 @@ void dropSavedData(RDReportDocument& document);
 // those at hand stay until then, and come back when the change is taken back.
 void beginTableChange(DBDatabaseDefinition& database);
 void endTableChange(DBDatabaseDefinition& database);
+// Whatever changes a connection. Where that leads elsewhere then, it is a change of where the tables are;
+// another user or password is none.
+void changeConnection(RDReportDocument& document, const std::function<void()>& change);
 // An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;

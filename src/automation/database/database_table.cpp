@@ -87,7 +87,10 @@ struct TableMembers {
     // --- Its connection. What changes here takes effect when the connection is used next.
     static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
     static HRESULT ConnectBufferString(OfTable& place, TextView text) {
-        return place.connectionToLogOn().connection()->setConnectionString(text);
+        HRESULT result = S_OK;
+        changeConnection(*place.document(),
+                         [&] { result = place.connectionToLogOn().connection()->setConnectionString(text); });
+        return result;
     }
     static CString DllName(OfTable& place) { return place.table().getConnection().getDllName(); }
     static void DllName(OfTable& place, TextView name) { place.connectionToLogOn().setDllName(name); }
@@ -107,7 +110,7 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
-        database->setTableLogOnInfo(place.index, info).ignore();
+        changeConnection(*place.document(), [&] { database->setTableLogOnInfo(place.index, info).ignore(); });
         database->report().setModified();
     }
     static CString SessionUserID(OfTable& place) {

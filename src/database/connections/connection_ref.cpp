@@ -12,6 +12,9 @@ namespace {
 
 std::atomic<bool> matchesLogOnInfo = false;
 
+constexpr std::initializer_list<TextView> userNames = {property_name::userId, u"User Id", u"UID", u"User",
+                                                       u"UserName"};
+
 CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<TextView> names) {
     for (const TextView name : names) {
         if (CString text = connection.getProperty(name); !text.empty()) return text;
@@ -85,10 +88,31 @@ LogOnInfo QEObjectRef::readLogOnInfo() const {
                                 u"Database Name", u"Repository Object Name"});
     info.databaseName = firstPropertyOf(*this, {databaseName, u"DBQ", u"Database", u"Location", u"DB",
                                                 u"Initial Catalog", u"Database Name", u"Repository URI"});
-    info.userId = firstPropertyOf(*this, {userId, u"User Id", u"UID", u"User", u"UserName"});
+    info.userId = firstPropertyOf(*this, userNames);
     if (info.serverName.empty()) info.serverName = info.databaseName;
     info.password = getProperty(password);
     return info;
+}
+
+CString QEObjectRef::getPlace() const {
+    using namespace property_name;
+    const CString file = connection_->isFileConnection() ? getProperty(dataFile) : CString();
+    if (!file.empty()) return file;
+    const LogOnInfo info = readLogOnInfo();
+    CString place = info.serverName + u"\n" + info.databaseName;
+    const auto isOfLogon = [](const QEProperty& property) {
+        const auto isNamed = [&](TextView name) { return isSameEngineName(name, property.name); };
+        return property.isSecret() || isNamed(serverType) || isNamed(sessionUserId) ||
+               std::ranges::any_of(userNames, isNamed);
+    };
+    for (const QEPropertyPtr& property : getProperties()->items) {
+        const CString text = property->text();
+        // A server has several names, and a logon adds another one.
+        if (text.empty() || text == info.serverName || text == info.databaseName || isOfLogon(*property))
+            continue;
+        place += u"\n" + property->name + u"=" + text;
+    }
+    return place;
 }
 
 void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {

@@ -55,6 +55,8 @@ public:
     void clearSecretProperties();
 
     LogOnInfo readLogOnInfo() const;
+    // Where it leads, whoever logs on: a text that is the same for the same place.
+    CString getPlace() const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
     void setServerType(TextView type) { setProperty(property_name::serverType, type); }

@@ -105,6 +105,8 @@ public:
     // Around a change of where the tables are or how they are linked. The records are then read anew, unless
     // the change brings back the place that they came from.
     void beginTableChange();
+    // Since then.
+    bool haveTablesChanged() const { return origins_.hasChanged(report()); }
     void endTableChange();
     // All records came from the tables as they are now.
     bool hasCurrentRows() const;

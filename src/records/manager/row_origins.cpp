@@ -32,9 +32,10 @@ RowOrigins::Places::Places(const RDReportDefinition& report) {
     for (WORD index = 0; index < database->getTableCount(); ++index) {
         RDReportDefinition::TableLocation place;
         report.getTableLocation(index, place);
-        for (const CString& part : {place.location, place.subLocation, place.connectText})
+        const QETableRef& table = *database->getTable(index);
+        for (const CString& part : {place.location, place.subLocation, table.getConnection().getPlace()})
             text += part + u'\n';
-        rows.emplace_back(database->getTable(index)->table()->hostRows);
+        rows.emplace_back(table.table()->hostRows);
     }
     const std::vector<QELink>& all = database->links.all();
     std::vector<CString> links;

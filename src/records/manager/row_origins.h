@@ -22,6 +22,7 @@ public:
     // Around a change of tables or links. `follow` answers whether there was one. Tables that are back in
     // their place have the number back that they had there.
     void begin(const RDReportDefinition& report);
+    bool hasChanged(const RDReportDefinition& report) const { return !(Places(report) == places_[present_]); }
     bool follow(const RDReportDefinition& report);
     // The database may give other rows now.
     void renew(const RDReportDefinition& report);

@@ -475,5 +475,35 @@ TEST_F(ReportForHosts, MovesAndRenamesItsTables) {
     EXPECT_TRUE(report.HasSavedData());
 }
 
+TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    runSqlite(other, "DELETE FROM Orders WHERE Id > 10050");
+    report = application.NewReport();
+    tablesOf(report).Add("Orders", "", "", 1, "qvdb_sqlite.dll", database);
+    show(report, "D", {"{Orders.Id}"});
+    const std::vector<std::string> all = printedRows(report);
+    const auto table = tablesOf(report).Item(1);
+    const std::function<void(const std::string&)> ways[] = {
+        [&](const std::string& place) { table.SetLogOnInfo(place); },
+        [&](const std::string& place) {
+            table.ConnectionProperties()["PreQEServerName"].as<ConnectionProperty>().Value(place);
+        },
+        [&](const std::string& place) { table.ConnectBufferString("PreQEServerName=" + place); }};
+    for (const auto& leadTo : ways) {
+        leadTo(other);
+        EXPECT_EQ(printedRows(report).size(), 50);
+        leadTo(database);
+        EXPECT_EQ(printedRows(report), all);
+    }
+
+    const std::string file = folder.path("kept.rpt");
+    report.Save(file);
+    runSqlite(database, "DELETE FROM Orders");
+    report = application.OpenReport(file);
+    tablesOf(report).Item(1).SetLogOnInfo(database, "", "me", "hush");
+    EXPECT_EQ(printedRows(report), all);
+}
+
 }  // namespace
 }  // namespace varnock
