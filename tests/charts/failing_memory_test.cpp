@@ -99,11 +99,12 @@ TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
     EXPECT_GT(failures, 10);
 }
 
-// A cube that they came from may be out of reach.
+// Those that the records don't give again.
 TEST(ChartFiles, BringAllSavedValuesOrFailWhenMemoryRunsOut) {
     const ShownMessages unseen;
     PagedSales<> sales(5, 1);
-    addGroupChart(sales, sales.header(0));
+    sales.addFormula(u"Late", u"WhilePrintingRecords; {Orders.Amount}");
+    addChart(sales, sales.header(0), detailValues(sales, u"Orders.Region", u"@Late"));
     sales.page(1);
     sales.data().saveWithData();
     const CString path = sales.data().folder.text("sales.rpt");

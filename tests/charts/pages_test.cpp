@@ -17,6 +17,7 @@
 #include "support/memory_stream.h"
 #include "support/old_objects.h"
 #include "support/outside_readers.h"
+#include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock::charts {
 namespace {
@@ -228,10 +229,15 @@ TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedDat
     all += sumsOfRegions();
     EXPECT_EQ(shownValues(), all);
 
+    // What the records give again holds, whatever the file says.
+    RecordCursor cursor(sales.data().runToEnd());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    BoundInstance bound;
+    ASSERT_EQ(bindInstance(cursor, firstChart(), bound), errors::none);
+    bound.grid->addValue(0, 0, 0, 1000);
     sales.data().saveWithData();
     sales.data().takeDatabaseAway();
     ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
-    EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().gridCount(), 8u);
     EXPECT_EQ(shownValues(), all);
 
     const std::string pdf = sales.writePdf();

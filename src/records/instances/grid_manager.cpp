@@ -55,6 +55,11 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
     return error;
 }
 
+// Values of printing come only once, and a cube may be out of reach the next time.
+bool comesAgainFromRecords(const RDAnalysisObject& object) {
+    return !object.needsValuesOfPrinting() && !object.isOlapBased();
+}
+
 // After all other errors a chart or map has no values, and the page goes on. One that lacks them only for a
 // moment must not be missing from a page that passes for whole.
 bool endsThePage(ErrorNumber error) {
@@ -126,8 +131,7 @@ void DSGridManager::addGrid(ValueGridPtr grid, DWORD holder) {
     }
     const Place place = placeOf(object, grid->key);
     grids_[place] = {std::move(grid), holder};
-    // Not spare: values of printing come only once, and a cube may be out of reach the next time.
-    if (object.needsValuesOfPrinting() || object.isOlapBased()) return;
+    if (!comesAgainFromRecords(object)) return;
     spare_.push_back(place);
     if (spare_.size() <= mostSpareGrids) return;
     grids_.erase(spare_.front());
@@ -262,7 +266,9 @@ ErrorNumber DSGridManager::readGrids(TslvStream& own, bool hasUnicodeTexts) {
                                                {.indexOf = {}, .sourceAt = handleAt}, hasUnicodeTexts, grid))
             return error;
         const DWORD source = grid->key.dataSource;
-        if (source != DSGridKey::noDataSource && !grid->getOwner()->usesXYData())
+        const RDAnalysisObject& object = *grid->getOwner();
+        // The records may stand in another order now than when the file was saved, and series with them.
+        if (source != DSGridKey::noDataSource && !comesAgainFromRecords(object) && !object.usesXYData())
             addGrid(std::move(grid), source);
     }
     return loadMark(own, gridsEnd);
