@@ -23,6 +23,7 @@ private:
         using FontLink::disconnectFont;
 
     private:
+        RDSection& owningSection() override { return sectionOf(proxy_.chart()); }
         LogicalFont* shownFont() override;
         void showFont(LogicalFont& font) override;
 

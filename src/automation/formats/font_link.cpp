@@ -1,6 +1,7 @@
 #include "automation/formats/font_link.h"
 
 #include "automation/frame/member_frame.h"
+#include "model/areas/section.h"
 #include "model/report/report_definition.h"
 #include "platform/com/interface_object.h"
 
@@ -92,6 +93,7 @@ IFontDisp& FontLink::fontObject() {
         std::int16_t weight = 0;
         check(made->get_Weight(&weight));
     }
+    followFontSource(*font_, *this);
     return *font_;
 }
 
@@ -116,10 +118,18 @@ LogicalFont* FontLink::fontNow() noexcept {
     }
 }
 
-std::optional<FontValues> FontLink::takeNewValues() noexcept {
+bool FontLink::takesChanges() noexcept {
+    try {
+        return owningSection().state() != RDSection::State::formatted;
+    } catch (...) {
+        return false;
+    }
+}
+
+std::optional<FontValues> FontLink::takeNewValues(bool wasOthers) noexcept {
     const frame::Call call(owner_, IFontDisp::iid);
     LogicalFont* const font = fontNow();
-    if (!font || font == told_) return {};
+    if (!font || (font == told_ && !wasOthers)) return {};
     told_ = font;
     return valuesOf(*font);
 }

@@ -7,6 +7,7 @@
 namespace varnock {
 
 class CZCOMObject;
+class RDSection;
 
 // A base of the automation object. The font object doesn't keep that alive, and always tells the font that
 // the report has by now, whoever has changed it.
@@ -24,7 +25,8 @@ protected:
     explicit FontLink(CZCOMObject& owner) noexcept;
     ~FontLink();
 
-    // Both refuse when what has the font is gone.
+    // These refuse when what has the font is gone.
+    virtual RDSection& owningSection() = 0;
     virtual LogicalFont* shownFont() = 0;
     virtual void showFont(LogicalFont& font) = 0;
     void disconnectFont() noexcept;
@@ -36,7 +38,8 @@ private:
     void change(LogicalFont& font);
     // None when what has the font is gone.
     LogicalFont* fontNow() noexcept;
-    std::optional<FontValues> takeNewValues() noexcept override;
+    bool takesChanges() noexcept override;
+    std::optional<FontValues> takeNewValues(bool wasOthers) noexcept override;
     LogicalFont& reportsFontFor(IFontDisp& font) const;
 
     CZCOMObject& owner_;

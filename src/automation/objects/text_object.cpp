@@ -32,9 +32,10 @@ public:
     RDTextObject& text() const { return static_cast<RDTextObject&>(existing(getModelObject())); }
 
 private:
+    RDSection& owningSection() override { return sectionOf(text()); }
     LogicalFont* shownFont() override { return text().getFont(); }
     void showFont(LogicalFont& font) override {
-        requireEditable(sectionOf(text()));
+        requireEditable(owningSection());
         changeFormat(text(), [&] { text().setFont(&font); });
     }
     void onModelObjectEnding() noexcept override { disconnectFont(); }

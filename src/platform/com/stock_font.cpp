@@ -20,7 +20,6 @@ public:
     void notify(DISPID property) {
         DWORD told = 0;
         const DWORD last = lastCookie_;
-        const CountedPtr<CCmdTarget> alive(&owner_);
         while (told < last) {
             const auto next = std::ranges::upper_bound(sinks_, told, {}, &Sink::cookie);
             if (next == sinks_.end()) return;
@@ -89,7 +88,14 @@ public:
         if (failed(font.QueryInterface(ownId, &found))) return {};
         return CountedPtr<StockFont>::adopt(static_cast<StockFont*>(static_cast<IFontDisp*>(found)));
     }
-    FontSource* source = nullptr;
+    void follow(FontSource& source) {
+        std::erase(sources_, &source);
+        sources_.insert(sources_.begin(), &source);
+    }
+    void leave(const FontSource& source) noexcept {
+        std::erase(sources_, &source);
+        if (shown_ == &source) shown_ = nullptr;
+    }
 
     HRESULT get_Name(BSTR* out) override {
         if (!out) return E_POINTER;
@@ -166,8 +172,12 @@ private:
         return S_OK;
     }
     const FontValues& current() {
-        if (std::optional<FontValues> fresh = source ? source->takeNewValues() : std::nullopt)
-            values_ = std::move(*fresh);
+        // Until all have heard of a change, it is only here.
+        if (sources_.empty() || isTelling_) return values_;
+        const auto changeable = std::ranges::find_if(sources_, &FontSource::takesChanges);
+        FontSource* const source = changeable == sources_.end() ? sources_.front() : *changeable;
+        const bool wasOthers = std::exchange(shown_, source) != source;
+        if (std::optional<FontValues> fresh = source->takeNewValues(wasOthers)) values_ = std::move(*fresh);
         return values_;
     }
     template <class Value>
@@ -178,24 +188,29 @@ private:
     }
     // Tells even of an equal value: a text that took this font may have been given another one since.
     HRESULT tell(DISPID id) {
+        const CountedPtr<StockFont> alive(this);
+        const bool wasTelling = std::exchange(isTelling_, true);
         sinks_.notify(id);
+        isTelling_ = wasTelling;
         return S_OK;
     }
 
     FontValues values_;
+    std::vector<FontSource*> sources_;  // the last followed one first
+    FontSource* shown_ = nullptr;       // whose values these are
+    bool isTelling_ = false;
     std::int16_t charset_ = 1;
     PropertySinks sinks_{*this};
 };
 
 }  // namespace
 
-void followFontSource(IFontDisp& font, FontSource& source) noexcept {
-    if (const auto own = StockFont::of(font)) own->source = &source;
+void followFontSource(IFontDisp& font, FontSource& source) {
+    if (const auto own = StockFont::of(font)) own->follow(source);
 }
 
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept {
-    const auto own = StockFont::of(font);
-    if (own && own->source == &source) own->source = nullptr;
+    if (const auto own = StockFont::of(font)) own->leave(source);
 }
 
 HRESULT varnockCreateFont(const char16_t* name, IFontDisp** out) noexcept {

@@ -30,16 +30,18 @@ struct FontValues {
 // The part of a report whose font a font object shows.
 class FontSource {
 public:
-    // Asked before each use of the object; nothing when that is up to date.
-    virtual std::optional<FontValues> takeNewValues() noexcept = 0;
+    virtual bool takesChanges() noexcept = 0;
+    // Asked before each use of the object; nothing when that is up to date, which it never is after it has
+    // shown the font of another part (`wasOthers`).
+    virtual std::optional<FontValues> takeNewValues(bool wasOthers) noexcept = 0;
 
 protected:
     ~FontSource() = default;
 };
 
-// For objects of `varnockCreateFont`; others keep what their host has given them. A new source replaces the
-// former one.
-void followFontSource(IFontDisp& font, FontSource& source) noexcept;
+// For objects of `varnockCreateFont`; others keep what their host has given them. Of several sources, the
+// object shows the last followed one that takes changes now.
+void followFontSource(IFontDisp& font, FontSource& source);
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 
 // Red, green and blue pass; 0x800000nn is a colour of the desktop. E_INVALIDARG for anything else.

@@ -1,4 +1,5 @@
 // What a host changes while a section is formatted holds for that record, and leaves nothing behind.
+#include "platform/com/interface_object.h"
 #include "platform/drawing/metafile.h"
 #include "support/ledger_report.h"
 
@@ -10,6 +11,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::Pair;
 
 class HostFormatEvents : public LedgerTest {
 protected:
@@ -78,12 +80,70 @@ for png in tree.parse(sys.argv[1]).iterfind('.//{*}Base64'):
               "2 1\n192 96\n1 1\n");
 }
 
+TEST_F(HostFormatEvents, AFontOfTwoObjectsHasTheLooksOfTheOneThatIsFormatted) {
+    report.RecordSelectionFormula("{L.Id} in [2, 3]");
+    const auto field = put("D", "{L.Id}");
+    const auto font = field.Font();
+    const auto header = sectionOf(report, "RH");
+    const auto listener = header.format([&] { font.Italic(true); });
+    const std::function<void(FieldObject)> cases[] = {
+        [](FieldObject) {},
+        [&](FieldObject other) { other.Font(put("RH", "{L.Id}").Font()); },
+        [&](FieldObject other) { header.DeleteObject(other); },
+    };
+    for (const auto& prepare : cases) {
+        prepare(put("RH", "{L.Weight}").Font(font));
+        for (const bool isHeld : {true, false}) {
+            std::vector<std::pair<bool, bool>> looks;
+            printedWith("D", [&] {
+                const auto asked = [&] { return isHeld ? font : field.Font(); };
+                if (looks.empty()) asked().Bold(true);
+                asked().Size(20);
+                looks.emplace_back(asked().Bold(), asked().Italic());
+            });
+            EXPECT_THAT(looks, ElementsAre(Pair(true, false), Pair(false, false)));
+            EXPECT_THAT(fonts, HasSubstr("-Bold "));
+        }
+    }
+}
+
 TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     groupBy({"Region"});
-    const auto font = objectOf<FieldObject>(report, "GF1", 1).Font();
+    const auto name = objectOf<FieldObject>(report, "GF1", 1);
+    const auto font = name.Font();
     font.Bold(false);
     report.ReportFormatStyle(qvRFTrailingBreakStyle);
     EXPECT_TRUE(font.Bold());
+    // Also when another object has it, too.
+    font.Bold(false);
+    put("PH", "{L.Id}").Font(font);
+    report.ReportFormatStyle(qvRFTrailingBreakStyle);
+    EXPECT_TRUE(name.Font().Bold());
+}
+
+// Whoever hears of a change may ask objects that haven't taken it yet.
+TEST_F(HostFormatEvents, AFontOfTwoObjectsBringsItsChangesToBoth) {
+    struct Listener : InterfaceObject<IPropertyNotifySink> {
+        HRESULT OnChanged(DISPID) override {
+            other.Font().Size();
+            return S_OK;
+        }
+        HRESULT OnRequestEdit(DISPID) override { return S_OK; }
+        FieldObject other = nullptr;
+    };
+    const auto font = put("D", "{L.Id}").Font();
+    const CountedPtr<Listener> listener(new Listener);
+    CountedPtr<IConnectionPoint> point;
+    DWORD connection = 0;
+    ASSERT_EQ(
+        font.as<IConnectionPointContainer>()->FindConnectionPoint(IPropertyNotifySink::iid, point.out()),
+        S_OK);
+    ASSERT_EQ(point->Advise(listener.get(), &connection), S_OK);
+    listener->other = put("D", "{L.Weight}").Font(font);
+    put("D", "{L.Weight}").Font(font);
+    font.Size(20);
+    EXPECT_EQ(listener->other.Font().Size(), 20);
+    EXPECT_EQ(point->Unadvise(connection), S_OK);
 }
 
 TEST_F(HostFormatEvents, AFontThatAHostHoldsOutlivesTheReport) {
