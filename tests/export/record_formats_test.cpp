@@ -410,6 +410,30 @@ TEST(RecordStyle, KeepsThePlacesOfSectionsThatAFormulaHides) {
     EXPECT_EQ(sales.textAs(recordStyle), "any     \r\nany even\r\n    even\r\n");
 }
 
+TEST(RecordStyle, HasInEachSectionWhatTheSubreportsAboveItShare) {
+    ExportedSales sales(3);
+    const CString count = u"WhilePrintingRecords; Shared NumberVar n";
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {0, 0, 6000, 300});
+    inner.addField(inner.addFormula(u"Count", count + u" := n + 1"), inner.footer(0), designs::column(0));
+    RDArea& details = *sales.details().area();
+    sales.report().addSection(details.areaPair()->createSection(true, 1));
+    RDSection& below = *details.sections()[1];
+    RDFormulaFieldDefinition& shared = sales.addFormula(u"Shared", count + u"; ToText(n, 0)");
+    for (RDSection* section : {&sales.details(), &below})
+        sales.addField(shared, *section, designs::column(1));
+    sales.addField(sales.field(u"Orders.Id"), below, designs::column(2));
+    below.setConditionFormula(
+        addCondition(sales.fields(), ConditionId::sectionVisibility, u"Shared NumberVar n; n = 2"),
+        ConditionId::sectionVisibility);
+    std::istringstream lines(sales.textAs(recordStyle));
+    std::string shown;
+    for (std::string line; std::getline(lines, line); shown += '\n') {
+        std::istringstream words(line);
+        for (std::string word; words >> word;) shown += word + ' ';
+    }
+    EXPECT_EQ(shown, "0 1 1 \n1 \n2 3 3 \n");
+}
+
 TEST(RecordExports, TakeEveryKindOfObject) {
     for (const designs::Design& design : designs::all) {
         SCOPED_TRACE(design.name);

@@ -127,12 +127,16 @@ private:
     // --- section_services.cpp
     void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
+    // Of those pushed, up to so many. Each is done, with its subreports, before the next one begins.
+    void enterSections(std::size_t count);
+    // All services ask here what a record is of: its section is entered by then.
+    const RecordOrigin& originOf(const void* record);
     // Without a section, those of the area.
     void fillOptions(ExportSectionOptionsRecord& record, const RDArea& area, const RDSection* section);
     bool isShown(const RDSection& section);
     // The formats and what subreports share, in the order in which pages have the objects.
     void runObjects(const PFSectionWorkEntry& section);
-    void runSubreportsLeftOut();
+    void runSubreportsLeftOut(const RDSection& section);
 
     // --- value_services.cpp
     ExportStatus getValue(const void* record, const void** value, std::int32_t* shown);
@@ -186,6 +190,8 @@ private:
         SectionOptionsPtr options;
     };
     std::vector<PushedSection> pushed_;
+    std::size_t enteredCount_ = 0;
+    bool runsFormulas_ = false;
     SectionRun sections_;
     std::unordered_map<const void*, KeptFormats> keptFormats_;  // by their objects, or by elements of texts
     bool isAtOtherRecord_ = false;

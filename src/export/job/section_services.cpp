@@ -105,24 +105,42 @@ ExportStatus ExportServices::pushSection(const ExportSectionRecord* section, std
 ExportStatus ExportServices::push(bool check) {
     if (pushed_.empty()) return exportInvalid;
     for (auto& [of, formats] : keptFormats_) formats = {};
+    runsFormulas_ = check;
+    enteredCount_ = 0;
+    enterSections(1);
+    if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->forgetShown();
+    return exportDone;
+}
+
+void ExportServices::enterSections(std::size_t count) {
     const ErrorNumber error = guarded([&] {
-        takePageNumber();
-        for (PushedSection& pushed : pushed_) {
-            orThrow(sections_.enter(*pushed.section, *cursor_, check, &document_, pushed.options));
+        if (enteredCount_ == 0) takePageNumber();
+        for (; enteredCount_ < count; ++enteredCount_) {
+            if (enteredCount_ > 0) runSubreportsLeftOut(*pushed_[enteredCount_ - 1].section);
+            PushedSection& pushed = pushed_[enteredCount_];
+            orThrow(sections_.enter(*pushed.section, *cursor_, runsFormulas_, &document_, pushed.options));
             const auto ordered = orderedSections_.find(pushed.section);
-            if (check && ordered != orderedSections_.end()) runObjects(*ordered->second);
+            if (runsFormulas_ && ordered != orderedSections_.end()) runObjects(*ordered->second);
         }
     });
     // Sections that couldn't be entered have no options to answer with.
     if (error) pushed_.clear();
     orThrow(error);
-    if (pushed_.front().section->code().kind != AreaPairKind::details) cursor_->forgetShown();
-    return exportDone;
+}
+
+const RecordOrigin& ExportServices::originOf(const void* record) {
+    const RecordOrigin& origin = varnock::originOf(record);
+    if (enteredCount_ >= pushed_.size() || isAtOtherRecord_) return origin;
+    const RDSection* section = origin.object ? origin.object->getSection() : origin.section;
+    const auto asked = std::ranges::find(pushed_, section, &PushedSection::section);
+    if (asked != pushed_.end()) enterSections(asked - pushed_.begin() + 1);
+    return origin;
 }
 
 ExportStatus ExportServices::popSections() {
     if (pushed_.empty()) return exportInvalid;
-    if (!sharingSubreports_.empty() && job_.parameters()) runSubreportsLeftOut();
+    enterSections(pushed_.size());
+    runSubreportsLeftOut(*pushed_.back().section);
     for (const PushedSection& pushed : pushed_) {
         if (pushed.options->visible && sections_.ofArea()->visible) cursor_->noteShown(*pushed.section);
     }
@@ -132,8 +150,10 @@ ExportStatus ExportServices::popSections() {
 }
 
 ExportStatus ExportServices::checkSections() {
+    if (pushed_.empty()) return exportInvalid;
+    enterSections(pushed_.size());
     for (const PushedSection& pushed : pushed_) orThrow(cursor_->evaluateDependentFormulas(*pushed.section));
-    return pushed_.empty() ? exportInvalid : exportDone;
+    return exportDone;
 }
 
 bool ExportServices::isShown(const RDSection& section) {
@@ -175,11 +195,10 @@ void ExportServices::runExported(const RDSubreportObject& subreport, const std::
 }
 
 // Pages run all that they show, and later sections may need what one has left in shared variables.
-void ExportServices::runSubreportsLeftOut() {
+void ExportServices::runSubreportsLeftOut(const RDSection& section) {
+    if (!job_.parameters()) return;
     for (RDSubreportObject* subreport : sharingSubreports_) {
-        const RDSection* const section = subreport->getSection();
-        if (std::ranges::find(pushed_, section, &PushedSection::section) == pushed_.end() ||
-            ranSubreports_.contains(subreport) || !isShown(*section))
+        if (subreport->getSection() != &section || ranSubreports_.contains(subreport) || !isShown(section))
             continue;
         const RecordOrigin origin{.object = subreport};
         ShownValue shown(origin, *cursor_);

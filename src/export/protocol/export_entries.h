@@ -207,7 +207,8 @@ struct ExportCallbacks {
     void* context;
     ExportHandle measuringContext; /* a device context like that of the report's printer */
 
-    /* With `check` the print-time formulas of the sections are evaluated. */
+    /* With `check` the print-time formulas of the sections are evaluated. Those of an area's later
+     * sections wait until the module first asks about them: ask in the order of the sections. */
     ExportStatus (*pushSections)(void* context, const struct ExportLineAreaRecord* area, int32_t check);
     ExportStatus (*popSections)(void* context);
     ExportStatus (*checkSections)(void* context);
