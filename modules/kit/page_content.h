@@ -58,6 +58,8 @@ struct PageTextLine {
     PageAlignment alignment = PageAlignment::left;
     bool rightToLeft = false;
     bool endsParagraph = true;
+    // The line before it ended neither for want of room nor at a line break of a field's value.
+    bool beginsDesignedParagraph = true;
     // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
     std::size_t symbolLength = 0;
     std::span<const Piece> pieces;

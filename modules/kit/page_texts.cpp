@@ -119,6 +119,7 @@ void PageTexts::readParagraph(DataRecord& record) {
     const LONG flags = record.u8();
     paragraph_.rightToLeft = flags & 1;
     paragraph_.endsParagraph = !(flags & 2);
+    paragraph_.beginsDesignedParagraph = !(flags & 4);
     // The data counts them from where the lines begin.
     if (paragraph_.rightToLeft) std::swap(paragraph_.leftIndent, paragraph_.rightIndent);
 }
@@ -127,6 +128,7 @@ void PageTexts::readLine(DataRecord& record) {
     if (!lines_) throwDamagedData();
     if (std::exchange(paragraphHasLine_, true) && !lines_->empty()) allLines_.back().endsParagraph = false;
     PageTextLine& line = addTo(*lines_, allLines_) = paragraph_;
+    paragraph_.beginsDesignedParagraph = false;
     const LONG baseline = record.p31();
     const LONG ascent = record.p31();
     const LONG descent = record.p31();

@@ -81,10 +81,17 @@ private:
         }
     }
 
-    // `joinsLines`: each paragraph is one line.
+    // `joinsLines`: each paragraph of the design is one line.
     void addText(const PageItem& item, LONG top, LONG start, LONG end, bool joinsLines) {
+        const PageTextLine* first = nullptr;  // of those that are joined
         bool goesOn = false;
         for (const PageTextLine& unplaced : item.lines) {
+            if (!first || !joinsLines || unplaced.beginsDesignedParagraph) {
+                first = &unplaced;
+                goesOn = false;
+            } else if (goesOn && (&unplaced - 1)->endsParagraph) {
+                addBlank();
+            }
             const PageTextLine line = unplaced.placedIn(end - start);
             const LONG left = start + line.leftIndent;
             const LONG right = end - line.rightIndent;
@@ -93,7 +100,8 @@ private:
                     add(piece);
                     continue;
                 }
-                Fragment fragment{top + item.topOf(line), line.height, left, left, line.alignment, {}, &item};
+                Fragment fragment{
+                    top + item.topOf(*first), first->height, left, left, line.alignment, {}, &item};
                 if (piece.position) {
                     fragment.left = fragment.anchor = left + *piece.position;
                     fragment.alignment =
@@ -102,16 +110,11 @@ private:
                            line.alignment == PageAlignment::centre) {
                     fragment.anchor = line.alignment == PageAlignment::right ? right : (left + right) / 2;
                 }
-                if (goesOn) {
-                    const Fragment& before = all.back();
-                    fragment.top = before.top;
-                    fragment.height = before.height;
-                    fragment.left = std::max(fragment.left, before.left);
-                }
+                if (goesOn) fragment.left = std::max(fragment.left, all.back().left);
                 begin(fragment);
                 add(piece);
+                goesOn = true;
             }
-            goesOn = joinsLines && !line.endsParagraph && (goesOn || !line.pieces.empty());
         }
     }
 

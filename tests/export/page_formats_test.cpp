@@ -282,6 +282,16 @@ TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "City:\tRome\r\nRegion:\tNorth\r\nNo\tWordword wordword\r\n");
 }
 
+TEST(TextExport, HasAllLinesOfAValueInsideATextInOneRow) {
+    ExportedSales sales(2);
+    sales.query(
+        "UPDATE Orders SET City = iif(Id = 1, 'High St', '') || char(10) || 'London', Region = 'North'");
+    sales.addText(u"\nUK", sales.details(), {0, 0, 1500, 1440})
+        .insertFieldElement(&sales.field(u"Orders.City"), sales.font(), 0, 0);
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(1));
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "High St London\tNorth\r\nUK\r\nLondon\tNorth\r\nUK\r\n");
+}
+
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = '<script>a&b\"'");

@@ -81,9 +81,11 @@ private:
     ErrorNumber appendElements(const RDParagraph& paragraph) {
         for (const auto& element : paragraph.elements()) {
             if (element->isField()) {
+                const std::size_t count = text_.paragraphs().size();
                 if (ErrorNumber error = appendField(static_cast<const RDFieldElement&>(*element))) {
                     return setError(embeddedFieldNotFormatted, error);
                 }
+                text_.setGoesOnWithValue(count);
                 continue;
             }
             TextStyle style;

@@ -25,6 +25,10 @@ void StyledText::beginParagraph(const ParagraphFormat& format, const TextStyle& 
     paragraphs_.push_back(std::move(paragraph));
 }
 
+void StyledText::setGoesOnWithValue(std::size_t first) {
+    for (; first < paragraphs_.size(); ++first) paragraphs_[first].goesOnWithValue = true;
+}
+
 void StyledText::appendToParagraph(TextView text, const TextStyle& style) {
     if (text.empty()) return;
     StyledParagraph& paragraph = paragraphs_.back();

@@ -26,6 +26,8 @@ struct StyledParagraph {
     std::u16string text;
     // At least one: an empty paragraph is as high as its font.
     std::vector<Span> spans;
+    // The value of a field goes on here after a line break: the design has no paragraph that begins here.
+    bool goesOnWithValue = false;
 };
 
 class StyledText {
@@ -39,6 +41,8 @@ public:
     // `followsLetters`: the text comes from a record or a host, so nobody has put it in order for the format.
     void beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters = false);
     void removeLastParagraph() { paragraphs_.pop_back(); }
+    // The value that was appended last began all paragraphs from this one on.
+    void setGoesOnWithValue(std::size_t first);
     // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
     void append(TextView text, const TextStyle& style);
     // Like `append`, for a text that may be RTF or HTML. Its first paragraph goes on with the last one here,

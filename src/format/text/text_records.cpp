@@ -17,13 +17,14 @@ constexpr TextRecordTags usualTextTags{30, 31, 34, 32, 33, 95, 35, 36, 37};
 constexpr TextRecordTags captionTextTags{97, 98, 102, 99, 100, 101, 103, 104, 108};
 
 // `begins`, `ends`: whether the lines that follow have the paragraph's first one and its last one.
-ErrorNumber writeParagraphRecords(const ParagraphFormat& format, bool begins, bool ends,
+ErrorNumber writeParagraphRecords(const StyledParagraph& paragraph, bool begins, bool ends,
                                   FormatRegistry& registry, const TextRecordTags& tags) {
+    const ParagraphFormat& format = paragraph.format;
     PageRecord record(registry, tags.paragraph, LengthWidth::two);
     record.packed15(format.alignment()).packed31(0).packed31(format.leftIndent).packed31(format.rightIndent);
     record.packed15(format.lineSpacingType).int32(format.lineSpacing);
     record.int32(begins ? format.firstLineIndent : 0);
-    record.int8((format.rightToLeft ? 0x01 : 0) | (ends ? 0 : 0x02));
+    record.int8((format.rightToLeft ? 0x01 : 0) | (ends ? 0 : 0x02) | (paragraph.goesOnWithValue ? 0x04 : 0));
     if (ErrorNumber error = record.end()) return error;
     for (const RDTabStop& stop : format.tabStops()) {
         PageRecord stopRecord(registry, tags.tabStop, LengthWidth::one);
@@ -94,8 +95,8 @@ ErrorNumber ScriptTextLayout::writeRecords(LineRange range, FormatRegistry& regi
         if (begins || index == range.first) {
             const auto rest = std::span(lines_).subspan(index, range.end() - index);
             const bool ends = std::ranges::any_of(rest, &Line::endsParagraph);
-            const ParagraphFormat& format = line.paragraph->format;
-            if (ErrorNumber error = writeParagraphRecords(format, begins, ends, registry, tags)) return error;
+            if (ErrorNumber error = writeParagraphRecords(*line.paragraph, begins, ends, registry, tags))
+                return error;
         }
         if (ErrorNumber error = writeLineRecords(*this, line, registry, tags)) return error;
         if (line.endsParagraph || index + 1 == range.end()) {
