@@ -85,7 +85,6 @@ private:
     void addText(const PageItem& item, LONG top, LONG start, LONG end, bool joinsLines) {
         const PageTextLine* first = nullptr;  // of those that are joined
         bool goesOn = false;
-        const std::size_t countBefore = all.size();
         for (const PageTextLine& unplaced : item.lines) {
             if (!first || !joinsLines || unplaced.beginsDesignedParagraph) {
                 first = &unplaced;
@@ -116,11 +115,6 @@ private:
                 add(piece);
                 goesOn = true;
             }
-        }
-        // Where the fields of a text are empty, it still keeps its place.
-        if (joinsLines && all.size() == countBefore) {
-            const PageTextLine& line = item.lines.front();
-            begin({top + item.topOf(line), line.height, start, start, line.alignment, {}, &item});
         }
     }
 

@@ -292,15 +292,6 @@ TEST(TextExport, HasAllLinesOfAValueInsideATextInOneRow) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "High St London\tNorth\r\nUK\r\nLondon\tNorth\r\nUK\r\n");
 }
 
-TEST(TextExport, KeepsThePlaceOfATextWhoseFieldIsEmpty) {
-    ExportedSales sales(2);
-    sales.query("UPDATE Orders SET City = iif(Id = 1, '', 'Rome'), Region = 'North'");
-    sales.addText(u"", sales.details(), {0, 0, 1500, 300})
-        .insertFieldElement(&sales.field(u"Orders.City"), sales.font(), 0, 0);
-    sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(1));
-    EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
-}
-
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = '<script>a&b\"'");
