@@ -22,10 +22,18 @@ void beginTableChange(DBDatabaseDefinition& database) {
     static_cast<DataDocument&>(database.document()).dataSourceManager().beginTableChange();
 }
 
-void endTableChange(DBDatabaseDefinition& database) {
-    auto& document = static_cast<DataDocument&>(database.document());
+namespace {
+
+void readTablesAnew(DataDocument& document) {
     document.discardViewFormatInfos();
     document.dataSourceManager().endTableChange();
+}
+
+}  // namespace
+
+void endTableChange(DBDatabaseDefinition& database) {
+    auto& document = static_cast<DataDocument&>(database.document());
+    readTablesAnew(document);
     document.getSharedObjectPool().purgeAnswers();
 }
 
@@ -34,10 +42,12 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     DBDatabaseDefinition* database = report ? DBDatabaseDefinition::of(*report) : nullptr;
     // The job that is under way keeps the records that it has.
     if (!database || document.isProcessing() || document.isInOperation()) return change();
+    auto& data = static_cast<DataDocument&>(document);
     beginTableChange(*database);
     change();
-    if (!static_cast<DataDocument&>(document).dataSourceManager().haveTablesChanged()) return;
-    endTableChange(*database);
+    if (!data.dataSourceManager().haveTablesChanged()) return;
+    // Whoever logs on to an opened report wants it with the values of its parameters.
+    readTablesAnew(data);
     report->changed(ReportChange::tableLocation);
 }
 

@@ -503,6 +503,16 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     report = application.OpenReport(file);
     tablesOf(report).Item(1).SetLogOnInfo(database, "", "me", "hush");
     EXPECT_EQ(printedRows(report), all);
+
+    // An opened report keeps the values of its parameters there, too.
+    report.ParameterFields().Add("Last", qvNumberField).AddCurrentValue(10020);
+    report.RecordSelectionFormula("{Orders.Id} <= {?Last}");
+    EXPECT_EQ(printedRows(report).size(), 20);
+    const std::string withValues = folder.path("values.rpt");
+    report.Save(withValues);
+    report = application.OpenReport(withValues);
+    tablesOf(report).Item(1).SetLogOnInfo(other);
+    EXPECT_EQ(printedRows(report).size(), 20);
 }
 
 }  // namespace
