@@ -114,10 +114,11 @@ public:
             runShell("chown -R mysql " + folder_.path());
             asOwner_ = "runuser -u mysql -- ";
         }
-        // Without that engine it starts in half the time.
+        // Without that engine it starts in half the time. In a common folder, servers delete each other's
+        // temporary tables when they start.
         const std::string options =
             " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
-            folder_.path("data");
+            folder_.path("data") + " --tmpdir=" + folder_.path("data");
         runShell(asOwner_ + "mariadb-install-db --skip-test-db" + options);
         runShell(asOwner_ + "mariadbd" + options + " --skip-networking --socket=" + socket() +
                  " --pid-file=" + folder_.path("pid") + " >" + folder_.path("log") + " 2>&1 &");
