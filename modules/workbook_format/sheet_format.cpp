@@ -332,6 +332,7 @@ private:
             if (wanted_.convertDateToString || (day ? *day - dayZero < 61 : !seconds)) return false;
             number = (day ? *day - dayZero : 0) + seconds.value_or(0) / 86400.0;
             picture = momentFormatOf(cell.valueType(), {day, seconds}, formats);
+            if (picture.empty()) return false;
         }
         look.numberFormat = picture;
         workbook_->addNumber(number, look);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "platform/text/string.h"
 
@@ -40,6 +41,13 @@ std::u16string withSign(const std::u16string& number, const ExportNumberFormatRe
     }
 }
 
+// Year, month and day alone.
+bool isPlainDate(const ExportDateFormatRecord& format) {
+    constexpr std::uint16_t noYear = 2, noMonth = 4, noDay = 2, noWeekday = 2;
+    return format.yearType < noYear && format.monthType < noMonth && format.dayType < noDay &&
+           format.leadingDayType >= noWeekday;
+}
+
 std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
     const auto choose = [](std::initializer_list<TextView> choices, std::size_t index) {
         return index < choices.size() ? choices.begin()[index] : TextView();
@@ -48,11 +56,14 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
     const TextView month = choose({u"m", u"mm", u"mmm", u"mmmm"}, format.monthType);
     const TextView day = choose({u"d", u"dd"}, format.dayType);
     const std::array<TextView, 3> orders[] = {{year, month, day}, {day, month, year}, {month, day, year}};
-    const ExportText separators[] = {nullptr, format.firstSeparator, format.secondSeparator};
-    std::u16string picture;
+    const ExportText separatorsBehind[] = {format.firstSeparator, format.secondSeparator, nullptr};
+    std::u16string picture(choose({u"ddd", u"dddd"}, format.leadingDayType));
+    ExportText separator = format.leadingDaySeparator;
     for (std::size_t i = 0; i < 3; ++i) {
         const TextView part = orders[format.order % 3][i];
-        if (!part.empty()) picture.append(picture.empty() ? u"" : literalIn(separators[i])).append(part);
+        if (part.empty()) continue;
+        picture.append(picture.empty() ? u"" : literalIn(separator)).append(part);
+        separator = separatorsBehind[i];
     }
     return picture;
 }
@@ -60,8 +71,14 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
 std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
     constexpr std::uint16_t twelveHours = 0;
     constexpr std::uint16_t leftOut = 2;
-    return std::u16string(u"h:mm") + (format.secondType == leftOut ? u"" : u":ss") +
-           (format.timeBase == twelveHours ? u" AM/PM" : u"");
+    std::u16string picture;
+    const auto add = [&picture](std::uint16_t type, TextView part) {
+        if (type != leftOut) picture.append(picture.empty() ? u"" : u":").append(part);
+    };
+    add(format.hourType, u"h");
+    add(format.minuteType, u"mm");
+    add(format.secondType, u"ss");
+    return picture + (format.timeBase == twelveHours ? u" AM/PM" : u"");
 }
 
 }  // namespace
@@ -85,26 +102,25 @@ std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
 }
 
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats) {
+    enum { dateThenTime, timeThenDate, dateOnly, timeOnly };
     constexpr std::uint16_t ownForm = 2;
     const bool isDateTime = type == exportDateTime;
     const bool isOwn =
         isDateTime ? !formats.common->useSystemDefaults : formats.date->systemDefaultType == ownForm;
-    const std::u16string date = isOwn ? dateFormatOf(*formats.date) : u"yyyy\\-mm\\-dd";
-    const std::u16string time = timeFormatOf(*formats.time);
-    if (!moment.seconds) return date;
-    if (!moment.day) return time;
-    if (!isOwn) return date + u' ' + time;
-    enum { dateThenTime, timeThenDate, dateOnly, timeOnly };
-    switch (formats.dateTime->order) {
-        case timeThenDate:
-            return time + literalIn(formats.dateTime->separator) + date;
-        case dateOnly:
-            return date;
-        case timeOnly:
-            return time;
-        default:
-            return date + literalIn(formats.dateTime->separator) + time;
-    }
+    const std::uint16_t order = isDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
+    const std::u16string date = !moment.day || order == timeOnly       ? u""
+                                : isOwn || !isPlainDate(*formats.date) ? dateFormatOf(*formats.date)
+                                                                       : u"yyyy\\-mm\\-dd";
+    const std::u16string time = !moment.seconds || order == dateOnly ? u"" : timeFormatOf(*formats.time);
+    const auto& [first, second] = order == timeThenDate ? std::tie(time, date) : std::tie(date, time);
+
+    // A spreadsheet takes "m" for minutes after hours or before seconds, and for a month elsewhere.
+    const bool hasLoneMinutes = time.starts_with(u'm') && time.find(u's') == time.npos;
+    const bool hasMonthBesideTime = (first.ends_with(u'h') && second.starts_with(u'm')) ||
+                                    (first.ends_with(u'm') && second.starts_with(u's'));
+    if (hasLoneMinutes || hasMonthBesideTime) return {};
+    if (first.empty() || second.empty()) return first + second;
+    return first + (isOwn ? literalIn(formats.dateTime->separator) : u" ") + second;
 }
 
 }  // namespace varnock::kit

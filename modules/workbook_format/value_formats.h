@@ -6,7 +6,8 @@
 namespace varnock::kit {
 
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
-// For values of `type` with the parts of `moment`. Dates without a form of their own are written as ISO does.
+// For values of `type` with the parts of `moment`. Whole dates without a form of their own are written as ISO
+// does. Empty where the value has to be a text.
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats);
 
 }  // namespace varnock::kit

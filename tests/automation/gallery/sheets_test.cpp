@@ -148,6 +148,35 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
 }
 
+TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
+    const auto addDate = [&] { return add("CDate(2025, 3, 7)"); };
+    const auto addTime = [&] { return add("CTime(9, 5, 6)").TimeBase(host::qv24Hour); };
+    const auto addInOrder = [&](const char* order) {
+        const auto field = add("CDateTime(2025, 3, 7, 9, 5, 6)");
+        field.ConditionFormula(host::qvDateTimeOrderConditionFormulaType, order);
+        return field;
+    };
+    addDate().DateWindowsDefaultType(host::qvUseWindowsLongDate);
+    addDate().DayType(host::qvNoDay).DateFirstSeparator(".");
+    addDate().ConditionFormula(host::qvYearFormatConditionFormulaType, "qvNoYear");
+    const auto weekday = addDate().YearType(host::qvNoYear).MonthType(host::qvNoMonth).DayType(host::qvNoDay);
+    weekday.LeadingDayType(host::qvLongLeadingDay);
+    addTime().HourType(host::qvNoHour);
+    addInOrder("qvDateOnly");
+    addInOrder("qvTimeOnly").SecondType(host::qvNumericNoSecond);
+    // These two would show a month as minutes, or minutes as a month.
+    addInOrder("qvTimeThenDate")
+        .TimeBase(host::qv24Hour)
+        .MinuteType(host::qvNoMinute)
+        .SecondType(host::qvNumericNoSecond);
+    addTime().HourType(host::qvNoHour).SecondType(host::qvNumericNoSecond);
+    EXPECT_EQ(read(R"(
+for cell in sheet.row(0):
+    form = book.format_map[book.xf_list[cell.xf_index].format_key].format_str
+    print(repr(cell.value) if cell.ctype == xlrd.XL_CELL_TEXT else form.replace('\\', '')))"),
+              "dddd, mmmm d, yyyy\nm.yyyy\nm/d\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  3/7/2025'\n'05'\n");
+}
+
 TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
     const auto title =
         sectionOf(report, "PH").AddTextObject("A title that is wider than the first column", 0, 0);
