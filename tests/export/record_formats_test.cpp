@@ -312,6 +312,21 @@ print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemod
                               "SELECT Id, City, Day, Amount, 32766, '…' FROM Orders WHERE Id = 70000"));
 }
 
+TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET Note = printf('%.40000c', '~')");
+    RDFieldObject& note = sales.addField(sales.field(u"Orders.Note"), sales.details(), designs::column(0));
+    for (const TextFormat format : {TextFormat::standard, TextFormat::html}) {
+        note.fieldFormatToChange().string().textFormat = format;
+        EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 40000);
+        // As it is, and as it is shown.
+        EXPECT_EQ(std::ranges::count(sales.textAs(xml), '~'), 80000);
+        EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
+                            "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(0, 0)[-2:])"),
+                  "~…\n");
+    }
+}
+
 TEST(SheetExport, PutsTotalsUnderTheirValues) {
     ExportedSales sales(3);
     showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});

@@ -146,8 +146,8 @@ private:
                              const ExportFormattedValue** text);
     ExportStatus lendFormatted(ShownValue& shown, const RDFieldFormatInstance& format,
                                const ExportFormattedValue** text);
-    // Formats the value into `formatter_`; rich text and HTML become plain.
-    ErrorNumber formatShown(ShownValue& shown, const RDFieldFormatInstance& format);
+    // Rich text and HTML become plain.
+    void keepPlainText(ShownValue& shown, const RDStringFieldFormatInstance& format, QVAlignment alignment);
     // After this, the services answer nothing more.
     ExportStatus giveUp(ErrorNumber error);
 
@@ -207,6 +207,7 @@ private:
     ValueFormatter formatter_;
     RDFieldFormat appliedFormat_;
     ExportFormattedValue formattedValue_{};
+    std::u16string plainText_;
     CString objectText_;
     CString subreportName_;
     ExportFontRecord& font_ = answers_.make<ExportFontRecord>();

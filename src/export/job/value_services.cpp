@@ -121,19 +121,25 @@ ExportStatus ExportServices::formatValue(const void* record, const void* value, 
     return lendFormatted(field, appliedFormat_, text);
 }
 
-ErrorNumber ExportServices::formatShown(ShownValue& shown, const RDFieldFormatInstance& format) {
-    ValueBox box;
-    box.alignment = shown.origin.object->getObjectFormat().horAlignment;
-    if (shown.type == ValueType::string && format.string()->textFormat != TextFormat::standard) {
-        const CString plain = interpretTextValue(shown, *format.string(), box.alignment).getText(true);
-        return formatter_.formatStoredValue(shown.type, plain.c_str(), format, box);
+void ExportServices::keepPlainText(ShownValue& shown, const RDStringFieldFormatInstance& format,
+                                   QVAlignment alignment) {
+    if (format.textFormat != TextFormat::standard) {
+        plainText_ = interpretTextValue(shown, format, alignment).getText(true).view();
+    } else {
+        plainText_ = shown.value ? static_cast<ExportText>(shown.value) : u"";
     }
-    return formatter_.formatStoredValue(shown.type, shown.value, format, box);
 }
 
 ExportStatus ExportServices::lendFormatted(ShownValue& shown, const RDFieldFormatInstance& format,
                                            const ExportFormattedValue** text) {
-    if (ErrorNumber error = formatShown(shown, format)) return giveUp(error);
+    ValueBox box;
+    box.alignment = shown.origin.object->getObjectFormat().horAlignment;
+    const bool isText = shown.type == ValueType::string;
+    if (isText) keepPlainText(shown, *format.string(), box.alignment);
+    // The formatter would cut a long text.
+    const void* value = isText ? nullptr : shown.value;
+    if (ErrorNumber error = formatter_.formatStoredValue(shown.type, value, format, box))
+        return giveUp(error);
     const FormattedParts& parts = formatter_.parts();
     formattedValue_ = {
         .size = sizeof formattedValue_,
@@ -143,7 +149,7 @@ ExportStatus ExportServices::lendFormatted(ShownValue& shown, const RDFieldForma
         .leadingFill = u"",
         .leadingFloatingRoom = parts.leadingFloating.full.c_str(),
         .leadingFloating = parts.leadingFloating.shown.c_str(),
-        .text = parts.text.c_str(),
+        .text = isText ? plainText_.c_str() : parts.text.c_str(),
         .alignment = static_cast<WORD>(formatter_.alignment() <= QVAlignment::right ? formatter_.alignment()
                                                                                     : QVAlignment::standard),
         .trailingFloatingRoom = parts.trailingFloating.full.c_str(),
