@@ -227,8 +227,11 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     if (ErrorNumber error = createTotaller()) return error;
 
     std::unique_ptr<RowReader> reader;
+    const DSKeyList order = run_.analysis->orderForReading();
+    bool comeSorted = !order.empty() && (run_.previousRecords || run_.isPreSorted);
     if (run_.previousRecords) {
-        reader = makeSavedRecordsReader(*run_.previousRecords, run_.analysis->orderForReading());
+        comeSorted = comeSorted || run_.previousRecords->cameSorted();
+        reader = makeSavedRecordsReader(*run_.previousRecords, order);
     } else {
         if (!database()) return setError(sourceErrors::beginningToRead, sourceErrors::cannotOpenDatabase);
         bool hasConstants = false;
@@ -242,6 +245,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.records = new SRSavedRecords(*context_, run_.layout,
                                       inOrder ? StoreMode::arrivalOrder : StoreMode::sortedInBatches);
     run_.records->setModeAndKeys(run_.analysis->sortKeys(), false);
+    run_.records->setCameSorted(comeSorted);
     run_.view->setSavedRecords(run_.records.get());
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);

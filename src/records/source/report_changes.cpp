@@ -54,6 +54,8 @@ bool DSDataSource::canKeep(const RecordRun& run, const ReportState& now) const {
     if (records && run.isUnicode && records->layout().databaseLength() != layout.databaseLength() &&
         !(run.previousRecords && records->layout().hasAllColumnsOf(layout)))
         return false;
+    // Groups in the database's order are made of its rows as it has them.
+    if (records && records->cameSorted() && !layout.groupOrdinals().empty()) return false;
     // Grouped records lack the fields by which the database has selected them.
     return !run.valid.savedRecords || root_ || now.analysis->selectionUsesOnlyReadFields() ||
            (run.valid.filter && !maySelectOthers(run, now));

@@ -32,6 +32,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     run.sizes.databaseLength = run_.layout->databaseLength();
     if (hasRecords) {
         run.recordCount = run_.view->getRecordCount();
+        run.cameSorted = run_.records->cameSorted();
     } else {
         run.records.reset();
         run.finalVariables.reset();

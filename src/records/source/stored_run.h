@@ -9,6 +9,7 @@ namespace varnock {
 
 struct StoredRun : RecordRun {
     DWORD recordCount = 0;
+    bool cameSorted = false;
     bool totallerUnicode = false;
 
     RecordSizes sizes;

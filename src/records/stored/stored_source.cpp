@@ -122,7 +122,7 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
         record.version() >= versionWithWideLengths ? record.int32(*length) : record.int16(*length);
     }
     record.int32(run.recordCount);
-    record.spare16();
+    record.int16(run.cameSorted);  // 0 in older files, which don't tell
     record.int32(run.dataDate);
     record.int32(run.dataTime);
     record.int16(valid.savedRecords);
@@ -208,6 +208,7 @@ ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundin
     if (run.valid.savedRecords) {
         run.records = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());
         if (ErrorNumber error = run.records->load(stream, surroundings.format)) return error;
+        run.records->setCameSorted(run.cameSorted);
         run.view->setSavedRecords(run.records.get());
     }
     if (run.finalVariables) {

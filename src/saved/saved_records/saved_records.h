@@ -81,6 +81,9 @@ public:
     const DSKeyList& keys() const noexcept { return keys_; }
     // For records to come. `chooseMode`: sorted when there are keys, otherwise in their order of arrival.
     void setModeAndKeys(const DSKeyList& keys, bool chooseMode);
+    // Somebody had sorted them when they came, so nothing tells the database's own order.
+    bool cameSorted() const noexcept { return cameSorted_; }
+    void setCameSorted(bool cameSorted) noexcept { cameSorted_ = cameSorted; }
 
     // --- Starting again. `batchBytes` bounds a batch; 0 for the usual size.
     void reset(RecordLayoutPtr layout, StoreMode mode, DWORD batchBytes = 0);
@@ -198,6 +201,7 @@ private:
     CountedPtr<DSStatusSink> sink_;
     StoreMode mode_;
     DSKeyList keys_;
+    bool cameSorted_ = false;
     DWORD recordCount_ = 0;
     bool finished_ = false;
     // Why no more can be written.

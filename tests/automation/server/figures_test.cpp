@@ -156,6 +156,43 @@ TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
 }
 
+TEST_F(Figures, GroupsInOriginalOrderFollowTheDatabaseWhoeverHasSortedTheRecords) {
+    const auto count = [&] {
+        addFormula(report, "Count", "WhileReadingRecords; NumberVar n := n + 1");
+        show(report, "RH", {"{@Count}"});
+        sectionOf(report, "RH").Suppress(true);
+    };
+    const std::function<void()> beginnings[] = {[&] { report.SQLQueryString(); },
+                                                [&] {
+                                                    printedRows(report);
+                                                    count();
+                                                },
+                                                [&] {
+                                                    count();
+                                                    printedRows(report);
+                                                    report = reopened(report);
+                                                }};
+    const std::string away = folder.path("away.db");
+    for (const auto& begin : beginnings) {
+        report = newReport({"Orders"});
+        groupBy("Product");
+        showPlainly(report, "D", {"{Orders.Id}"});
+        begin();
+        const std::vector<std::string> sorted = printedRows(report);
+        const auto order = [&](QVSortDirection direction) { areaOf(report, "GH1").SortDirection(direction); };
+
+        std::filesystem::rename(database, away);
+        order(qvOriginalOrder);
+        EXPECT_THROW(printedRows(report), Error);
+        order(qvAscendingOrder);
+        EXPECT_EQ(printedRows(report), sorted);
+        std::filesystem::rename(away, database);
+
+        order(qvOriginalOrder);
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders"));
+    }
+}
+
 TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
     runSqlite(database,
               "INSERT INTO Orders SELECT Id + 1000, CustomerId, Ordered, Product, 90, Price FROM Orders");
