@@ -218,7 +218,8 @@ private:
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);
-    ErrorNumber replaceTableInSubreports(const QETable& oldTable, const QETablePtr& newTable);
+    ErrorNumber replaceTableInSubreports(const QETable& oldTable, const QETablePtr& newTable,
+                                         const ReplaceOptions& options);
 
     void fields(RecordFields& record, const QESession& session);
     ErrorNumber loadSession(TslvStream& stream, std::span<const BYTE> bytes);

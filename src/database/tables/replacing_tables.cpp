@@ -170,12 +170,13 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
     ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.
     if (isOutermost) report().endChangingReportStructure(true).ignore();
-    if (!error && options.updateSubreports) error = replaceTableInSubreports(*oldTable, newTable);
+    if (!error && options.updateSubreports) error = replaceTableInSubreports(*oldTable, newTable, options);
     return error;
 }
 
 ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTable,
-                                                           const QETablePtr& newTable) {
+                                                           const QETablePtr& newTable,
+                                                           const ReplaceOptions& options) {
     for (const CZDoc* child : document_.subdocuments()) {
         const RDReportDefinition* subreport = static_cast<const RDReportDocument*>(child)->reportDefinition();
         DBDatabaseDefinition* database = subreport ? of(*subreport) : nullptr;
@@ -185,8 +186,7 @@ ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTab
         own.passReportPath();
         table->getConnection().passReportPath();
         if (!table->getConnection().isEquivalentConnection(own, logOnMatchMode())) continue;
-        if (ErrorNumber error = database->replaceTable(table->table(), newTable, {.updateSubreports = true}))
-            return error;
+        if (ErrorNumber error = database->replaceTable(table->table(), newTable, options)) return error;
     }
     return errors::none;
 }

@@ -93,6 +93,15 @@ TEST_F(Figures, NewRowsOfAHostTakeThePlaceOfItsOldOnes) {
     }
 }
 
+TEST_F(Figures, RowsOfAHostWithOtherNamesAreTakenByPositionInSubreportsToo) {
+    showPlainly(report, "D", {"{Orders.Id}"});
+    showPlainly(addSubreport(report, "RF", "Again").OpenSubreport(), "D", {"{Orders.Id}"});
+    HostRows::Data rows{{{u"Number", VT_R8}}, {{Variant(7.0)}}};
+    const CountedPtr<IDispatch> object(new HostRows(rows));
+    tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
+    EXPECT_THAT(printedRows(report), ElementsAre("7", "7"));
+}
+
 TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
     const auto formula = [&](const char* text) { return addFormula(report, "F", text); };
     const auto makeLate = [](FormulaFieldDefinition field) {
