@@ -81,11 +81,12 @@ const Settings& Connection::settings() const {
     for (std::size_t i = 1; i < present.size(); ++i)
         present[i].isFromFile = properties_->items[i - 1]->isFromFile();
     // A file that wasn't there may have come since.
-    if (resolved_.kind == DriverKind::missing || !std::ranges::equal(present, resolvedFrom_, isSame)) {
+    if (resolved_.kind == DriverKind::missing || isFileThere(missingFile_) ||
+        !std::ranges::equal(present, resolvedFrom_, isSame)) {
         // Callers who only ask about the connection are told of no failure, and answer none to the library.
         unresolved_.reset();
         try {
-            resolved_ = resolveSettings(driverName_, *properties_, reportFolder_);
+            resolved_ = resolveSettings(driverName_, *properties_, reportFolder_, missingFile_);
         } catch (const Failure& failure) {
             unresolved_ = failure;
             resolved_ = {};

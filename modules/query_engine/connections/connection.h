@@ -64,6 +64,8 @@ private:
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;
     mutable Settings resolved_;
+    // Once it is there, `resolved_` no longer holds.
+    mutable CString missingFile_;
     // Why a file couldn't be looked into.
     mutable std::optional<Failure> unresolved_;
 };

@@ -120,7 +120,9 @@ bool Settings::matches(const Settings& open, QEMatchMode mode) const {
     return hasSameLogon(open) || (mode == QEMatchMode::anyUser && !hasPassword());
 }
 
-Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder) {
+Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,
+                         CString& missingFile) {
+    missingFile.clear();
     const CString innerDriver = properties.text(property_name::databaseDriver);
     if (isSameEngineName(driverName, queryFileDriver) && !innerDriver.empty()) driverName = innerDriver;
     if (isSameEngineName(driverName, hostRowsDriver)) return plainSettings(DriverKind::hostRows, {});
@@ -132,8 +134,10 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
                        ? firstPropertyText(properties, fileNames)
                        : properties.text(property_name::dataFile);
     file = besideReport(file, reportFolder);
-    if (isSqlite || (driverName.empty() && !file.empty()) || isSqliteFile(file))
+    const bool isThere = isFileThere(file);
+    if (isSqlite || (driverName.empty() && !file.empty()) || (isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);
+    if (!isThere) missingFile = file;
     if (!isAmongNames(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);
     Settings settings = odbcSettings(properties);
     const std::optional<CString> sqliteFile = sqliteFileNamedByReport(settings, reportFolder);

@@ -43,6 +43,8 @@ struct Settings {
     std::vector<Setting> secrets;
 };
 
-Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder);
+// `missingFile` gets the file that would give another answer if it were there; empty for none.
+Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,
+                         CString& missingFile);
 
 }  // namespace varnock::engine

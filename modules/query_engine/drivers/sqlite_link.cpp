@@ -565,10 +565,14 @@ LinkPtr openSqliteFile(const CString& path) {
     return makeForThisProcess<SqliteLink>(native.starts_with('/') ? native : "./" + native);
 }
 
+bool isFileThere(const CString& path) {
+    return !path.empty() && fileIdentity(nativePath(path));
+}
+
 // SQLite must look for itself: closing the file any other way would end the locks that this process has on
 // it.
 bool isSqliteFile(const CString& path) {
-    if (path.empty() || !fileIdentity(nativePath(path))) return false;
+    if (!isFileThere(path)) return false;
     try {
         return openSqliteFile(path) != nullptr;
     } catch (const UnreadFile&) {

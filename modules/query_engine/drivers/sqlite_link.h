@@ -7,6 +7,7 @@ namespace varnock::engine {
 
 // Never makes the file.
 LinkPtr openSqliteFile(const CString& path);
+bool isFileThere(const CString& path);
 bool isSqliteFile(const CString& path);
 const std::shared_ptr<const Dialect>& sqliteDialect();
 

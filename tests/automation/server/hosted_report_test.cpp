@@ -515,5 +515,18 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     EXPECT_EQ(printedRows(report).size(), 20);
 }
 
+TEST_F(ReportForHosts, ReadsACommandOnceItsFileIsThere) {
+    report = newReport({});
+    report.Database().AddADOCommand("Data Source=" + database, "SELECT Id FROM Orders WHERE Id <= 10020");
+    show(report, "D", {"{ado.Id}"});
+    const std::string file = folder.path("command.rpt");
+    report.Save(file);
+    report = application.OpenReport(file);
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_NE(failureOf([&] { printedRows(report); }).result, S_OK);
+    std::filesystem::rename(folder.path("away.db"), database);
+    EXPECT_EQ(printedRows(report).size(), 20);
+}
+
 }  // namespace
 }  // namespace varnock
