@@ -403,6 +403,20 @@ TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
         "DROP SCHEMA other CASCADE; DROP SCHEMA reporter CASCADE;");
 }
 
+TEST_F(PostgresTest, AFunctionAndATableOfOneNameAreToldApart) {
+    run("CREATE FUNCTION orders() RETURNS integer AS 'SELECT 7' LANGUAGE sql;");
+    add(u"orders");
+    run("CREATE TABLE orders AS SELECT 1 AS n");
+    DWORD differences = 0;
+    EXPECT_EQ(database().verifyDatabase({}, differences), errors::none) << lastErrorText();
+    EXPECT_EQ(differences, 0u);
+    add(u"orders");
+    QESourceDescription source;
+    const CString text = buildServerLogonString(postgresLogon(), u"orders", true, nullptr, source);
+    ASSERT_EQ(database().addTableFromDescription(u"qvdb_odbc.dll", text, source), errors::none);
+    EXPECT_EQ(document->rows({u"orders.orders", u"orders_1.n", u"orders_2.orders"}), "7|1|7\n");
+}
+
 TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
     run("CREATE FUNCTION days(since date, count integer, note text) RETURNS TABLE (day date, said text) "
         "AS 'SELECT since + n, note FROM generate_series(1, count) n' LANGUAGE sql;"

@@ -236,13 +236,14 @@ HRESULT Connection::listTables(std::vector<QETablePtr>& tables) {
     });
 }
 
-HRESULT Connection::findTable(TextView name, QETablePtr& table) {
+HRESULT Connection::findTable(TextView name, QETableKind wanted, QETablePtr& table) {
     return answering([&] {
         const LinkPtr open = link();
-        std::optional<CatalogueEntry> entry = open->findTable({}, name);
+        std::optional<CatalogueEntry> entry = open->findTable({}, name, wanted);
         if (const std::size_t point = name.rfind(u'.'); !entry && point != TextView::npos) {
             const TextView qualifier = name.substr(0, point);
-            entry = open->findTable(qualifier.substr(qualifier.rfind(u'.') + 1), name.substr(point + 1));
+            entry =
+                open->findTable(qualifier.substr(qualifier.rfind(u'.') + 1), name.substr(point + 1), wanted);
         }
         if (!entry) return DISP_E_BADINDEX;
         table = makeTable(*entry);
@@ -284,7 +285,7 @@ HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QET
         if (table.holdsHostRows()) return;
         QETable now = table;
         if (table.kind != QETableKind::command) {
-            const std::optional<CatalogueEntry> entry = open->findTable(table.schema, table.name);
+            const std::optional<CatalogueEntry> entry = open->findTable(table.schema, table.name, table.kind);
             changes.notFound = !entry;
             if (!entry) return;
             now.kind = entry->kind;

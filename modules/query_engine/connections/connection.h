@@ -46,7 +46,7 @@ public:
     bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
 
     HRESULT listTables(std::vector<QETablePtr>& tables) override;
-    HRESULT findTable(TextView name, QETablePtr& table) override;
+    HRESULT findTable(TextView name, QETableKind wanted, QETablePtr& table) override;
     HRESULT createCommand(TextView name, TextView text, QETablePtr& table) override;
     HRESULT createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) override;
     HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) override;

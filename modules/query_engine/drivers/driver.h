@@ -51,8 +51,9 @@ public:
     virtual bool isCurrent() const { return true; }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
-    // Procedures too. An empty schema is the one that the user works in.
-    virtual std::optional<CatalogueEntry> findTable(TextView schema, TextView name) = 0;
+    // An empty schema is the one that the user works in. A table and a procedure may have the same name;
+    // where there is none of the wanted kind, the other is found.
+    virtual std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) = 0;
     virtual std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) = 0;
     // A column of which the database can't tell the type keeps the one that it has in `known`.
     virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;

@@ -114,7 +114,7 @@ public:
     std::shared_ptr<const Dialect> dialect() override;
     bool isThere() const override { return connection_.session().isAlive(); }
     std::vector<CatalogueEntry> listTables() override;
-    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
@@ -308,9 +308,11 @@ std::vector<CatalogueEntry> OdbcLink::listTables() {
     return entries;
 }
 
-std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
+std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name, QETableKind wanted) {
     const std::vector<CString> owners = ownersToSearch(schema);
-    for (const Search search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
+    Search searches[] = {&OdbcLink::tablesLike, &OdbcLink::proceduresLike};
+    if (wanted == QETableKind::procedure) std::ranges::reverse(searches);
+    for (const Search search : searches) {
         for (const CString& owner : owners) {
             if (std::optional<CatalogueEntry> entry = findNamed(search, owner, name)) return entry;
         }

@@ -17,8 +17,8 @@ public:
 
     std::shared_ptr<const Dialect> dialect() override { return Loan(*this)->dialect(); }
     std::vector<CatalogueEntry> listTables() override { return Loan(*this)->listTables(); }
-    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override {
-        return Loan(*this)->findTable(schema, name);
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) override {
+        return Loan(*this)->findTable(schema, name, wanted);
     }
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override {
         return Loan(*this)->describeParameters(procedure);

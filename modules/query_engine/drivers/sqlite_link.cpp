@@ -206,7 +206,7 @@ public:
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
     }
-    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
@@ -440,7 +440,7 @@ std::vector<CatalogueEntry> SqliteLink::catalogue(const Sql& condition) {
     return entries;
 }
 
-std::optional<CatalogueEntry> SqliteLink::findTable(TextView, TextView name) {
+std::optional<CatalogueEntry> SqliteLink::findTable(TextView, TextView name, QETableKind) {
     Sql condition = u"name = ? COLLATE NOCASE";
     condition.values.push_back(QEValue::ofText(name));
     const std::vector<CatalogueEntry> found = catalogue(condition);

@@ -23,7 +23,7 @@ class CubeTableQuery {
 public:
     ErrorNumber open(const QEObjectRef& database, const CString& name) {
         QETableChanges changes;
-        if (ErrorNumber error = database.findTable(name, table_)) return error;
+        if (ErrorNumber error = database.findTable(name, QETableKind::table, table_)) return error;
         query_.textRules = &reportTextRules(false);
         return reportQueryEngineError(database.connection()->checkTable(*table_, {}, changes));
     }

@@ -201,9 +201,9 @@ void QEObjectRef::close(bool clearSecrets) {
     if (clearSecrets) clearSecretProperties();
 }
 
-ErrorNumber QEObjectRef::findTable(const CString& name, QETablePtr& table) const {
+ErrorNumber QEObjectRef::findTable(const CString& name, QETableKind wanted, QETablePtr& table) const {
     if (!connection_ || name.empty()) return setError(errors::notSupported);
-    const HRESULT result = connection_->findTable(name, table);
+    const HRESULT result = connection_->findTable(name, wanted, table);
     return result == DISP_E_BADINDEX ? setError(errors::tableNotFound, errors::none, name)
                                      : reportQueryEngineError(result);
 }

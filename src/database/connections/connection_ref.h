@@ -78,8 +78,8 @@ public:
     // Tells the connection where relative paths start.
     void passReportPath() const;
 
-    // The connection must be open.
-    ErrorNumber findTable(const CString& name, QETablePtr& table) const;
+    // The connection must be open. See QEConnection::findTable.
+    ErrorNumber findTable(const CString& name, QETableKind wanted, QETablePtr& table) const;
 
 private:
     bool says(TextView name) const;

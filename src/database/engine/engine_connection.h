@@ -9,6 +9,7 @@ namespace varnock {
 
 class IDispatch;
 class QETable;
+enum class QETableKind : LONG;
 using QETablePtr = CountedPtr<QETable>;
 
 // The values of one parameter of a table: none for null, several for a list.
@@ -76,8 +77,8 @@ public:
 
     // Each look-up makes new tables, whose fields are known once they are checked.
     virtual HRESULT listTables(std::vector<QETablePtr>& tables) = 0;
-    // DISP_E_BADINDEX when there is none.
-    virtual HRESULT findTable(TextView name, QETablePtr& table) = 0;
+    // A table of another kind is found where there is none of the wanted one. DISP_E_BADINDEX for neither.
+    virtual HRESULT findTable(TextView name, QETableKind wanted, QETablePtr& table) = 0;
     // One statement; each "{?Name}" in it declares a parameter.
     virtual HRESULT createCommand(TextView name, TextView text, QETablePtr& table) = 0;
     // Copies all rows of a host's object with Fields, EOF and MoveNext. The connection then serves nothing

@@ -113,7 +113,7 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!oldTable->commandText.empty() && name == oldTable->name) {
         newTable = oldTable->clone();
         newTable->connection = connection.connection();
-    } else if (ErrorNumber error = connection.findTable(name, newTable)) {
+    } else if (ErrorNumber error = connection.findTable(name, oldTable->kind, newTable)) {
         return error;
     }
     return replaceTable(oldTable, newTable, {});

@@ -19,7 +19,7 @@ ErrorNumber tablesOfSource(const QEObjectRef& connection, const QESourceDescript
     if (source.kind != QETableKind::command) {
         if (source.tableName.empty())
             return reportQueryEngineError(connection.connection()->listTables(tables));
-        return connection.findTable(source.tableName, tables.emplace_back());
+        return connection.findTable(source.tableName, source.kind, tables.emplace_back());
     }
     const CString& name = source.tableName.empty() ? source.alias : source.tableName;
     if (source.commandText.empty())
