@@ -104,6 +104,20 @@ TEST(PrintOut, MakesCopiesItselfWhereThePrinterCannot) {
     EXPECT_EQ(sales.files(), std::set<std::string>{"printed"});
 }
 
+TEST(PrintOut, IntoAFileNeedsNoPrinter) {
+    ExportedSales sales(10);
+    designs::listing(sales);
+    DEVMODEW paper;
+    paper.dmFields = pageField::orientation | pageField::paperSize;
+    paper.dmOrientation = DEVMODEW::landscape;
+    paper.dmPaperSize = 1;
+    sales.report().page().setPrinter(createUnPrinter(&paper), true, true);
+    ASSERT_EQ(printInto(sales, sales.folder.text("printed"), 2), S_OK) << lastErrorChain();
+    EXPECT_EQ(pageNumbersOf(sales.folder.path("printed")), "1 1\n");
+    EXPECT_THAT(runShell("pdfinfo " + sales.folder.path("printed")), HasSubstr("792 x 612"));
+    EXPECT_TRUE(failed(printInto(sales, {})));
+}
+
 TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
     ExportedSales sales(10);
     designs::listing(sales);

@@ -26,6 +26,15 @@ ErrorNumber setJobError(TextView file, const CString& advice = {}) {
                     u"\"" + CString(file) + u"\" can't be written.");
 }
 
+// A job that names its file needs no printer.
+DeviceContextPtr createJobContext(const Printer& printer, const PrintOptions& how, WORD printerCopies) {
+    DeviceContextPtr device = printer.createPrintContext(printerCopies, how.collated);
+    if (device || how.fileName.empty()) return device;
+    const PrintDevice& toFile = builtInPrinter();
+    const std::optional<DEVMODEW>& settings = printer.settings();
+    return createPrinterContext(toFile.name, toFile.port, settings ? &*settings : nullptr, PrinterUse::print);
+}
+
 }  // namespace
 
 ExportPrintJobContext::ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)
@@ -50,7 +59,7 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
     constexpr LONG applicationName = 57344;
     const RDReportDefinition& report = *document().reportDefinition();
     const Printer& target = *report.page().printer();
-    const DeviceContextPtr device = target.createPrintContext(printerCopies, how.collated);
+    const DeviceContextPtr device = createJobContext(target, how, printerCopies);
     if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
                                      how.fileName)) {
         return setJobError(how.fileName, target.writesOnlyFiles()
