@@ -144,6 +144,14 @@ TEST_F(LegacyReport, IsReplacedOnlyWhenItsUserAgreesAndNobodyElseHasIt) {
     EXPECT_EQ(wordsOf(*open("old.rpt")), groupedWords);
 }
 
+TEST_F(LegacyReport, OpenedByATemporaryCopyItIsSavedUnderItsOwnName) {
+    const CString path = folder_.write("old.rpt", groupedSales().bytes());
+    const Document document(new RunningDocument);
+    ASSERT_EQ(document->openReport(path, AccessMode::readOnly, true), errors::none);
+    EXPECT_EQ(document->saveToFile(path, false), errors::none);
+    EXPECT_EQ(wordsOf(*open("old.rpt")), groupedWords);
+}
+
 TEST_F(LegacyReport, LinesBecomeSectionsWithGraphicsAndDrawings) {
     Document document;
     ASSERT_EQ(tryOpen(groupedSales().bytes(), document), errors::none);

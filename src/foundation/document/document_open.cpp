@@ -47,7 +47,10 @@ void loadWhole(CZDoc& document, bool discardSavedData) {
 CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy) {
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
-        if (accessMode_ != AccessMode::edit) throw COleException(STG_E_ACCESSDENIED);
+        const bool mayConvert = accessMode_ == AccessMode::edit;
+        // Whoever reads such a file in another way works on a storage of its own, as on a copy.
+        if (useTemporaryCopy) accessMode_ = AccessMode::edit;
+        if (!mayConvert) throw COleException(STG_E_ACCESSDENIED);
         const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());
         if (failed(result)) accessMode_ = AccessMode::readOnly;
         COleException::throwIfFailed(result);
