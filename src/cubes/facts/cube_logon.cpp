@@ -1,5 +1,7 @@
 // From the connection text of a cube to its database. "Driver" names the driver; all other settings are those
 // of any connection.
+#include "cubes/facts/cube_logon.h"
+
 #include "cubes/facts/cube_reader.h"
 #include "database/engine/engine_errors.h"
 #include "foundation/errors/error_chain.h"
@@ -60,5 +62,22 @@ ErrorNumber openFactCube(OlapLogon& logon, std::shared_ptr<const OlapConnection>
 [[maybe_unused]] const auto formerCubeClient = olapConnectHook().exchange(openFactCube);
 
 }  // namespace
+
+ErrorNumber completeCubePath(RDOlapCubeInfo& cube, TextView folder) {
+    OlapLogon logon{
+        .settings = splitOlapConnectionText(cube.source().connectionText, cube.source().cube),
+        .reportFolder = folder,
+    };
+    QEObjectRef database;
+    if (ErrorNumber error = QEObjectRef::create(nullptr, database)) return error;
+    passCubeSettings(logon, *database.connection());
+    database.completePath(folder);
+    const auto stored = logon.settings.values;
+    for (auto& [name, value] : logon.settings.values) {
+        if (CString present = database.getProperty(name); !present.empty()) value = std::move(present);
+    }
+    if (logon.settings.values != stored) cube.setConnectionText(joinOlapConnectionText(logon.settings));
+    return errors::none;
+}
 
 }  // namespace varnock

@@ -144,6 +144,18 @@ void QEObjectRef::passReportPath() const {
     if (definition_) connection_->setReportFolder(definition_->reportPath());
 }
 
+void QEObjectRef::completePath(TextView folder) const {
+    connection_->setReportFolder(folder);
+    if (!connection_->isFileConnection()) return;
+    const CString whole = connection_->databaseText();
+    for (const QEPropertyPtr& property : connection_->properties().items) {
+        const CString path = property->text();
+        if (path.empty() || path == whole || folder + path != whole) continue;
+        property->isFromFile() ? property->setValueFromFile(Variant(whole.view()))
+                               : property->setValue(Variant(whole.view()));
+    }
+}
+
 ErrorNumber QEObjectRef::connect(const LogOnOptions& options, bool* prompted) {
     bool unwanted = false;
     if (ErrorNumber error = logOn(options, prompted ? *prompted : unwanted)) return error;

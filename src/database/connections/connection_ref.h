@@ -77,6 +77,8 @@ public:
     void close(bool clearSecrets = false);
     // Tells the connection where relative paths start.
     void passReportPath() const;
+    // Where the database is a file with a relative path, that is completed with the folder.
+    void completePath(TextView folder) const;
 
     // The connection must be open. See QEConnection::findTable.
     ErrorNumber findTable(const CString& name, QETableKind wanted, QETablePtr& table) const;

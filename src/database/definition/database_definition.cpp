@@ -32,8 +32,7 @@ RDFieldManager* DBDatabaseDefinition::fieldManager() const {
 }
 
 CString DBDatabaseDefinition::reportPath() const {
-    const PathParts parts = splitPath(document_.rootReport().path());
-    return CString(parts.drive) + parts.folder;
+    return folderOfPath(document_.rootReport().path());
 }
 
 LONG DBDatabaseDefinition::getConvertDateTimeType() const {

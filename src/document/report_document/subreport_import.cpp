@@ -1,7 +1,10 @@
 // Subreports that are read from report files of their own, and read again when those have changed.
+#include "cubes/facts/cube_logon.h"
+#include "database/definition/database_definition.h"
 #include "document/report_document/link_selection.h"
 #include "document/report_document/running_document.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/files/path_text.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "records/parameters/shared_object_pool.h"
@@ -28,6 +31,21 @@ private:
     CZDoc& main_;
 };
 
+// The relative paths to its data start at the main report's folder once it is a part of that.
+ErrorNumber completePaths(const RunningDocument& subreport) {
+    const CString& main = subreport.rootReport().path();
+    const TextView folder = folderOfPath(subreport.path());
+    // Between files of one folder they stay relative, so that the folder can be moved.
+    if (!main.empty() && compareFileNames(folder, folderOfPath(main))) return errors::none;
+    const RDReportDefinition& report = *subreport.reportDefinition();
+    for (const QEObjectRef& connection : DBDatabaseDefinition::of(report)->collectConnections())
+        connection.completePath(folder);
+    for (const OlapCubePtr& cube : report.getOlapCubes()->cubes()) {
+        if (ErrorNumber error = completeCubePath(*cube, folder)) return error;
+    }
+    return errors::none;
+}
+
 }  // namespace
 
 ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocument*& subreport) {
@@ -47,6 +65,7 @@ ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocumen
 }
 
 ErrorNumber RunningDocument::adoptImportedSubreport(RunningDocument& subreport) {
+    if (ErrorNumber error = completePaths(subreport)) return error;
     leavesOutData_ = true;
     const ErrorNumber error = subreport.moveIntoParent();
     leavesOutData_ = false;

@@ -23,6 +23,11 @@ PathParts splitPath(TextView path) noexcept {
     return parts;
 }
 
+TextView folderOfPath(TextView path) noexcept {
+    const PathParts parts = splitPath(path);
+    return path.substr(0, parts.drive.size() + parts.folder.size());
+}
+
 WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension) {
     const PathParts parts = splitPath(path);
     // The path may be one of the results.

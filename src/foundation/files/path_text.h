@@ -24,6 +24,8 @@ struct PathParts {
 };
 // The parts point into the path.
 PathParts splitPath(TextView path) noexcept;
+// The part of the path before the file's name, with the separator at its end.
+TextView folderOfPath(TextView path) noexcept;
 WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension);
 
 void appendPathComponent(CString& path, TextView name);

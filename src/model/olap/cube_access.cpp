@@ -11,10 +11,8 @@ namespace varnock {
 namespace {
 
 OlapLogon logonOfCube(const RDOlapCubeInfo& cube, const RDReportDocument& document) {
-    const CString path = document.rootReport().path();
-    const PathParts parts = splitPath(path);
     return {.settings = splitOlapConnectionText(cube.source().connectionText, cube.source().cube),
-            .reportFolder = CString(parts.drive) + parts.folder,
+            .reportFolder = folderOfPath(document.rootReport().path()),
             .namesInBrackets = cube.isOleDbForOlap()};
 }
 

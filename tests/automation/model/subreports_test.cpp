@@ -101,5 +101,35 @@ TEST_F(HostSubreports, HaveThePaperOfTheReportWhenExportedAlone) {
     EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id || '|' || CustomerId || '|' || Quantity FROM Orders"));
 }
 
+TEST_F(HostSubreports, ReadTheDataBesideTheFileThatTheyAreImportedFrom) {
+    for (const std::string place : {"north", "south"}) {
+        std::filesystem::create_directory(folder.path(place));
+        runSqlite(folder.path(place + "/shop.db"),
+                  "CREATE TABLE Orders(Item VARCHAR(20)); INSERT INTO Orders VALUES ('" + place + "');");
+        newReport({}).Save(folder.path(place + "/main.rpt"));
+    }
+    const std::string imported = folder.path("north/orders.rpt");
+    newReport({}).Save(imported);
+    const Report source = opened(imported);
+    tablesOf(source).Add("shop.db", "Orders");
+    show(source, "D", {"{Orders.Item}"});
+    source.Save(imported);
+
+    for (const std::string place : {"north", "south"}) {
+        SCOPED_TRACE(place);
+        const std::string file = folder.path(place + "/main.rpt");
+        const Report main = opened(file);
+        const auto object = sectionOf(main, "RF").ImportSubreport(imported, 0, 0);
+        EXPECT_THAT(printedRows(main), testing::ElementsAre("north"));
+        EXPECT_TRUE(object.ReimportSubreport());
+        EXPECT_THAT(printedRows(main), testing::ElementsAre("north"));
+        main.Save(file);
+    }
+    // What lies in one folder moves with it.
+    std::filesystem::rename(folder.path("north"), folder.path("west"));
+    EXPECT_THAT(printedRows(opened(folder.path("west/main.rpt")).DiscardSavedData()),
+                testing::ElementsAre("north"));
+}
+
 }  // namespace
 }  // namespace varnock

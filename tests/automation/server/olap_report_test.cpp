@@ -60,5 +60,12 @@ TEST_F(OlapReport, LetsHostsFormatItsGrids) {
         1);
 }
 
+TEST_F(OlapReport, FindsItsCubeAsAPartOfAReportElsewhere) {
+    runShell("cd " + folder.path() + " && " PROJECT_BUILD "/bin/olap_report sales.db cube.rpt");
+    const auto main = newReport({});
+    sectionOf(main, "RF").ImportSubreport(folder.path("cube.rpt"), 0, 0);
+    EXPECT_THAT(printedRows(main), testing::Contains("Americas|All|99,566.95|48,797.20|50,769.75"));
+}
+
 }  // namespace
 }  // namespace varnock

@@ -1,0 +1,12 @@
+// What a report remembers of the way to a cube.
+#pragma once
+
+#include "fields/report/olap_cubes.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+// Where the cube's database is a file with a relative path, that is completed with the folder.
+ErrorNumber completeCubePath(RDOlapCubeInfo& cube, TextView folder);
+
+}  // namespace varnock
