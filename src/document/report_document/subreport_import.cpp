@@ -7,6 +7,7 @@
 #include "foundation/files/path_text.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
+#include "platform/files/native_path.h"
 #include "records/parameters/shared_object_pool.h"
 
 namespace varnock {
@@ -77,7 +78,8 @@ ErrorNumber RunningDocument::importSubreport(TextView path, RunningDocument*& su
     subreport = nullptr;
     TentativeSubreport imported(*this);
     if (ErrorNumber error = loadImportedSubreport(path, imported.document)) return error;
-    RDImportSource source{CString(path)};
+    // The host's current folder may be another one when the file is imported again.
+    RDImportSource source(wholePath(path));
     source.setFromFile(path);
     source.setDateFromDocument(*imported.document);
     if (ErrorNumber error = adoptImportedSubreport(*imported.document)) return error;

@@ -131,5 +131,15 @@ TEST_F(HostSubreports, ReadTheDataBesideTheFileThatTheyAreImportedFrom) {
                 testing::ElementsAre("north"));
 }
 
+TEST_F(HostSubreports, AreImportedAgainAfterTheHostHasChangedItsFolder) {
+    newReport({}).Save(folder.path("part.rpt"));
+    const Report main = newReport({});
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    const auto object = sectionOf(main, "RF").ImportSubreport("part.rpt", 0, 0);
+    std::filesystem::current_path(before);
+    EXPECT_TRUE(object.ReimportSubreport());
+}
+
 }  // namespace
 }  // namespace varnock
