@@ -60,13 +60,19 @@ public:
             const std::string pattern = group.isDivided        ? "CASE WHEN $ > 3 THEN 1 ELSE 2 END"
                                         : group.period.empty() ? "$"
                                                                : named(periods, group.period).sql;
+            records = fill("SELECT *, $ AS $$ FROM ($)", fill(pattern, sqlOf(group.by)),
+                           group.isOriginal ? "key" : "value", number, records);
+            if (group.isOriginal)
+                records = fill(
+                    "SELECT *, sum(isNew$) OVER (PARTITION BY g$ ORDER BY Id) AS value$ FROM (SELECT *, "
+                    "key$ IS NOT lag(key$) OVER (PARTITION BY g$ ORDER BY Id) AS isNew$ FROM ($))",
+                    number, number - 1, number, number, number, number - 1, number, records);
             const bool isLimited = group.top > 0 && !group.ordered.empty();
-            records = fill("SELECT *, $ AS value$ FROM ($)", fill(pattern, sqlOf(group.by)), number, records);
             records =
                 fill("SELECT *, sum($) OVER (PARTITION BY g$, value$ COLLATE report) AS total$ FROM ($)",
                      group.ordered.empty() ? "0" : sqlOf(group.ordered), number - 1, number, number, records);
-            const std::string own =
-                fill("value$ COLLATE report $", number, descending(group.descends && !group.isDivided));
+            const std::string own = fill("value$ COLLATE report $", number,
+                                         descending(group.descends && !group.isDivided && !group.isOriginal));
             records = fill(
                 "SELECT *, min(dense_rank() OVER (PARTITION BY g$ ORDER BY total$ $, $), $) AS place$ FROM "
                 "($)",

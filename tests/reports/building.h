@@ -43,13 +43,12 @@ public:
             }).readsAnew = true;
         // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
         // by what they are sorted by, and a report that shows no column has records only when it sorts.
-        const bool isCounted = written(design).find("Counted") != std::string::npos;
         add("sorting", [this](bool isThere) {
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
             for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                 report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
             if (isThere) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
-        }).isLasting = isCounted;
+        }).isLasting = isCounted();
         if (!design.alert.empty())
             add("alert", [this](bool isThere) {
                 if (isThere) {
@@ -147,6 +146,7 @@ private:
         return report.Sections().Item(
             place.group ? place.band.substr(0, 2) + std::to_string(placeOf(place.group)) : place.band);
     }
+    bool isCounted() const { return written(design_).find("Counted") != std::string::npos; }
     host::Area areaOf(int group) const { return report.Areas().Item("GH" + std::to_string(placeOf(group))); }
 
     void addTables(const AddTable& addTable) {
@@ -224,6 +224,14 @@ private:
                 .KeepGroupTogether(isThere && group.keepsTogether);
         };
         add("options of " + name, setOptions, {number});
+        // Databases sort for formulas that count, and then only they know the order of their rows.
+        if (group.isOriginal)
+            add("original order of " + name,
+                [this, &group, number](bool isThere) {
+                    areaOf(number).SortDirection(isThere ? qvOriginalOrder : direction(group.descends));
+                },
+                {number})
+                .readsAnew = isCounted();
         if (group.ordered.empty()) return;
         const auto order = [this, &group, number](bool isThere) {
             const auto listed = report.GroupSortFields();

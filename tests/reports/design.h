@@ -95,14 +95,15 @@ struct Group {
     std::string by = "Product";  // one of `columns`
     std::string period;          // one of `periods`, for dates
     bool isDivided = false;      // only into those whose units are above 3 and the others
+    bool isOriginal = false;     // a new one where the value changes in the order of the table
     std::string ordered = "";    // by the sum of one of `columns`
     int top = 0;                 // only so many groups come first in that order, and the others are one
     bool discardsOthers = false;
     bool descends = false, repeatsHeader = false, keepsTogether = false;
     Band header, footer;
 
-    using Members = List<&Group::by, &Group::period, &Group::isDivided, &Group::ordered, &Group::top,
-                         &Group::discardsOthers, &Group::descends, &Group::repeatsHeader,
+    using Members = List<&Group::by, &Group::period, &Group::isDivided, &Group::isOriginal, &Group::ordered,
+                         &Group::top, &Group::discardsOthers, &Group::descends, &Group::repeatsHeader,
                          &Group::keepsTogether, &Group::header, &Group::footer>;
 };
 

@@ -144,6 +144,11 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         trial.history += next->name + "; ";
         next->set(true);
         steps.erase(next);
+        // Whoever has read the query sees the database sort.
+        if (trial.below(8) == 0) {
+            Trial::giveParameters(building.report);
+            building.report.SQLQueryString();
+        }
         if (trial.below(4) == 0) trial.print(building.report);
     }
     expectSameButCounts(trial.design, "steps in another order", trial.print(building.report), expected);
@@ -341,6 +346,7 @@ Design summaryOf(Design design) {
         return !isColumn(group.by) || group.isDivided || !(group.ordered.empty() || isColumn(group.ordered));
     });
     for (Group& group : design.groups) {
+        group.isOriginal = false;
         simplify(group.header, group.by);
         simplify(group.footer, group.by);
     }

@@ -63,6 +63,9 @@ public:
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
+        // The rows of joined tables, and distinct ones, come in any order.
+        for (Group& group : made.groups)
+            group.isOriginal = !isJoined_ && !made.isDistinct && !group.isDivided && oneIn(4);
         return made;
     }
 
