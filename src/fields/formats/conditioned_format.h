@@ -3,6 +3,7 @@
 //     class RDDateFieldFormat : public ConditionedFormat<RDDateFieldFormatInstance> { ... };
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "fields/formats/condition_slot.h"
@@ -25,6 +26,8 @@ public:
     RDFormulaFieldDefinition* get(ConditionId id) const;
     // A null `formula` removes the old one.
     void set(ConditionId id, RDFormulaFieldDefinition* formula);
+    // `other` has none then.
+    void takeFrom(FormatConditions& other) { conditions_ = std::exchange(other.conditions_, {}); }
     bool isAnyActive() const;
 
     // All are compiled, for the field or the object whose values they format; the last error is answered.
@@ -84,6 +87,9 @@ public:
         Options::operator=(other);
         this->setOptionMask((other.optionMask() & 0xFFFF) | formulas);
     }
+
+    // For a value that `other` formatted until now.
+    void takeConditions(ConditionedFormat& other) { conditions_.takeFrom(other.conditions_); }
 
     // The options for the cursor's current record: this object itself, or one that is valid as long as `out`
     // holds it. None after an error.

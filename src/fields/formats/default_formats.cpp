@@ -224,8 +224,9 @@ ErrorNumber RDDefaultFieldFormats::convertFormatForValueType(RDFieldFormat& targ
     const bool toInteger = isIntegerType(newType);
     const bool wasPlainNumber = isIntegerType(oldType) || oldType == ValueType::number;
     if (wasPlainNumber && newType == ValueType::currency) {
-        const RDNumericFieldFormat& number = target.number();
+        RDNumericFieldFormat& number = target.number();
         RDNumericFieldFormat& currency = target.currency();
+        currency.takeConditions(number);
         currency.copyOptions(currency_.currency());
         currency.suppressIfZero = number.suppressIfZero;
         currency.allowFieldClipping = number.allowFieldClipping;
@@ -233,6 +234,7 @@ ErrorNumber RDDefaultFieldFormats::convertFormatForValueType(RDFieldFormat& targ
         return errors::none;
     }
     if (oldType == ValueType::currency && (toInteger || newType == ValueType::number)) {
+        target.number().takeConditions(target.currency());
         target.number().copyOptions(target.currency());
         if (toInteger) showWholeNumbers(target.number());
         return errors::none;

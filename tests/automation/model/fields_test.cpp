@@ -28,6 +28,23 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     EXPECT_EQ(failureOf([&] { formula.Text(); }).result, E_POINTER);
 }
 
+TEST_F(HostFields, AFormatKeepsItsFormulasWhileNumbersAndAmountsTakeTurns) {
+    constexpr auto reversesSign = qvDisplayReverseSignConditionFormulaType;
+    const auto balance = addFormula(report, "Balance", "{Orders.Quantity}");
+    const auto shown = sectionOf(report, "D").AddFieldObject("{@Balance}", 0, 0);
+    shown.ConditionFormula(reversesSign, "{Orders.Id} > 0");
+    for (const char* text : {"CCur({Orders.Quantity})", "{Orders.Quantity}"}) {
+        balance.Text(text);
+        EXPECT_EQ(shown.ConditionFormula(reversesSign), "{Orders.Id} > 0") << text;
+        EXPECT_THAT(printedRows(report), testing::Each(testing::AnyOf(HasSubstr("-"), HasSubstr("("))))
+            << text;
+    }
+    // Neither format holds on to a formula that the host has taken away.
+    shown.ConditionFormula(reversesSign, "");
+    balance.Text("CCur({Orders.Quantity})");
+    EXPECT_EQ(shown.ConditionFormula(reversesSign), "");
+}
+
 TEST_F(HostFields, ASummaryBecomesAPercentageAndASumAgain) {
     report.AddGroup(0, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder);
     const auto summary = report.SummaryFields().Add(1, "{Orders.Quantity}", qvSTSum);
