@@ -40,14 +40,14 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         const char16_t* number;
         const char16_t* currency;
         const char16_t* date;
-        const char16_t* time;  // none where versions of ICU differ
+        const char16_t* time;
     };
     const Case cases[] = {
         {"en-US", u"-1,234,567.89", u"($1,234,567.89)", u"3/7/2005", u" 9:05:30PM"},
         {"de-DE", u"-1.234.567,89", u"-1.234.567,89 \u20AC", u"07.03.2005", u"21:05:30"},
         {"ja-JP", u"-1,234,567.89", u"-\uFFE51,234,568", u"2005/03/07", u"21:05:30"},
         {"fr-FR", u"-1 234 567,89", u"-1 234 567,89 \u20AC", u"07/03/2005", u"21:05:30"},
-        {"bg-BG", u"-1 234 567,89", u"-1 234 567,89 \u043B\u0432.", u"7.03.2005 \u0433.", nullptr},
+        {"bg-BG", u"-1 234 567,89", u"-1 234 567,89 \u043B\u0432.", u"7.03.2005 \u0433.", u"21:05:30"},
         {"th-TH", u"-1,234,567.89", u"-\u0E3F1,234,567.89", u"7/3/2548", u"21:05:30"},
         {"ar-SA", u"-1,234,567.89", u"-1,234,567.89 \u0631.\u0633.", u"26/1/1426", u" 9:05:30\u0645"}};
     const LONG day = makeDayNumber(2005, 3, 7);
@@ -59,16 +59,15 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         EXPECT_EQ(textOf(ValueType::number, -123456789.0), one.number);
         EXPECT_EQ(textOf(ValueType::currency, -123456789.0), one.currency);
         EXPECT_EQ(textOf(ValueType::date, day), one.date);
-        const CString time = textOf(ValueType::time, seconds);
-        EXPECT_EQ(time, one.time ? CString(one.time) : time);
-        EXPECT_EQ(textOf(ValueType::dateTime, moment), CString(one.date) + u" " + time);
+        EXPECT_EQ(textOf(ValueType::time, seconds), one.time);
+        EXPECT_EQ(textOf(ValueType::dateTime, moment), CString(one.date) + u" " + one.time);
 
         expectBack(ValueType::int32s, LONG{-1234567}, textOf(ValueType::int32s, LONG{-1234567}));
         expectBack(ValueType::number, -123456789.0, textOf(ValueType::number, -123456789.0));
         expectBack(ValueType::currency, -123456700.0, textOf(ValueType::currency, -123456700.0));
         expectBack(ValueType::boolean, WORD{1}, textOf(ValueType::boolean, WORD{1}));
         expectBack(ValueType::date, day, one.date);
-        expectBack(ValueType::time, seconds, time);
+        expectBack(ValueType::time, seconds, one.time);
         expectBack(ValueType::dateTime, moment, textOf(ValueType::dateTime, moment));
     }
 }

@@ -55,6 +55,16 @@ CString spacedSymbol(const CString& symbol, LONG positivePattern) {
     return symbol;
 }
 
+// Letters in quotes belong to words.
+bool countsHoursTo24(TextView timePicture) {
+    bool isQuoted = false;
+    for (const char16_t character : timePicture) {
+        if (character == u'\'') isQuoted = !isQuoted;
+        if (character == u'H' && !isQuoted) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void RDDefaultFieldFormats::readLocale() {
@@ -97,11 +107,10 @@ void RDDefaultFieldFormats::readLocale() {
     applyDate(systemLongDate_.date(), item(locale_item::longDatePicture), u"dddd, MMMM d, yyyy");
     systemLongDate_.date().windowsDefaultType = DateWindowsDefaultType::longDate;
 
-    constexpr TextView usualTime = u"hh:mm:ss";
     const CString& timePicture = item(locale_item::timePicture);
     RDTimeFieldFormat& time = system_.time();
     if (timePicture.empty() || !time.applyWindowsTimePicture(timePicture)) {
-        time.applyWindowsTimePicture(usualTime);
+        time.applyWindowsTimePicture(countsHoursTo24(timePicture) ? u"HH:mm:ss" : u"hh:mm:ss");
     }
     time.amString = item(locale_item::morning);
     time.pmString = item(locale_item::afternoon);
