@@ -100,6 +100,9 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // --- Settings (style_attributes.cpp).
     void applyStyle(const RDChartStyle& style);
     void readStyle(RDChartStyle& style) const;
+    // For a graph from a file, which has the currency symbol of whoever saved it. Formats that the style
+    // calls custom keep theirs.
+    void applyUsersCurrencySymbol(const RDChartStyle& style);
     // These two are no part of `applyStyle`: series may have markers of their own.
     void setMarkerSize(short size);
     void setMarkerShape(ChartMarkerShape shape);

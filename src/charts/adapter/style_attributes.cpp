@@ -344,6 +344,20 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
     }
 }
 
+void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
+    const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
+        const auto format = toEngineFormat(named);
+        // A format that isn't in use may differ from the style's.
+        if (format && format->kind == chart::FormatKind::currency &&
+            graph_->get(attribute).kind == format->kind)
+            graph_->set(attribute, *format);
+    };
+    apply(chart::attribute::valueLabelFormat, style.dataValueNumberFormat);
+    apply(chart::attribute::sliceLabelFormat, style.dataValueNumberFormat);
+    apply(chart::attribute::dataAxisFormat, style.dataAxis.numberFormat);
+    apply(chart::attribute::data2AxisFormat, style.data2Axis.numberFormat);
+}
+
 void DSChartInterface::setMarkerSize(short size) {
     const chart::EngineType type = graph_->type();
     graph_->set(markerAttributesOf(type).size, size);

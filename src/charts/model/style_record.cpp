@@ -291,6 +291,7 @@ void RDChartStyle::takeStoredGraph(DWORD number, const TslvStream& records) {
     if (lacksGraph_) return;
     if (type.family == ChartFamily::keptByGraph) type = adapter->getChartType();
     adapter->readFonts(*this);
+    adapter->applyUsersCurrencySymbol(*this);
     if (userSpeaksJapanese()) adapter->applyFonts(*this);
     adapter->setLegendShown(showsLegend && !type.is3D());
     if (document()->version.major < firstVersionWithPieLegends) adapter->normalizePieLegend();

@@ -1,5 +1,6 @@
 // Charts, as a host makes them and as they are printed.
 #include "platform/com/safe_array.h"
+#include "platform/locale/locale_settings.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -69,6 +70,25 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { summariesOf(groups).Add("{Customers.Id}"); }, resultOfError(30411)},
     };
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
+}
+
+TEST_F(HostCharts, AmountsHaveTheCurrencyOfWhoeverOpensTheReport) {
+    for (const QVGraphType type : {qvSideBySideBarGraph, qvRegularPieGraph, qvThreeDRegularGraph}) {
+        const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
+        if (type == qvThreeDRegularGraph) conditionsOf(chart).Add("{Customers.Name}");
+        chart.GraphType(type)
+            .DataPoint(qvShowValue)
+            .DataValueNumberFormat(qvCurrencyTwoDecimal)
+            .AutoRangeDataAxis(false)
+            .MaxDataAxisValue(50)
+            .DataAxisNumberFormat(qvCurrencyNoDecimal);
+    }
+    const std::string file = folder.path("saved.rpt");
+    report.Save(file);
+    EXPECT_THAT(printedText(report), HasSubstr("$"));
+    setUserLocale("de-DE");
+    EXPECT_THAT(printedText(opened(file)), AllOf(HasSubstr("€"), Not(HasSubstr("$"))));
+    setUserLocale("en-US");
 }
 
 TEST_F(HostCharts, HostsNumberSomeTypesAndPlacesInTheirOwnWay) {
