@@ -1,6 +1,7 @@
 // Running totals, as hosts see them.
 #include "automation/fields/summary_fields_faces.h"
 #include "automation/fields/summary_members.h"
+#include "automation/fields/summary_request.h"
 #include "automation/formats/condition_formulas.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/running_total_field.h"
@@ -119,8 +120,9 @@ struct RunningTotalMembers : SummaryBaseMembers<ReportChange::runningTotal> {
         return total.getSecondaryField();
     }
     static void SetSecondarySummarizedField(RunningTotal& total, Argument field) {
-        changeSummary(total, &SummarySettings::secondField, operand(total, field).get(),
-                      ReportChange::runningTotal);
+        const FieldReference second = operand(total, field);
+        requireNumbersInSecondField(*second.get());
+        changeSummary(total, &SummarySettings::secondField, second.get(), ReportChange::runningTotal);
     }
 
     static QVSummaryType SummaryType(RunningTotal& total) { return total.operation(); }

@@ -1,6 +1,7 @@
 // Summaries, as hosts see them. To them, a percentage is the quotient of two summaries.
 #include "automation/fields/summary_fields_faces.h"
 #include "automation/fields/summary_members.h"
+#include "automation/fields/summary_request.h"
 #include "fields/formats/field_format.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/field_object.h"
@@ -167,6 +168,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
                           isNone ? 0 : levelOfWhole(summary, given), ReportChange::areas);
         } else {
             const FieldReference field = isNone ? FieldReference() : plainOperand(summary, given);
+            if (field) requireNumbersInSecondField(*field.get());
             changeSummary(summary, &SummarySettings::secondField, field.get(), ReportChange::areas);
         }
     }

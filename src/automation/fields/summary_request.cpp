@@ -8,11 +8,22 @@
 
 namespace varnock {
 
+namespace {
+
+constexpr TextView needsNumbersAdvice =
+    u"This summary needs numbers, and the field has none. A formula can convert a text with ToNumber.";
+
+}  // namespace
+
 bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field) {
     if (type != host::qvSTDPercentage)
         return isNumericType(field.valueType()) || !needsNumbers(static_cast<QVSummaryType>(type));
     const auto* const summary = objectCast<RDSummaryFieldDefinition>(&field);
     return summary && !percentageFunction(summary->operation()).empty();
+}
+
+void requireNumbersInSecondField(const RDFieldDefinition& field) {
+    require(isNumericType(field.valueType()), refusal::invalidSummaryType, needsNumbersAdvice);
 }
 
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& given,
@@ -43,13 +54,12 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     const FieldReference second =
         takesSecondField(settings.operation) ? requireField(report, secondFieldOrFactor) : FieldReference();
     require(!second || second->getKind() != FieldKind::summary);
+    if (second) requireNumbersInSecondField(*second.get());
     settings.secondField = second.get();
 
     const FieldReference field = requireField(report, given);
     require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType,
-            isPercentage ? u"A percentage is made of another summary, such as a sum."
-                         : u"This summary needs numbers, and the field has none. A formula can convert a "
-                           u"text with ToNumber.");
+            isPercentage ? u"A percentage is made of another summary, such as a sum." : needsNumbersAdvice);
     require(settings.operation == QVSummaryType::count || !isBlobOrGraphicType(field->valueType()),
             refusal::invalidValueType, u"Blobs can only be counted.");
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());

@@ -13,6 +13,9 @@ class RDSummaryFieldDefinition;
 // Whether the field's values can be summed up in that way. For a percentage, the field must be a summary.
 bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field);
 
+// For the second field of a summary or running total, such as the weights of an average.
+void requireNumbersInSecondField(const RDFieldDefinition& field);
+
 // Over the report or one of its groups. The last argument is the second field or the number of operations
 // that take one, and for a percentage the level of the whole. Nobody claims a new one yet.
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,

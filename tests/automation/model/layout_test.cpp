@@ -87,6 +87,10 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     report.AddGroup(1, "{Orders.Id}", qvGCAnyValue, qvAscendingOrder);
     addFormula(report, "Later", "WhilePrintingRecords; 1");
     const auto joined = newReport({"Customers", "Orders"});
+    const auto weighted =
+        report.SummaryFields().Add(1, "{Orders.Price}", qvSTDWeightedAvg, "{Orders.Quantity}");
+    const auto soFar = report.RunningTotalFields().Add("SoFar");
+    soFar.SetSummarizedField("{Orders.Price}").SummaryType(qvSTDWeightedAvg);
     const struct {
         std::function<void()> call;
         HRESULT result;
@@ -117,6 +121,10 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { sectionOf(report, "Details"); }, DISP_E_BADINDEX, "\"D\""},
         {[&] { details.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 0, 0); }, resultOfError(30420),
          "Invalid section.\nSummaries"},
+        {[&] { footer.AddSummaryFieldObject("{Orders.Price}", qvSTDWeightedAvg, 0, 0, "{Orders.Product}"); },
+         resultOfError(30506), "ToNumber"},
+        {[&] { weighted.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
+        {[&] { soFar.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
         {[&] { year.AddCurrentValue("2025"); }, DISP_E_TYPEMISMATCH, "takes a number"},
         {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
