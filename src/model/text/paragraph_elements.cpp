@@ -50,6 +50,8 @@ RDFieldElement::RDFieldElement(const RDFieldElement& other)
 
 void RDFieldElement::setFieldDefinition(RDFieldDefinition* field) {
     resumeLooks();
+    if (field && field_ && field->valueType() != field_->valueType())
+        getDefaultFieldFormats().adaptToType(format_, field_->valueType(), field->valueType());
     field_.set(field);
     // Formulas that don't fit the new field have no effect; the report's check tells about them.
     fontColour().compileConditions(field).ignore();

@@ -365,6 +365,14 @@ TEST_F(HostLayout, ATextShowsItsFieldsUntilItGetsAnotherText) {
     EXPECT_THAT(printedSums(), Contains("Plain"));
 }
 
+TEST_F(HostLayout, AFieldThatTakesThePlaceOfAnotherInATextHasTheFormatOfItsOwnType) {
+    const auto elements = sectionOf(report, "GH1").AddTextObject("From ", 0, 0).Width(6000).FieldElements();
+    elements.Add(6, "{Orders.Price}");
+    const auto element = elements.Item(1).DecimalPlaces(0);
+    element.FieldDefinition(columnOf(report, "Ordered"));
+    EXPECT_THAT(printedSums(), Contains("From 1/28/2024"));
+}
+
 TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     const auto header = sectionOf(report, "PH");
     const auto line = header.AddLineObject(900, 4000, 100, 4000);
