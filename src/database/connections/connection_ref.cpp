@@ -118,10 +118,24 @@ CString QEObjectRef::getPlace() const {
 void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
-    if (!info.serverName.empty()) setProperty(serverName, info.serverName);
+    if (!info.serverName.empty()) {
+        setProperty(serverName, info.serverName);
+        followFileName(serverName);
+    }
     if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     if (!info.userId.empty()) setProperty(userId, info.userId);
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
+}
+
+void QEObjectRef::followFileName(TextView given) {
+    using namespace property_name;
+    const bool isServer = isSameEngineName(given, serverName);
+    if (!isServer && !isSameEngineName(given, dataFile)) return;
+    // One that isn't there stays away, since the connection would seem to lead to another place.
+    QEProperty* other = getProperties()->find(isServer ? dataFile : serverName);
+    const CString path = getProperty(given);
+    if (other && !other->text().empty() && !path.empty() && connection_->isFileConnection())
+        other->setValue(Variant(path));
 }
 
 void QEObjectRef::setSessionInfo(TextView userId, TextView password) {

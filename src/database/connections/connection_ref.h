@@ -59,6 +59,8 @@ public:
     CString getPlace() const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
+    // A file connection may name its file under two names. The value that `given` has counts for both.
+    void followFileName(TextView given);
     void setServerType(TextView type) { setProperty(property_name::serverType, type); }
     CString getSessionUserId() const { return getProperty(property_name::sessionUserId); }
     void setSessionInfo(TextView userId, TextView password);

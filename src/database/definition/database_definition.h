@@ -139,11 +139,10 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     static bool readsDistinctRecords(const RDReportDefinition& report);
     // tableNotFound for an index past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
-    // The connection of one table, for a change. If other tables share it, the table first gets a copy,
-    // unless `neighboursFollow` and none of them has a logon of its own.
-    ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
-                                      QEObjectRef& connection) const;
-    // The connection to change for a logon to that table.
+    // The report's connection to the same place, or the given one where no table has such.
+    QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
+    // The connection to change for a logon to that table. Other tables that share it follow, unless one of
+    // them has a logon of its own: then the table first gets a copy.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
@@ -207,7 +206,6 @@ private:
 
     bool usesSeveralConnections() const;
     bool allowsPushDown() const;
-    QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
     ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);

@@ -124,26 +124,22 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
     return errors::none;
 }
 
-ErrorNumber DBDatabaseDefinition::getConnectionToChange(const QETableRef& table, bool neighboursFollow,
-                                                        QEObjectRef& connection) const {
+// Hosts log on to the first table and mean the report, or to each table by itself.
+ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const {
+    if (index >= tables_.size()) return setError(errors::tableNotFound);
+    QETableRef& table = *tables_[index];
+    table.hasOwnLogon = true;
     connection = table.getConnection();
-    const bool isNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
-        return other->table() != table.table() && other->getConnection().isSameConnection(connection) &&
-               (!neighboursFollow || other->hasOwnLogon);
+    const bool isCopyNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
+        return other->table() != table.table() && other->hasOwnLogon &&
+               other->getConnection().isSameConnection(connection);
     });
-    if (!isNeeded) return errors::none;
+    if (!isCopyNeeded) return errors::none;
     QEObjectRef own;
     if (ErrorNumber error = connection.copy(own)) return error;
     table.table()->connection = own.connection();
     connection = own;
     return errors::none;
-}
-
-// Hosts log on to the first table and mean the report, or to each table by itself.
-ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const {
-    if (index >= tables_.size()) return setError(errors::tableNotFound);
-    tables_[index]->hasOwnLogon = true;
-    return getConnectionToChange(*tables_[index], true, connection);
 }
 
 ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CString& userId) const {

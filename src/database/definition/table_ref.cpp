@@ -26,9 +26,14 @@ public:
         return errors::none;
     }
     ErrorNumber setDataFile(const CString& path, const CString& connectText) override {
-        if (ErrorNumber error = definition_.getConnectionToChange(table_, false, connection_)) return error;
-        if (ErrorNumber error = connection_.setConnectionString(connectText)) return error;
-        connection_.setProperty(property_name::dataFile, path);
+        // A copy, so that other tables stay where they are.
+        QEObjectRef moved;
+        if (ErrorNumber error = connection_.copy(moved)) return error;
+        if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
+        moved.setProperty(property_name::dataFile, path);
+        moved.followFileName(property_name::dataFile);
+        connection_ = definition_.ownEquivalentOf(moved);
+        table_.table()->connection = connection_.connection();
         return errors::none;
     }
     ErrorNumber getDriverText(CString& text) override {

@@ -98,7 +98,10 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
     if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
     const bool isInFile = !dataFile.empty() && connection.connection()->isFileConnection();
-    if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
+    if (isInFile) {
+        connection.setProperty(property_name::dataFile, dataFile);
+        connection.followFileName(property_name::dataFile);
+    }
     QETablePtr newTable;
     if (isSameEngineName(connection.getDllName(), queryFileDriver)) {
         if (ErrorNumber error = readTableOfQueryFile(*present, connection, dataFile, *this, newTable))

@@ -515,6 +515,24 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     EXPECT_EQ(printedRows(report).size(), 20);
 }
 
+TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn) {
+    const std::string other = folder.path("other.db"), archive = folder.path("archive.db");
+    for (const std::string& copy : {other, archive}) std::filesystem::copy_file(database, copy);
+    report = newReport({"Orders", "Customers"});
+    const auto first = tablesOf(report).Item(1), second = tablesOf(report).Item(2);
+    const auto expectPlaces = [&](const std::string& ofFirst, const std::string& ofSecond) {
+        EXPECT_EQ(first.Location(), ofFirst);
+        EXPECT_EQ(second.Location(), ofSecond);
+    };
+
+    // Moved one by one to the same place, they are together again.
+    first.Location(other);
+    expectPlaces(other, database);
+    second.Location(other);
+    first.SetLogOnInfo(archive);
+    expectPlaces(archive, archive);
+}
+
 TEST_F(ReportForHosts, ReadsACommandOnceItsFileIsThere) {
     report = newReport({});
     report.Database().AddADOCommand("Data Source=" + database, "SELECT Id FROM Orders WHERE Id <= 10020");
