@@ -12,66 +12,82 @@ namespace varnock {
 
 namespace {
 
-struct OfConnectionProperty : OfReport {
-    OfConnectionProperty(RDReportDocument& owner, QEProperty* held) : OfReport(owner), property(held) {}
-    QEProperty* subject() const noexcept { return property.get(); }
+QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value) {
+    QEProperty& added = setCollectionProperty(properties, name, value);
+    if (isPasswordName(name)) added.flags |= QEProperty::secret;
+    return added;
+}
 
+struct OfConnectionProperties : OfTable {
+    OfConnectionProperties(OfTable place, QEPropertySetPtr held = nullptr)
+        : OfTable(place), children(std::move(held)) {}
+
+    QEPropertySet& present() const { return children ? *children : *table().getConnection().getProperties(); }
     // None for a name that the connection doesn't have.
-    QEPropertyPtr property;
+    QEProperty* find(TextView name) const {
+        QEProperty* found = present().find(name);
+        // No report keeps a password, but a host can always set one by its name.
+        return found || !isPasswordName(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
+    }
+    // A new value of the named property may be a logon to the table.
+    void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {
+        changeConnection(*document(), [&] {
+            if (children) return change(*children);
+            QEObjectRef connection = connectionToLogOn();
+            change(*connection.getProperties());
+            connection.followFileName(name);
+        });
+    }
+    std::vector<QEProperty*> visible() const {
+        std::vector<QEProperty*> found;
+        for (const QEPropertyPtr& property : present().items) {
+            if (!(property->flags & QEProperty::hidden)) found.push_back(property.get());
+        }
+        return found;
+    }
+
+    // Those of one property, in place of the connection's own.
+    QEPropertySetPtr children;
+};
+
+struct OfConnectionProperty : OfConnectionProperties {
+    OfConnectionProperty(OfConnectionProperties list, TextView propertyName)
+        : OfConnectionProperties(std::move(list)), name(propertyName) {}
+    QEProperty* subject() const { return find(name); }
+    void change(const std::function<void(QEProperty&)>& change) const {
+        OfConnectionProperties::change(name, [&](QEPropertySet&) { change(existing(subject())); });
+    }
+
+    CString name;
 };
 
 struct ConnectionPropertyMembers {
     static CString Name(QEProperty& property) { return property.name; }
     static void Name(OfConnectionProperty& place, TextView name) {
-        QEProperty& property = *place.property;
-        // A password stays secret under another name: else it would be saved with the report.
-        if (property.isSecret()) property.flags |= QEProperty::secret;
-        changeConnection(*place.document(), [&] { property.name = name; });
+        place.change([&](QEProperty& property) {
+            // A password stays secret under another name: else it would be saved with the report.
+            if (property.isSecret()) property.flags |= QEProperty::secret;
+            property.name = name;
+        });
+        place.name = name;
     }
     static constexpr Stored LocalizedName{&QEProperty::localizedName};
     static constexpr Stored Description{&QEProperty::description};
 
     static Variant Value(QEProperty& property) { return property.value(); }
     static void Value(OfConnectionProperty& place, Argument value) {
-        QEProperty& property = *place.property;
-        property.valueType = variantTypeToValueType(value.value().vt);
-        changeConnection(*place.document(), [&] { property.setValue(value.value()); });
+        place.change([&](QEProperty& property) {
+            property.valueType = variantTypeToValueType(value.value().vt);
+            property.setValue(value.value());
+        });
     }
-    static CountedPtr<CZCollection> ChildProperties(OfConnectionProperty& place) {
-        QEPropertySetPtr& children = place.property->children;
-        if (!children) children = QEPropertySetPtr(new QEPropertySet);
-        return createConnectionProperties(*place.document(), *children);
-    }
+    static CountedPtr<CZCollection> ChildProperties(OfConnectionProperty& place);
 };
 using CMConnectionProperty =
     Wrapper<OfConnectionProperty, IConnectionPropertyFace, ConnectionPropertyMembers>;
 
-struct OfConnectionProperties : OfReport {
-    OfConnectionProperties(RDReportDocument& owner, QEPropertySet& held)
-        : OfReport(owner), properties(&held) {}
-
-    void change(const std::function<void(QEPropertySet&)>& change) const {
-        requireNoJob(*document());
-        changeConnection(*document(), [&] { change(*properties); });
-    }
-    CountedPtr<CCmdTarget> objectFor(QEProperty* property) const {
-        return makeObject<CMConnectionProperty>(OfConnectionProperty(*document(), property));
-    }
-    std::vector<QEProperty*> visible() const {
-        std::vector<QEProperty*> found;
-        for (const QEPropertyPtr& property : properties->items) {
-            if (!(property->flags & QEProperty::hidden)) found.push_back(property.get());
-        }
-        return found;
-    }
-
-    QEPropertySetPtr properties;
-};
-
-QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value) {
-    QEProperty& added = setCollectionProperty(properties, name, value);
-    if (isPasswordName(name)) added.flags |= QEProperty::secret;
-    return added;
+CountedPtr<CCmdTarget> objectFor(const OfConnectionProperties& list, TextView name) {
+    return makeObject<CMConnectionProperty>(OfConnectionProperty(list, name));
 }
 
 CString nameOfProperty(Argument index) {
@@ -88,14 +104,11 @@ struct ConnectionPropertiesMembers : CollectionMembers {
     static std::size_t Count(List& list) { return list.visible().size(); }
     // For the enumerator.
     static auto Item(List& list, LONG index) {
-        return list.objectFor(list.visible()[placeOf(index, Count(list))]);
+        return objectFor(list, list.visible()[placeOf(index, Count(list))]->name);
     }
     static Variant Item(List& list, TextView name) {
-        QEProperty* found = list.properties->find(name);
-        // No report keeps a password, but a host can always set one by its name.
-        if (!found && isPasswordName(name))
-            found = &addConnectionProperty(*list.properties, name, Variant(u""));
-        return Variant(list.objectFor(found)->getIDispatch(false));
+        list.find(name);  // makes a missing password
+        return Variant(objectFor(list, name)->getIDispatch(false));
     }
     static Variant NameIDs(List& list) {
         const std::vector<QEProperty*> properties = list.visible();
@@ -108,31 +121,38 @@ struct ConnectionPropertiesMembers : CollectionMembers {
     }
 
     static void Add(List& list, TextView name, Argument value) {
-        list.change([&](QEPropertySet& properties) {
-            require(!properties.find(name));
-            addConnectionProperty(properties, name, value.value());
-        });
+        requireNoJob(*list.document());
+        require(!list.present().find(name));
+        list.change(
+            name, [&](QEPropertySet& properties) { addConnectionProperty(properties, name, value.value()); });
     }
     static void Delete(List& list, Argument index) {
-        list.change([&](QEPropertySet& properties) {
-            const CString name = nameOfProperty(index);
-            require(!name.empty());
-            check(deleteCollectionProperty(properties, name));
-        });
-        list.subject()->setModified();
+        requireNoJob(*list.document());
+        const CString name = nameOfProperty(index);
+        require(!name.empty());
+        list.change({},
+                    [&](QEPropertySet& properties) { check(deleteCollectionProperty(properties, name)); });
+        list.database().report().setModified();
     }
     static void DeleteAll(List& list) {
-        list.change(deleteAllCollectionProperties);
-        list.subject()->setModified();
+        requireNoJob(*list.document());
+        list.change({}, deleteAllCollectionProperties);
+        list.database().report().setModified();
     }
 };
 using CMConnectionProperties =
     Collection<OfConnectionProperties, INameValuePairsFace, ConnectionPropertiesMembers>;
 
+CountedPtr<CZCollection> ConnectionPropertyMembers::ChildProperties(OfConnectionProperty& place) {
+    QEPropertySetPtr& children = existing(place.subject()).children;
+    if (!children) children = QEPropertySetPtr(new QEPropertySet);
+    return makeObject<CMConnectionProperties>(OfConnectionProperties(place, children));
+}
+
 }  // namespace
 
-CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, QEPropertySet& properties) {
-    return makeObject<CMConnectionProperties>(OfConnectionProperties(document, properties));
+CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, LONG tableIndex) {
+    return makeObject<CMConnectionProperties>(OfConnectionProperties({document, tableIndex}));
 }
 
 }  // namespace varnock

@@ -15,6 +15,23 @@ struct OfDatabase : OfReport {
     }
 };
 
+// Whatever table has that place when it is asked for.
+struct OfTable : OfDatabase {
+    OfTable(RDReportDocument& owner, LONG place) : OfDatabase(owner), index(narrowed<WORD>(place)) {}
+
+    DBDatabaseDefinition& database() const { return existing(subject()); }
+    // E_POINTER when the report has fewer tables by now.
+    QETableRef& table() const { return existing(database().getTable(index)); }
+    QEObjectRef connectionToLogOn() const {
+        table();
+        QEObjectRef connection;
+        check(database().getConnectionToLogOn(index, connection));
+        return connection;
+    }
+
+    WORD index;
+};
+
 // What a host changes. E_ACCESSDENIED while a job runs its report. The change may ask the database for long,
 // so it can be cancelled as a job can.
 class DatabaseChange {

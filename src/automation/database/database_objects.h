@@ -10,7 +10,6 @@ namespace varnock {
 
 class CZCollection;
 class DBDatabaseDefinition;
-class QEPropertySet;
 class RDReportDocument;
 
 CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document);
@@ -20,6 +19,7 @@ CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tabl
 CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
                                               std::optional<std::vector<LONG>> positions = {},
                                               CCmdTarget* table = nullptr);
-CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, QEPropertySet& properties);
+// Of whatever connection the table has when they are used.
+CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, LONG tableIndex);
 
 }  // namespace varnock

@@ -12,22 +12,6 @@ namespace varnock {
 
 namespace {
 
-struct OfTable : OfDatabase {
-    OfTable(RDReportDocument& owner, LONG place) : OfDatabase(owner), index(narrowed<WORD>(place)) {}
-
-    DBDatabaseDefinition& database() const { return existing(subject()); }
-    // E_POINTER when the report has fewer tables by now.
-    QETableRef& table() const { return existing(database().getTable(index)); }
-    QEObjectRef connectionToLogOn() const {
-        table();
-        QEObjectRef connection;
-        check(database().getConnectionToLogOn(index, connection));
-        return connection;
-    }
-
-    WORD index;
-};
-
 // What can't be read is empty.
 RDReportDefinition::TableLocation locationOfTable(const OfTable& place) {
     RDReportDefinition::TableLocation location;
@@ -48,7 +32,8 @@ struct TableMembers {
         return createDatabaseFields(*place.document(), place.index, {}, table);
     }
     static auto ConnectionProperties(OfTable& place) {
-        return createConnectionProperties(*place.document(), *place.table().getConnection().getProperties());
+        place.table();
+        return createConnectionProperties(*place.document(), place.index);
     }
 
     static CString Name(OfTable& place) { return place.table().getAlias(); }

@@ -479,22 +479,36 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     const std::string other = folder.path("other.db");
     std::filesystem::copy_file(database, other);
     runSqlite(other, "DELETE FROM Orders WHERE Id > 10050");
-    report = application.NewReport();
-    tablesOf(report).Add("Orders", "", "", 1, "qvdb_sqlite.dll", database);
-    show(report, "D", {"{Orders.Id}"});
-    const std::vector<std::string> all = printedRows(report);
-    const auto table = tablesOf(report).Item(1);
-    const std::function<void(const std::string&)> ways[] = {
-        [&](const std::string& place) { table.SetLogOnInfo(place); },
-        [&](const std::string& place) {
-            table.ConnectionProperties()["PreQEServerName"].as<ConnectionProperty>().Value(place);
-        },
-        [&](const std::string& place) { table.ConnectBufferString("PreQEServerName=" + place); }};
-    for (const auto& leadTo : ways) {
-        leadTo(other);
-        EXPECT_EQ(printedRows(report).size(), 50);
-        leadTo(database);
-        EXPECT_EQ(printedRows(report), all);
+    std::vector<std::string> all;
+    for (const bool byPath : {true, false}) {
+        report = application.NewReport();
+        if (byPath) {
+            tablesOf(report).Add(database, "Orders");
+        } else {
+            tablesOf(report).Add("Orders", "", "", 1, "qvdb_sqlite.dll", database);
+        }
+        show(report, "D", {"{Orders.Id}"});
+        all = printedRows(report);
+        const auto table = tablesOf(report).Item(1);
+        const std::function<void(const std::string&)> ways[] = {
+            [&](const std::string& place) { table.SetLogOnInfo(place); },
+            [&](const std::string& place) {
+                table.ConnectionProperties()["PreQEServerName"].as<ConnectionProperty>().Value(place);
+            },
+            [&](const std::string& place) {
+                table.Location(place);
+                EXPECT_EQ(table.LogOnServerName(), place);
+            },
+            [&](const std::string& place) { table.SetLogOnInfo(place); },
+            [&](const std::string& place) {
+                table.ConnectBufferString((byPath ? "Data File=" : "PreQEServerName=") + place);
+            }};
+        for (const auto& leadTo : ways) {
+            leadTo(other);
+            EXPECT_EQ(printedRows(report).size(), 50);
+            leadTo(database);
+            EXPECT_EQ(printedRows(report), all);
+        }
     }
 
     const std::string file = folder.path("kept.rpt");
@@ -524,6 +538,9 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
         EXPECT_EQ(first.Location(), ofFirst);
         EXPECT_EQ(second.Location(), ofSecond);
     };
+    const auto fileOf = [](const DatabaseTable& table) {
+        return table.ConnectionProperties()["Data File"].as<ConnectionProperty>();
+    };
 
     // Moved one by one to the same place, they are together again.
     first.Location(other);
@@ -531,6 +548,18 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
     second.Location(other);
     first.SetLogOnInfo(archive);
     expectPlaces(archive, archive);
+
+    // Reading is no logon.
+    const ConnectionProperty held = fileOf(second);
+    EXPECT_EQ(held.Value().as<std::string>(), archive);
+    fileOf(first).Value(other);
+    expectPlaces(other, other);
+    held.Value(archive);
+    expectPlaces(other, archive);
+    second.Location(database);
+    held.Value(other);
+    first.SetLogOnInfo(archive);
+    expectPlaces(archive, other);
 }
 
 TEST_F(ReportForHosts, ReadsACommandOnceItsFileIsThere) {
