@@ -12,6 +12,7 @@
 
 #include <thread>
 
+#include "platform/files/share_locks.h"
 #include "platform/threads/job_cancel.h"
 #include "support/file_size_limit.h"
 #include "support/temp_folder.h"
@@ -82,6 +83,10 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
         becomeUser(65534);
         EXPECT_EQ(put(folder.path("protected"), "new"), EACCES);
         if (rights == 0555) {
+            const OpenedFile reader = openShared(folder.path("open"), O_RDONLY, {});
+            EXPECT_EQ(put(folder.path("open"), "new"), EAGAIN);
+            EXPECT_EQ(folder.read("open"), std::string(5000, 'a'));
+            ::close(reader.descriptor);
             EXPECT_EQ(put(folder.path("open"), "new"), 0);
             EXPECT_EQ(put(folder.path("another"), "new"), EACCES);
             // The new bytes are complete, and only the target has no room for them.

@@ -161,6 +161,9 @@ int makeEqual(int from, int to) {
 // The target stays the same file, and gets its old bytes back after a failure; only the end of the process in
 // the midst of it leaves it half written.
 int overwrite(int from, int target) {
+    // Whoever has the file open would go on reading in the midst of the new bytes.
+    const WithoutReaders alone(target);
+    if (alone.error()) return alone.error();
     ReplacementFile old;
     if (const int error = old.createTemporary()) return error;
     if (const int error = copyBytes(target, old.descriptor())) return error;

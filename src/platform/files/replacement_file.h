@@ -1,7 +1,8 @@
 // The one way to put a new file in an old one's place: in one step, so that whoever looks there finds the
 // whole old or the whole new file, also after a crash. What can't be replaced gets the finished bytes
-// instead: devices and pipes, and files whose folder is closed or that are mounted one by one. A name such as
-// /dev/stdout is the open stream that the process has, whatever is behind it.
+// instead: devices and pipes, and files whose folder is closed or that are mounted one by one, unless
+// somebody is reading them. A name such as /dev/stdout is the open stream that the process has, whatever is
+// behind it.
 #pragma once
 
 #include <optional>

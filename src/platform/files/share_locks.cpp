@@ -26,6 +26,10 @@ int setLock(int descriptor, off_t byte, off_t count, short type) {
     return fcntl(descriptor, F_OFD_SETLK, &lock) == 0 ? 0 : errno;
 }
 
+bool isRefused(int error) {
+    return error == EAGAIN || error == EACCES;
+}
+
 bool isHeldByOthers(int descriptor, off_t byte) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
@@ -47,8 +51,13 @@ bool hold(int descriptor, const ShareMode& mode) {
         {mode.deniesWriting, denyingWrites, writing},
     };
     for (const auto& rule : rules) {
+        const int error = rule.wanted ? setLock(descriptor, rule.own, 1, F_RDLCK) : 0;
+        if (isRefused(error)) {
+            dropShareMode(descriptor);
+            return false;
+        }
         // On a file system without locks nobody is refused.
-        if (rule.wanted && setLock(descriptor, rule.own, 1, F_RDLCK) != 0) return true;
+        if (error != 0) return true;
     }
     for (const auto& rule : rules) {
         if (rule.wanted && isHeldByOthers(descriptor, rule.contrary)) {
@@ -57,6 +66,18 @@ bool hold(int descriptor, const ShareMode& mode) {
         }
     }
     return true;
+}
+
+// Others are given up to a second to end what they do: an errno value of the last attempt.
+template <class Attempt>
+int takeTurn(Attempt attempt) {
+    constexpr int attempts = 50;
+    constexpr unsigned pause = 20'000;
+    for (int number = 1;; ++number) {
+        const int error = attempt();
+        if (error != EAGAIN || number == attempts) return error;
+        usleep(pause);
+    }
 }
 
 // A file that was replaced between its opening and its locking is no longer the one that the path names.
@@ -122,13 +143,25 @@ OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode,
 }
 
 OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode) {
-    constexpr int attempts = 50;
-    constexpr unsigned pause = 20'000;
-    for (int attempt = 1;; ++attempt) {
-        const OpenedFile opened = openShared(path, flags, mode);
-        if (opened.error != EAGAIN || attempt == attempts) return opened;
-        usleep(pause);
-    }
+    OpenedFile opened;
+    takeTurn([&] {
+        opened = openShared(path, flags, mode);
+        return opened.error;
+    });
+    return opened;
+}
+
+// Every reader holds a shared lock on the byte for reading, which leaves no room for an exclusive one.
+WithoutReaders::WithoutReaders(int descriptor) : descriptor_(descriptor) {
+    const int error = takeTurn([&] {
+        const int failure = setLock(descriptor, reading, 1, F_WRLCK);
+        return isRefused(failure) ? EAGAIN : failure;
+    });
+    if (error == EAGAIN) error_ = error;
+}
+
+WithoutReaders::~WithoutReaders() {
+    if (!error_) setLock(descriptor_, reading, 1, F_RDLCK);
 }
 
 }  // namespace varnock

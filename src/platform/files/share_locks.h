@@ -41,4 +41,21 @@ OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode)
 int holdShareMode(int descriptor, const ShareMode& mode);
 void dropShareMode(int descriptor) noexcept;
 
+// Keeps all other readers from a file that is open for writing with a share mode, while its bytes change.
+class WithoutReaders {
+public:
+    // Waits for them as `openInTurn` does.
+    explicit WithoutReaders(int descriptor);
+    ~WithoutReaders();
+    WithoutReaders(const WithoutReaders&) = delete;
+    WithoutReaders& operator=(const WithoutReaders&) = delete;
+
+    // 0, or EAGAIN when somebody still reads the file.
+    int error() const noexcept { return error_; }
+
+private:
+    int descriptor_;
+    int error_ = 0;
+};
+
 }  // namespace varnock
