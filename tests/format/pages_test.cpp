@@ -102,6 +102,15 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.details().ownOptions().suppressIfBlank = true;
          },
          "A Note 3 B Note 6 C / Note 9 Note 12"},
+        {"a letterhead as high as the page",
+         [](Report& r) {
+             r.addText(u"Letterhead", r.pageHeader(), {0, 0, 1400, 4 * rowHeight - 20});
+             r.pageHeader().ownOptions().underlaySection = true;
+             r.addText(u"Title", r.header(0), column(0));
+             r.addText(u"Foot", r.pageFooter(), column(0));
+         },
+         "Title Letterhead A 1 2 Foot / Letterhead 3 B 4 5 Foot / Letterhead 6 7 C 8 Foot / "
+         "Letterhead 9 10 11 12 Foot"},
         {"page header and footer",
          [](Report& r) {
              r.addField(r.field(u"@Id"), r.pageHeader(), column(1));

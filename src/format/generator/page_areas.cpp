@@ -121,7 +121,8 @@ ErrorNumber PageBuilder::layoutPageArea(const PFAreaWorkEntry& area, RecordCurso
         if (ErrorNumber error = PFSectionFormatter(cursor, environment_, request).formatSection(result))
             return error;
         if (result.isBlank || (isFooter && !result.section)) continue;
-        if (!isFooter && (!result.section || result.isCut)) {
+        // What lies under the page takes no room, and ends with the page.
+        if (!isFooter && (!result.section || (result.isCut && !options->underlaySection))) {
             fits = false;
             return errors::none;
         }
