@@ -163,6 +163,33 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          },
          "Head A 1 2 Page 1 of 5 / Head 3 B 4 Page 2 of 5 / Head 5 6 7 Page 3 of 5 / Head C 8 9 Page 4 of 5 "
          "/ Head 10 11 12 Page 5 of 5"},
+        {"a page header that is blank on a single page",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 10");
+             r.addField(r.addFormula(u"Head", u"if TotalPageCount > 1 then PageNofM else ''"), r.pageHeader(),
+                        column(0, 3000));
+             r.pageHeader().ownOptions().suppressIfBlank = true;
+         },
+         "Page 1 of 4 A 1 2 3 / Page 2 of 4 B 4 5 6 / Page 3 of 4 7 C 8 9 / Page 4 of 4 10"},
+        {"a page header with a text for the last page",
+         [](Report& r) {
+             r.addText(u"Last", r.pageHeader(), column(0));
+             r.pageHeader().objects().front()->setConditionFormula(
+                 addCondition(r.fields(), ConditionId::objectVisibility, u"PageNumber < TotalPageCount"),
+                 static_cast<LONG>(ConditionId::objectVisibility));
+             r.pageHeader().ownOptions().suppressIfBlank = true;
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "A 1 2 3 Page 1 of 4 / B 4 5 6 Page 2 of 4 / 7 C 8 9 Page 3 of 4 / Last 10 11 12 Page 4 of 4"},
+        {"a text that grows once there are several pages",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 5");
+             const CString text = u"if TotalPageCount > 1 then 'Head' + Chr(10) + 'er' else 'Head'";
+             r.addField(r.addFormula(u"Head", text), r.pageHeader(), column(0)).formatToChange().canGrow =
+                 true;
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "Header A 1 Page 1 of 4 / Header 2 3 Page 2 of 4 / Header B 4 Page 3 of 4 / Header 5 Page 4 of 4"},
         {"page numbers of each group, whose footer has a hidden end",
          [](Report& r) {
              r.numberGroups();

@@ -29,13 +29,31 @@ bool haveConditionsThatCount(const FieldCollector& collected) {
     });
 }
 
-bool asksForPageCount(const RDSectionOptions& options) {
-    FieldCollector collected(FieldCollector::Choice::all, true);
-    options.collectConditionFields(collected);
+bool haveFormulasOfPageCount(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
         return formula && formula->facts().usesTotalPageCount;
     });
+}
+
+// Whether the height follows from the object's contents.
+bool mayChangeSection(const RDReportObject& object) {
+    return object.isFormatDependent() || object.isCompoundObject() ||
+           object.getBorderRect().bottom > object.getSection()->getHeight();
+}
+
+// Whether the number of pages may decide if the section is shown, or how high it is.
+bool followsPageCount(RDSection& section) {
+    const RDSectionOptions& options = section.ownOptions();
+    const bool mayBeLeftOut =
+        options.suppressIfBlank || options.isConditionActive(ConditionId::suppressBlankSection);
+    FieldCollector collected(FieldCollector::Choice::all, true);
+    options.collectConditionFields(collected);
+    for (const auto& object : section.objects()) {
+        if (!object->isDrawingObject() && (mayBeLeftOut || mayChangeSection(*object)))
+            object->collectFields(collected);
+    }
+    return haveFormulasOfPageCount(collected);
 }
 
 bool mayBreakPage(const RDSectionOptions& options) {
@@ -90,14 +108,14 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     const bool optionsCount = haveConditionsThatCount(collected);
     // The room of the page footer is the same on all pages.
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
-    pageCountMovesSections_ |= !isPageFooter && asksForPageCount(area.options());
+    pageCountMovesSections_ |= !isPageFooter && haveFormulasOfPageCount(collected);
     for (const auto& section : area.sections()) {
         PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section, flowLevel));
         added.usesVariables |= optionsUseVariables;
         added.hasCountingFormats |= optionsCount;
         entry.usesVariables |= added.usesVariables;
         entry.mayEndPage |= mayBreakPage(section->ownOptions());
-        pageCountMovesSections_ |= !isPageFooter && asksForPageCount(section->ownOptions());
+        pageCountMovesSections_ |= !isPageFooter && followsPageCount(*section);
     }
     return entry;
 }
@@ -110,8 +128,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
         if (!object->isDrawingObject()) {
             entry.objects.push_back(object.get());
             entry.hasSubreports |= object->isSubreportObject();
-            entry.mustFormatWhenCounting |= object->isFormatDependent() || object->isCompoundObject() ||
-                                            object->getBorderRect().bottom > section.getHeight();
+            entry.mustFormatWhenCounting |= mayChangeSection(*object);
             continue;
         }
         auto& drawing = static_cast<RDDrawingObject&>(*object);
