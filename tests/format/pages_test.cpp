@@ -528,22 +528,38 @@ TEST(Pages, InAPdfFileHaveEveryRowOnceAndTheTotalsOfTheDatabase) {
                           "ORDER BY Region, Id"));
 }
 
+// Whoever hides a section or its text on later pages hides what begins there.
 TEST(Pages, CarryATextOnWithoutLosingACharacter) {
-    designs::Sales sales(1);
-    sales.setContentSize({6000, 3000});
     CString whole;
     for (int copy = 0; copy < 20; ++copy) whole += designs::mixedScripts;
-    RDTextObject& text = sales.addText(whole, sales.details(), column(0, 4000));
-    text.formatToChange().canGrow = true;
-    std::string shown;
-    sales.forEachPage([&](const PFFormattedPage& page) {
-        const PFFormattedReportObject& object = *page.sections().at(0)->objects().at(0);
-        EXPECT_LE(object.getBounds().bottom, 3000);
-        EXPECT_EQ(object.isSplitAtBottom(), !page.isLastPage());
-        shown += textOfObject(object);
-    });
-    EXPECT_GT(sales.texts().size(), 2u);
-    EXPECT_EQ(shown, toUtf8(whole));
+    for (const bool isTextHidden : {false, true}) {
+        designs::Sales sales(1);
+        sales.setContentSize({6000, 3000});
+        RDTextObject& text = sales.addText(whole, sales.details(), column(0, 4000));
+        text.formatToChange().canGrow = true;
+        const auto hidden = [&](ConditionId id) {
+            return addCondition(sales.fields(), id, u"PageNumber > 1");
+        };
+        if (isTextHidden) {
+            constexpr auto id = ConditionId::objectVisibility;
+            text.setConditionFormula(hidden(id), static_cast<LONG>(id));
+        } else {
+            constexpr auto id = ConditionId::sectionVisibility;
+            for (RDSectionOptions* options :
+                 {&sales.details().ownOptions(), &sales.details().area()->options()})
+                options->setConditionFormula(hidden(id), id);
+        }
+        std::string shown;
+        sales.forEachPage([&](const PFFormattedPage& page) {
+            ASSERT_FALSE(page.sections().empty());
+            const PFFormattedReportObject& object = *page.sections().at(0)->objects().at(0);
+            EXPECT_LE(object.getBounds().bottom, 3000);
+            EXPECT_EQ(object.isSplitAtBottom(), !page.isLastPage());
+            shown += textOfObject(object);
+        });
+        EXPECT_GT(sales.texts().size(), 2u);
+        EXPECT_EQ(shown, toUtf8(whole));
+    }
 }
 
 class ListeningDocument : public PagedDocument {
@@ -569,6 +585,43 @@ TEST(Pages, FollowWhatAHostDoesInItsEvents) {
     report.select(u"{Orders.Id} < 0");
     report.startAnew();
     EXPECT_THAT(report.texts(), ElementsAre());
+}
+
+// Paints the details and their first object on odd pages.
+class PaintingDocument : public PagedDocument {
+public:
+    void fireBeforeFormatPage(DWORD page, RecordCursor&) override { page_ = static_cast<LONG>(page); }
+    bool hasFormatListener(const RDSection& section) const override {
+        return section.code().kind == AreaPairKind::details;
+    }
+    void fireFormatEvent(RDSection& section, RecordCursor&) override {
+        if (page_ % 2 == 0) return;
+        section.optionsToChange().backColor = page_;
+        section.objects().front()->borderToChange().backColor = static_cast<COLORREF>(page_);
+    }
+
+private:
+    LONG page_ = 0;
+};
+
+TEST(Pages, FollowAHostInEveryPieceOfASection) {
+    PagedSales<PaintingDocument> sales(1);
+    sales.setContentSize({6000, 5 * rowHeight});
+    sales.addField(sales.addFormula(u"Long", u"ReplicateString('words ', 200)"), sales.details(), column(0))
+        .formatToChange()
+        .canGrow = true;
+    constexpr auto id = ConditionId::sectionVisibility;
+    sales.details().setConditionFormula(addCondition(sales.fields(), id, u"PageNumber > 1"), id);
+    LONG number = 0;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        const bool isPainted = ++number % 2 != 0;
+        ASSERT_EQ(page.sections().size(), 1u);
+        const PFFormattedPageContent& section = *page.sections().front();
+        EXPECT_EQ(section.options().backColor, isPainted ? number : RDSectionOptionsInstance::noBackColor);
+        EXPECT_EQ(section.objects().front()->borderFormat().backColor,
+                  isPainted ? static_cast<COLORREF>(number) : RDAdornmentOptions::noBackColor);
+    });
+    EXPECT_GT(number, 3);
 }
 
 TEST(Pages, HaveDetailsForEachRecordOnlyWhereRecordsAreRead) {

@@ -139,6 +139,18 @@ ErrorNumber FormatConditions::evaluate(DSRecordCursor* records, const Evaluation
     return errors::none;
 }
 
+void FormatConditions::copyDecided(const RDFormatOptionsBase& from, RDFormatOptionsBase& to) const {
+    for (const Condition& condition : conditions_) {
+        const FormatOption& option = *condition.option;
+        if (!condition.slot.isActive()) continue;
+        if (option.form == OptionForm::text) {
+            option.setText(to, option.text(from));
+        } else {
+            option.setNumber(to, option.number(from));
+        }
+    }
+}
+
 bool FormatConditions::isDifferent(DWORD bit, const FormatConditions& other) const {
     for (const FormatOption& option : description_->options) {
         if ((option.conditionBit & bit) &&

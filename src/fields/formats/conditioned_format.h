@@ -41,6 +41,8 @@ public:
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
                          Settles settles = nullptr) const;
+    // Takes over the options that active formulas decide.
+    void copyDecided(const RDFormatOptionsBase& from, RDFormatOptionsBase& to) const;
     // Runs the formula of one option, if it is active; `values` are those of `ConditionSlot::evaluate`.
     template <class... Values>
     ErrorNumber evaluateOne(ConditionId id, DSRecordCursor* records, const EvaluationContext& context,

@@ -29,8 +29,7 @@ ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
     const std::size_t first = run.resume ? run.resume->section->code().sectionIndex : 0;
     if (run.resume) {
         run.height = run.resume->areaHeight;
-        if (first < sectionCount && run.entry.sections[first].hasCountingFormats)
-            run.options = run.resume->areaOptions;
+        run.options = run.resume->areaOptions;
     }
     for (std::size_t index = first; index < sectionCount; ++index) {
         const ErrorNumber error =
@@ -59,8 +58,8 @@ ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry&
         section.endFormatEvent();
         if (error) return error;
     }
-    if (continuation && continuation->options && entry.hasCountingFormats) {
-        options = continuation->options;
+    if (continuation && continuation->options) {
+        options = section.getOptions().continued(*continuation->options);
         return errors::none;
     }
     return section.getOptions().evaluateConditions(&cursor, {}, options);

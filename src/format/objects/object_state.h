@@ -31,7 +31,7 @@ public:
     // Lets go of what can be made again: all pages keep their states, but only a few are needed soon.
     virtual void releaseCaches() {}
 
-    // What formulas have said of its formats, where they count: they aren't asked again. Else none.
+    // Those that the object began with: their formulas aren't asked again. None where a host has changed it.
     std::shared_ptr<const FieldPlan> formats;
 
 private:

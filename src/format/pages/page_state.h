@@ -35,7 +35,7 @@ struct ResumePoint {
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
     // The lines and boxes that began before, as formulas had them there.
     std::vector<PFPageDrawingObject> drawings;
-    // Of the section and its area, where these have begun on an earlier page. What counts isn't asked again.
+    // Of the section and its area, where these have begun on an earlier page. Formulas aren't asked again.
     CountedPtr<const RDSectionOptionsInstance> options;
     CountedPtr<const RDSectionOptionsInstance> areaOptions;
 

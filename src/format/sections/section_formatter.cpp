@@ -151,7 +151,8 @@ ErrorNumber PFSectionFormatter::formatObjects() {
 
 ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const FormatArguments& arguments) {
     std::unique_ptr<PFFormattedReportObject> formatted;
-    const FieldPlan* const found = arguments.state ? arguments.state->formats.get() : nullptr;
+    const bool goesOnAsBegun = arguments.state && !object.hasTemporaryState();
+    const FieldPlan* const found = goesOnAsBegun ? arguments.state->formats.get() : nullptr;
     if (ErrorNumber error =
             createFormattedObject(object, cursor_, formatted, found ? found : arguments.plan)) {
         return setError(objectNotFormatted, error);
@@ -224,7 +225,8 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
         if (!object->isSplitAtBottom()) continue;
         std::unique_ptr<PFFormattedReportObjectState> state = object->takeContinuation();
         if (!state) continue;
-        if (request_.entry.hasCountingFormats) {
+        // What a host sets in an event holds for this page alone.
+        if (!object->reportObject().hasTemporaryState()) {
             const auto formats = std::make_shared<FieldPlan>();
             object->keepFormats(*formats);
             state->formats = formats;

@@ -182,6 +182,15 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
     return errors::none;
 }
 
+CountedPtr<const RDSectionOptionsInstance> RDSectionOptions::continued(
+    const RDSectionOptionsInstance& begun) const {
+    if (!hasConditions()) return CountedPtr<const RDSectionOptionsInstance>(this);
+    const CountedPtr<RDSectionOptionsInstance> result = newResult();
+    conditions_.copyDecided(begun, *result);
+    result->overriddenMask = begun.overriddenMask;
+    return result;
+}
+
 HRESULT parseConditionFormulaType(TextView name, QVSectionAreaFormatConditionFormulaType& type) {
     // In the order of `QVSectionAreaFormatConditionFormulaType`.
     static constexpr TextView names[] = {

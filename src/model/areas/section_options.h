@@ -122,6 +122,9 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDFormulaFieldDefinition* cssClassFormula() const { return conditions_.get(ConditionId::cssClassText); }
     // Whether a compiled formula decides the option.
     bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
+    // For a section that goes on from an earlier page: what formulas decided there stays; the other options
+    // are as they are at present, since a host may have changed them for this page.
+    CountedPtr<const RDSectionOptionsInstance> continued(const RDSectionOptionsInstance& begun) const;
     // A formula may show what is suppressed by default.
     bool mayBeVisible() const { return visible || isConditionActive(ConditionId::sectionVisibility); }
 
