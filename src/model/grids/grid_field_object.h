@@ -27,9 +27,30 @@ protected:
     DWORD longestSample() const override { return 12; }
     // Deletes the grid, which has no sense without the field.
     void deleteWithField() override;
+    void adaptFormatFrom(ValueType oldType) override;
 
 private:
     friend GridElement;
+};
+
+// Whether numbers may lose digits stays as it is while the format is reset: hosts can't choose it in a cell.
+class KeptClipping {
+public:
+    explicit KeptClipping(RDFieldFormat& format)
+        : format_(format),
+          ofNumbers_(format.number().allowFieldClipping),
+          ofCurrency_(format.currency().allowFieldClipping) {}
+    ~KeptClipping() {
+        format_.number().allowFieldClipping = ofNumbers_;
+        format_.currency().allowFieldClipping = ofCurrency_;
+    }
+    KeptClipping(const KeptClipping&) = delete;
+    KeptClipping& operator=(const KeptClipping&) = delete;
+
+private:
+    RDFieldFormat& format_;
+    const bool ofNumbers_;
+    const bool ofCurrency_;
 };
 
 }  // namespace varnock

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "foundation/text/text_compare.h"
+#include "model/grids/grid_field_object.h"
 #include "model/grids/grid_layout.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
@@ -152,6 +153,7 @@ void RDGridObject::removeSummaryAt(WORD index) {
 void RDGridObject::resetSummaryCellFormats(WORD index, bool asPercentage) {
     for (const auto& cell : definition_.cells()) {
         if (RDFieldObject* object = cell->getObjectAt(index)) {
+            const KeptClipping kept(*object->getFieldFormat());
             applyPercentageFormat(*object->getFieldFormat(), asPercentage);
         }
     }

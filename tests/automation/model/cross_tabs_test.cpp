@@ -241,5 +241,29 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("7:00:00AM"), testing::Not(HasSubstr("-42,"))));
 }
 
+TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
+    report.RecordSelectionFormula("{L.Id} = 1");
+    addFormula(report, "Long", "{L.Id} + 12345678901233");
+    const auto label = addFormula(report, "Label", "{L.City}");
+    const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {}, "Count({@Long})");
+    const std::function<void()> changes[] = {
+        [&] { summaryOf(crossTab, 1).SummaryType(qvSTDPercentage).SummaryType(qvSTSum); },
+        [&] {
+            summaryOf(crossTab, 1).SummaryType(qvSTCount);
+            crossTab.RowGroups().Item(1).Field("{@Long}");
+        },
+        [&] {
+            crossTab.RowGroups().Item(1).Field("{@Label}");
+            label.Text("{@Long}");
+        },
+    };
+    for (const auto& change : changes) {
+        change();
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr("234"))))
+            << "change " << &change - changes;
+    }
+}
+
 }  // namespace
 }  // namespace varnock
