@@ -38,14 +38,15 @@ POINT RDGridCell::getObjectOffset(const RDReportObject& object) const {
     return {keptLength(GridLength{place.x} - position_.x), keptLength(GridLength{place.y} - position_.y)};
 }
 
-ErrorNumber RDGridCell::addSummaryObject(RDGridObject& grid, RDFieldDefinition& field) {
+ErrorNumber RDGridCell::addSummaryObject(RDGridObject& grid, RDFieldDefinition& field,
+                                         const RDFieldFormat* format) {
     const GridElementLook look = grid.style().getCellFormatFor(row().index(), column().index());
     LogicalFont* font = look.font ? look.font.get() : grid.getDefaultFont(object_font::summaryField);
     if (!font) return setError(errors::memoryFull);
     const NewObjectDefaults& defaults = getNewObjectDefaults();
     const ValueType type = field.valueType();
     FieldObjectFormats formats{defaults.getObjectFormat(type), defaults.getBorderFormat(type),
-                               getDefaultFieldFormats().getFormat(type)};
+                               format ? format : getDefaultFieldFormats().getFormat(type)};
     if (!formats.object || !formats.border) formats = {};
     auto object = std::make_unique<RDFieldObjectInCrossTab>(grid.getSection(), &field, font, look.colour,
                                                             grid, formats);

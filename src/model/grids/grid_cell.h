@@ -7,6 +7,7 @@
 namespace varnock {
 
 class ArchiveFields;
+class RDFieldFormat;
 class RDFieldObject;
 class RDGridGroup;
 class RDGridObject;
@@ -56,7 +57,9 @@ private:
     friend class RDGridObjectDefinition;
     friend class RDOlapGridObject;
 
-    ErrorNumber addSummaryObject(RDGridObject& grid, RDFieldDefinition& field);
+    // With the usual format of the field's values where none is given.
+    ErrorNumber addSummaryObject(RDGridObject& grid, RDFieldDefinition& field,
+                                 const RDFieldFormat* format = nullptr);
     void recomputeSize();
     // The top edge for rows, the left edge for columns.
     void setEdge(GridAxis axis, LONG edge);

@@ -67,9 +67,11 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
                 return error;
         }
         for (WORD i = 0; model && i < model->getObjectCount(); ++i) {
-            RDFieldDefinition* summary = model->getObjectAt(i)->getFieldDefinition();
+            const RDFieldObject& shown = *model->getObjectAt(i);
+            RDFieldDefinition* summary = shown.getFieldDefinition();
             if (!summary) return setError(errors::notSupported);
-            if (ErrorNumber error = cell->addSummaryObject(owner_, *summary)) return error;
+            if (ErrorNumber error = cell->addSummaryObject(owner_, *summary, shown.getFieldFormat()))
+                return error;
             // The new object is as thick as its neighbours, which may have been resized.
             if (crossing->cells_.empty()) continue;
             const SIZE neighbour = crossing->cells_.front()->getObjectAt(i)->getSize();

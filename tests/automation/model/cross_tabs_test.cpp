@@ -265,5 +265,15 @@ TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     }
 }
 
+TEST_F(HostCrossTabs, GiveNewRowsAndColumnsTheFormatsOfTheOthers) {
+    const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {}, "{L.Weight}");
+    summaryOf(crossTab, 1).SummaryType(qvSTDPercentage);
+    crossTab.RowGroups().Add("{L.City}");
+    crossTab.ColumnGroups().Add("{L.Kind}");
+    exportTo(report, pdf);
+    const std::string shares = textOfPdf(pdf);
+    EXPECT_EQ(std::ranges::count(shares, '%'), std::ranges::count(shares, '.')) << shares;
+}
+
 }  // namespace
 }  // namespace varnock
