@@ -57,11 +57,11 @@ void dressSummary(RDFieldObject& summary) {
 
 // Beside the rows, a label has room for any usual value, and for the caption of the total below it.
 LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& field,
-                      const RDTextObject& caption) {
+                      const RDTextObject* caption) {
     const LONG values = field.valueType() == ValueType::string
                             ? widthOfTexts(field, *header.getFontColour()->font)
                             : widthOfUsualValues(header, field.valueType(), 0);
-    return std::max(values, widthOfWords(caption));
+    return caption ? std::max(values, widthOfWords(*caption)) : values;
 }
 
 // Columns have room for a date, but not for one with a time.
@@ -99,9 +99,10 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
     LONG width = std::max(summary.getWidth(), widthOfDateAbove(column));
+    const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
     SIZE natural;
-    if ((type == ValueType::number || type == ValueType::currency) && summary.getNaturalSize(natural))
-        width = std::max(width, natural.cx * (column.index() == 0 ? 17 : 14) / 10);
+    if (summary.getNaturalSize(natural))
+        width = std::max(width, natural.cx * (!isSummedUp ? 10 : column.index() == 0 ? 17 : 14) / 10);
     for (RDGridCell* cell : column.cells()) cell->setThickness(GridAxis::columns, index, width);
 }
 
@@ -113,6 +114,24 @@ void RDCrossTabObject::dressNewSummary(WORD index) {
     for (const auto& column : definition_.groups(GridAxis::columns)) {
         if (!column->cells().empty()) makeRoomForValues(*column, index);
     }
+}
+
+void RDCrossTabObject::elementTypeChanged(RDReportObject& element) {
+    RDGridObject::elementTypeChanged(element);
+    ObjectPosition place;
+    if (!locateObject(element, place)) return;
+    const auto [row, column, summary, header] = place.sub;
+    if (header != ObjectPosition::none) {
+        const GridAxis axis = row != ObjectPosition::none ? GridAxis::rows : GridAxis::columns;
+        const WORD entry = axis == GridAxis::rows ? row : column;
+        // A file may have given a grand total the header of a group.
+        if (entry > 0) makeRoomForLabels(*getCrossTabGroup(axis, entry - 1));
+    } else if (row == 0) {
+        // For all cells of the column, which are equally wide.
+        const SizingElements sizing(*this);
+        makeRoomForValues(*getEntry(GridAxis::columns, column), summary);
+    }
+    computeLayout();
 }
 
 void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
@@ -135,10 +154,11 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
 
 // Long labels get a wider place beside the rows, and a second line above the columns.
 void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
+    if (!group.headerObject() || !group.getConditionField()) return;
     const SizingElements sizing(*this);
     RDFieldObject& header = *group.headerObject();
     const RDFieldDefinition& field = *group.getConditionField();
-    const LONG width = group.isRow() ? widthOfRowLabels(header, field, *group.totalHeaderObject())
+    const LONG width = group.isRow() ? widthOfRowLabels(header, field, group.totalHeaderObject())
                                      : widthOfColumnLabels(header, field, group.groupOptions().condition());
     SIZE oneLine;
     if (width <= header.getWidth() || !header.getNaturalSize(oneLine)) return;

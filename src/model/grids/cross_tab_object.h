@@ -63,6 +63,8 @@ class RDCrossTabObject : public RDGridObject {
     bool hasSummaryLabels(GridAxis axis) const override;
 
     // --- Measures.
+    // The element gets the room that a new one would have.
+    void elementTypeChanged(RDReportObject& element) override;
     WORD getVisibleLabelCount(GridAxis axis) const override;
     SIZE getPrintedHeaderExtents() const override;
     LONG getGridLineWidth(WORD line) const override;

@@ -133,7 +133,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const override;
     RDReportObject* getObjectAt(const ObjectPosition& position) const override;
     // The field of an element has values of another type now.
-    void elementTypeChanged(RDReportObject& element);
+    virtual void elementTypeChanged(RDReportObject& element);
     // Highlighting rules about groups that are gone, or have other values now, go.
     void validateHighlightingGroupRefs();
     // Rules follow a group's new name; those in headers outside the group go.

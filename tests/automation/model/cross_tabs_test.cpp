@@ -275,5 +275,23 @@ TEST_F(HostCrossTabs, GiveNewRowsAndColumnsTheFormatsOfTheOthers) {
     EXPECT_EQ(std::ranges::count(shares, '%'), std::ranges::count(shares, '.')) << shares;
 }
 
+TEST_F(HostCrossTabs, MakeRoomForValuesOfAnotherType) {
+    const auto figure = addFormula(report, "Figure", "{L.Weight} > 2");
+    const struct {
+        const char* first;
+        std::function<void(SummaryFieldDefinition)> change;
+        const char* last;
+    } cases[] = {
+        {"Count({L.Amount})", [](auto summary) { summary.SummaryType(qvSTSum); }, "{L.Amount}"},
+        {"Maximum({@Figure})", [&](auto) { figure.Text("CDateTime ({L.Day}, CTime (7, 8, 9))"); },
+         "Maximum({@Figure})"},
+    };
+    for (const auto& [first, change, last] : cases) {
+        const auto changed = addCrossTab("RH", {"{@Figure}"}, {"{L.Kind}"}, first);
+        change(summaryOf(changed, 1));
+        EXPECT_EQ(changed.Width(), addCrossTab("RF", {"{@Figure}"}, {"{L.Kind}"}, last).Width()) << last;
+    }
+}
+
 }  // namespace
 }  // namespace varnock
