@@ -294,6 +294,26 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
               "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
 }
 
+TEST(RecordExports, HaveTheCellsOfCrossTabsWhoseFormatsAskForTheirGroups) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET Amount = 5");
+    RDFieldObject& cell =
+        *designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {}).getCell(1, 0)->getObjectAt(0);
+    const auto setCondition = [&](auto& format, ConditionId id, const CString& words) {
+        RDFormulaFieldDefinition* const formula = addCondition(
+            sales.fields(), id, u"If GridRowColumnValue('Orders.Region') = 'East' Then " + words);
+        EXPECT_EQ(formula->setFormattedObjectAndCompile(&cell, cell.getFieldDefinition()), errors::none);
+        format.setConditionFormula(formula, id);
+    };
+    setCondition(cell.fontColourToChange(), ConditionId::fontColour, u"Red Else Black");
+    setCondition(cell.fieldFormatToChange().number(), ConditionId::decimalPlaces, u"0 Else 1");
+    sales.options.useReportNumberFormat = true;
+    EXPECT_THAT(sales.textAs(commaSeparatedValues), HasSubstr("5.00"));
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
+                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(1, 1))"),
+              "5.0\n");
+}
+
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {
     ExportedSales sales(70000);
     sales.query("UPDATE Orders SET City = '=1+1', Note = printf('%.40000c', 'ä') WHERE Id = 70000");

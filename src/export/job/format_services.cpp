@@ -9,6 +9,8 @@ template <class Format, class Evaluate>
 CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
                                                       const RecordOrigin& origin, const Format* designed,
                                                       Evaluate evaluate) {
+    // Their formulas may ask for the groups of a cell, which nobody knows here.
+    if (origin.object->isInGrid()) return CountedPtr<const Format>(designed);
     if (!keepsFormatsOf(*origin.object)) return evaluate();
     const void* const key = origin.element ? static_cast<const void*>(origin.element) : origin.object;
     const auto known = keptFormats_.find(key);
@@ -88,7 +90,8 @@ ExportStatus ExportServices::getObjectFormatRecord(const void* record,
     const RDFormulaFieldDefinition* formula =
         own.hasConditions() ? own.getConditionFormula(ConditionId::displayString) : nullptr;
     // Even an empty text stands in place of the value.
-    if (formula && formula->hasCode()) objectFormat_.displayString = lentObjectFormat_->displayString.c_str();
+    if (formula && formula->hasCode() && lentObjectFormat_.get() != &own)
+        objectFormat_.displayString = lentObjectFormat_->displayString.c_str();
     *format = &objectFormat_;
     return exportDone;
 }
