@@ -82,6 +82,7 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
 ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintOptions& how,
                                               WORD copiesOfEach) {
     if (how.startPage > how.stopPage) return setError(errors::firstPageBeyondEnd);
+    if (ErrorNumber error = readRecords()) return error;
     if (progress) {
         PFPageGenerator* generator = nullptr;
         if (ErrorNumber error = getGenerator(generator)) return error;

@@ -147,8 +147,8 @@ HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions option
         return fail(caller, setError(errors::userCancelled));
     }
     return run(caller, [&] {
-        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, view != nullptr))
-            return error;
+        // The job reads the records once it is known that it can print.
+        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
         ExportPrintJobContext job(report_->source(), report_->parameters());
         const RunningReport::ActiveJob active(*report_, job, [&job] { return job.recordsPrinted(); });
         if (dialogs && displayProgressDialog) job.progress = dialogs->showPrintProgress(job, parentWindow_);

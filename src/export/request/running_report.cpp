@@ -205,12 +205,10 @@ ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {
 
 ErrorNumber RunningReport::readRecords() {
     if (source().isFirstPassComplete()) return errors::none;
-    PagedDocument::of(source()).resetFormattedPages(true);
     // So that the reading can be asked for its counts.
     ExportPageJobContext job(source(), parameters());
     const ActiveJob active(*this, job);
-    if (ErrorNumber error = source().startBackgroundProcessing()) return error;
-    return isJobCancelled() || !job.dataSource() ? setError(errors::userCancelled) : errors::none;
+    return job.readRecords();
 }
 
 void RunningReport::forgetRun() {

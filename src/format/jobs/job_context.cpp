@@ -44,6 +44,14 @@ bool ExportJobContext::pollCancel() const {
     return !dataSource() || dataSource()->poll();
 }
 
+ErrorNumber ExportJobContext::readRecords() {
+    if (!dataSource()) return setError(errors::notSupported);
+    if (dataSource()->isFirstPassComplete()) return errors::none;
+    document().resetFormattedPages(true);
+    if (ErrorNumber error = dataSource()->startBackgroundProcessing()) return error;
+    return isJobCancelled() || !dataSource() ? setError(errors::userCancelled) : errors::none;
+}
+
 // --- Jobs with pages
 
 ExportPageJobContext::ExportPageJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)

@@ -32,6 +32,8 @@ public:
     DSStatusSink* statusSink() const noexcept { return sink_.get(); }
     // True when the job must stop. Also lets the host handle its messages.
     bool pollCancel() const;
+    // To the last one: a query that outlives its job shuts out whoever writes to its tables.
+    ErrorNumber readRecords();
 
     // The pages whose beginning is known, and those that have been made to their end.
     virtual DWORD getFormattedPageCount() const { return 0; }

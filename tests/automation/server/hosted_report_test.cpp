@@ -270,6 +270,17 @@ TEST_F(ReportForHosts, IsCancelledFromAnEventAndLeavesNoFile) {
     EXPECT_EQ(status.NumberOfRecordSelected(), 140);
 }
 
+TEST_F(ReportForHosts, LeavesItsTablesToWritersOnceItHasPrintedAPage) {
+    runSqlite(
+        database,
+        "WITH RECURSIVE n(i) AS (SELECT 20000 UNION ALL SELECT i + 1 FROM n WHERE i < 40000) INSERT INTO "
+        "Orders (Id) SELECT i FROM n");
+    report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    report.PrintOutEx(false, 1, true, 1, 1, pdf);
+    EXPECT_NO_THROW(runSqlite(database, "DELETE FROM Orders"));
+}
+
 TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
     const auto status = report.PrintingStatus();
     const auto read = [&] { return status.NumberOfRecordRead(); };
