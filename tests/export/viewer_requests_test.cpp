@@ -3,6 +3,7 @@
 
 #include "export/exported_sales.h"
 #include "export/request/page_translator.h"
+#include "export/request/row_walk.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "platform/com/safe_array.h"
 #include "totals/tree/totaller.h"
@@ -289,6 +290,19 @@ TEST_F(ViewerRequests, GiveTheRowsOfThePagesInAnySteps) {
         "SELECT Id, sum(Id) OVER (ORDER BY Region, Id), row_number() OVER (PARTITION BY Region ORDER BY Id) "
         "FROM Orders WHERE Region IN ('North', 'West')");
     for (const LONG step : {100, 7, 1}) EXPECT_EQ(rowsBy(step), expected) << step;
+}
+
+TEST(ViewerRequest, GoesOnWithItsRowsWhilePageEventsAreHeard) {
+    struct HeardDocument : PagedDocument {
+        bool hasPageListener() const override { return true; }
+    };
+    SalesReport<HeardDocument> sales(20);
+    DSDataSourceBase& source = sales.runToEnd();
+    const RowWalk walk(source);
+    sales.document->endJob();
+    EXPECT_TRUE(walk.leadsTo(source, 1));
+    sales.show(u"Orders.Day");
+    EXPECT_FALSE(walk.leadsTo(source, 1));
 }
 
 TEST_F(ViewerRequests, AHostsQueryReplacesTheSelection) {

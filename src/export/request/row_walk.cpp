@@ -12,11 +12,14 @@
 
 namespace varnock {
 
-RowWalk::RowWalk(DSDataSourceBase& source) : cursor_(source), lists_(PagedDocument::of(source).workLists()) {}
+RowWalk::RowWalk(DSDataSourceBase& source)
+    : cursor_(source),
+      lists_(PagedDocument::of(source).workLists()),
+      changeCount_(PagedDocument::of(source).changeCount()) {}
 
 bool RowWalk::leadsTo(const DSDataSourceBase& source, LONG row) const {
     const LONG nearest = owesFooters_ || !isThere_ ? row_ : row_ + 1;
-    return cursor_.dataSource() == &source && lists_ == PagedDocument::of(source).workLists() &&
+    return cursor_.dataSource() == &source && changeCount_ == PagedDocument::of(source).changeCount() &&
            row >= nearest;
 }
 

@@ -41,6 +41,7 @@ private:
     RecordCursor cursor_;
     SectionRun sections_;
     const std::shared_ptr<const PFReportWorkLists> lists_;
+    const DWORD changeCount_;
     const DSReportParameters* run_ = nullptr;
     CountedPtr<FLFormulaVariableSet> variables_;
     LONG row_ = 0;

@@ -73,7 +73,7 @@ void PagedDocument::discardViewFormatInfos() {
     for (CZDoc* subreport : subdocuments()) static_cast<PagedDocument*>(subreport)->discardViewFormatInfos();
     // A job that still holds a store must not find pages of the old report in it.
     for (const auto& store : std::exchange(pageStores_, {})) store->discardPagesFrom(1);
-    workLists_.reset();
+    ++rootPaged().changeCount_;
     forgetPrintTimeWithoutPages();
 }
 
@@ -83,6 +83,8 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     }
     for (const auto& store : pageStores_)
         discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
+    if (discardPages) ++rootPaged().changeCount_;
+    // They may hold what a format event has changed for its section alone.
     workLists_.reset();
 }
 

@@ -49,6 +49,8 @@ class PagedDocument : public DataDocument {
 
     // What the generator has worked out about the report; made anew after a change.
     std::shared_ptr<const PFReportWorkLists> workLists();
+    // Another one once the report or its records have changed.
+    DWORD changeCount() const noexcept { return rootPaged().changeCount_; }
     void setModified(bool modified, bool keepStamp) override;
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
 
@@ -80,7 +82,8 @@ private:
 
     std::vector<std::shared_ptr<FormattedPageCache>> pageStores_;
     std::shared_ptr<const PFReportWorkLists> workLists_;
-    // The main document counts the changes of the whole report; the work lists are those of one count.
+    // The main document counts the changes of the whole report and its records; the work lists are those of
+    // one count.
     DWORD changeCount_ = 0;
     DWORD workListsCount_ = 0;
     RecordCursor* formattingInfo_ = nullptr;
