@@ -71,6 +71,8 @@ public:
     // Made when there is none, with those of the outer groups. No DataSourceUse holds a new one yet.
     ErrorNumber findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                             DSDataSourceBase*& source);
+    // Fails where one is gone whose source is still there.
+    ErrorNumber checkGroups(const DSDataSourceParameters& parameters);
     // These two never make one.
     DSDataSourceBase* findDataSource(const DSDataSourceParameters& parameters) const;
     DSDataSourceBase* findDataSourceByPath(const DSDataSourceParameters& parameters) const;

@@ -23,6 +23,24 @@ bool isStandalone(const DSDataSourceParameters& parameters) {
     return parameters.drillDown() && parameters.groupPath().count() == 0;
 }
 
+// Gives the parameters the group of their path, unless they have it.
+ErrorNumber findGroup(DSDataSource& holder, DSDataSourceParameters& parameters) {
+    if (holder.getSavedRecordCount() == 0) return setError(sourceErrors::noRecordsToDrillInto);
+    if (parameters.drillDown()) return errors::none;
+    std::unique_ptr<DSDrillDownParameters> group;
+    if (ErrorNumber error = holder.getDrillDownParametersForPath(parameters.groupPath(), group)) return error;
+    if (!group) return setError(sourceErrors::findingGroup);
+    parameters.setDrillDown(std::move(group));
+    return errors::none;
+}
+
+ErrorNumber explain(ErrorNumber error) {
+    if (!error || error == sourceErrors::noRecordsToDrillInto) return error;
+    const bool lacksGroup = error == sourceErrors::findingGroup || error == sourceErrors::noSuchLevel;
+    return setError(sourceErrors::creatingSource, error,
+                    lacksGroup ? u"The report has no such group." : CString());
+}
+
 }  // namespace
 
 // The same for sets with equal values of links, and for few others.
@@ -112,12 +130,28 @@ ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourcePar
     const ErrorNumber error = guarded([&] { return createDataSources(parameters, source); });
     if (error) {
         source = nullptr;
-        if (error == sourceErrors::noRecordsToDrillInto) return error;
-        const bool lacksGroup = error == sourceErrors::findingGroup || error == sourceErrors::noSuchLevel;
-        return setError(sourceErrors::creatingSource, error,
-                        lacksGroup ? u"The report has no such group." : CString());
+        return explain(error);
     }
     document_.noteNewData();
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::checkGroups(const DSDataSourceParameters& parameters) {
+    const std::span<const LONG> path = parameters.groupPath().numbers();
+    DSDataSourceParameters ofLevel = parameters;
+    // From the outermost group on, since a source can't read a group that is gone.
+    for (std::size_t level = 0; level < path.size(); ++level) {
+        ofLevel.setDrillDown(nullptr);
+        ofLevel.setGroupPath(GroupPath(path.first(level)));
+        DSDataSourceBase* outer = findDataSource(ofLevel);
+        if (!outer) return errors::none;
+        ofLevel.setGroupPath(GroupPath(path.first(level + 1)));
+        const ErrorNumber error = guarded([&] {
+            const ErrorNumber failed = completeFirstPass(outer);
+            return failed ? failed : findGroup(outer->recordHolder(), ofLevel);
+        });
+        if (error) return explain(error);
+    }
     return errors::none;
 }
 
@@ -175,16 +209,8 @@ ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& paramet
     if (ErrorNumber error = completeFirstPass(source)) return error;
     outer.set(source);
     DSDataSource& holder = source->recordHolder();
-    if (holder.getSavedRecordCount() == 0) return setError(sourceErrors::noRecordsToDrillInto);
-
     DSDataSourceParameters ofGroup = parameters;
-    if (!ofGroup.drillDown()) {
-        std::unique_ptr<DSDrillDownParameters> group;
-        if (ErrorNumber error = holder.getDrillDownParametersForPath(parameters.groupPath(), group))
-            return error;
-        if (!group) return setError(sourceErrors::findingGroup);
-        ofGroup.setDrillDown(std::move(group));
-    }
+    if (ErrorNumber error = findGroup(holder, ofGroup)) return error;
     // Below the last level of a range the holder has no records: the group's own are read.
     const LevelRange* range = findLevelRange(parameters.groupPath().count() + 1);
     if (!range) return setError(sourceErrors::noSuchLevel);

@@ -42,9 +42,10 @@ ErrorNumber DSReportParametersRef::createDrillDown(const GroupPath& path,
     // The group's records are those that the source of the path finds, not those of this handle's group.
     set->setDrillDown(nullptr);
     set->setGroupPath(path);
+    DataSourceManager& manager = getOwner()->dataSourceManager();
+    if (ErrorNumber error = manager.checkGroups(*set)) return error;
     DSDataSourceBase* source = nullptr;
-    if (ErrorNumber error = getOwner()->dataSourceManager().findDataSourceForParameters(*set, source))
-        return error;
+    if (ErrorNumber error = manager.findDataSourceForParameters(*set, source)) return error;
     if (const DSDrillDownParameters* group = source->parameters().drillDown())
         set->setDrillDown(std::make_unique<DSDrillDownParameters>(*group));
     made->setDataSource(source);

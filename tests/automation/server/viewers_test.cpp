@@ -272,6 +272,23 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     EXPECT_EQ(printedRows(report), selected);
 }
 
+TEST_F(Viewers, FindNoGroupThatASelectionHasTaken) {
+    report.AddGroup(1, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
+    for (const bool isGroupedByServer : {false, true}) {
+        report.Areas().Item("D").HideForDrillDown(isGroupedByServer);
+        report.PerformGroupingOnServer(isGroupedByServer);
+        for (const PageGenerator& view :
+             {engine.CreatePageGenerator(arrayOf(4)), engine.CreatePageGenerator(arrayOf(4, 1)),
+              engine.CreatePageGenerator(arrayOf(0, 2))}) {
+            report.RecordSelectionFormula("");
+            EXPECT_GT(view.Pages().Count(), 0);
+            report.RecordSelectionFormula("{Orders.Id} = 10001");
+            EXPECT_THAT(failureOf([&] { view.Pages().Count(); }).text,
+                        HasSubstr("The report has no such group."));
+        }
+    }
+}
+
 TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
     const std::string place = folder.path("customers.db");
     const std::string file = folder.path("kept.rpt");
