@@ -109,7 +109,8 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
             isPromptPending_ = false;
         return error;
     }
-    setRun(run ? *run : document_.internSharedObject(std::move(made)));
+    wholeRun_ = ParametersUse(run ? run : &document_.internSharedObject(std::move(made)));
+    setRun(*wholeRun_);
     return errors::none;
 }
 
@@ -212,12 +213,12 @@ ErrorNumber RunningReport::readRecords() {
 }
 
 void RunningReport::forgetRun() {
-    run_ = {};
+    run_ = wholeRun_ = {};
     isPromptPending_ = true;
 }
 
 RunningReport::Refresh RunningReport::beginRefresh() {
-    Refresh refresh{{}, run_.get(), isPromptPending_};
+    Refresh refresh{{}, wholeRun_.get(), isPromptPending_};
     forgetRun();
     refresh.runs = document_.getSharedObjectPool().takeUnused();
     document_.discardViewFormatInfos();
@@ -237,12 +238,12 @@ ErrorNumber RunningReport::reopenCubes() {
 }
 
 void RunningReport::undoRefresh(Refresh refresh) {
-    run_ = {};
+    forgetRun();
     SharedObjectPool& pool = document_.getSharedObjectPool();
     pool.purge();
     pool.putBack(std::move(refresh.runs));
     takeRecordsBack();
-    if (refresh.formerRun) setRun(*refresh.formerRun.get());
+    wholeRun_ = ParametersUse(refresh.wholeRun.get());
     isPromptPending_ = refresh.wasPromptPending;
 }
 

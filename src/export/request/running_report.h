@@ -59,7 +59,7 @@ public:
     // them. They end with the result, unless `undoRefresh` takes it back.
     struct Refresh {
         SharedObjectPool::Handles runs;
-        ObservedPtr<DSReportParametersRef> formerRun;
+        ObservedPtr<DSReportParametersRef> wholeRun;
         bool wasPromptPending = true;
     };
     Refresh beginRefresh();
@@ -90,6 +90,8 @@ private:
     void setRun(DSReportParametersRef& run) { run_ = ParametersUse(&run); }
 
     PagedDocument& document_;
+    // That of the whole report has the values that hosts give. It stays while views have runs of their own.
+    ParametersUse wholeRun_;
     ParametersUse run_;
     bool isPromptPending_ = true;
     // Data sources may keep the sink for longer than this lives: it finds it only through `self_`.

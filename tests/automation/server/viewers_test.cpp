@@ -289,6 +289,27 @@ TEST_F(Viewers, FindNoGroupThatASelectionHasTaken) {
     }
 }
 
+TEST_F(Viewers, LeaveTheReportTheValuesOfItsParameters) {
+    const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    report.ParameterFields().Add("Least", qvNumberField).AddCurrentValue(30);
+    report.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
+    const std::vector<std::string> rows = printedRows(report);
+
+    const auto move = [&](const Report& of) {
+        const std::string place = folder.path("moved.db");
+        std::filesystem::copy_file(database, place, std::filesystem::copy_options::overwrite_existing);
+        tablesOf(of).Item(1).Location(place);
+    };
+    for (const auto& change :
+         std::initializer_list<std::function<void()>>{[&] { move(report); }, [&] { move(subreport); }}) {
+        firstPageOf(engine.CreatePageGenerator(arrayOf(1)));
+        change();
+        EXPECT_EQ(printedRows(report), rows);
+    }
+}
+
 TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
     const std::string place = folder.path("customers.db");
     const std::string file = folder.path("kept.rpt");
