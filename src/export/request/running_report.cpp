@@ -220,7 +220,7 @@ void RunningReport::forgetRun() {
 RunningReport::Refresh RunningReport::beginRefresh() {
     Refresh refresh{{}, wholeRun_.get(), isPromptPending_};
     forgetRun();
-    refresh.runs = document_.getSharedObjectPool().takeUnused();
+    refresh.runs = document_.getSharedObjectPool().takeUnused(document_);
     document_.discardViewFormatInfos();
     document_.dataSourceManager().beginRefresh();
     for (const DataDocument* subreport : document_.subreportDocuments())
@@ -240,7 +240,7 @@ ErrorNumber RunningReport::reopenCubes() {
 void RunningReport::undoRefresh(Refresh refresh) {
     forgetRun();
     SharedObjectPool& pool = document_.getSharedObjectPool();
-    pool.purge();
+    pool.takeUnused(document_).clear();
     pool.putBack(std::move(refresh.runs));
     takeRecordsBack();
     wholeRun_ = ParametersUse(refresh.wholeRun.get());

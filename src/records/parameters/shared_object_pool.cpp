@@ -60,10 +60,11 @@ void SharedObjectPool::purgeAnswers() {
     });
 }
 
-SharedObjectPool::Handles SharedObjectPool::takeUnused() {
+SharedObjectPool::Handles SharedObjectPool::takeUnused(const DataDocument& report) {
     Handles unused;
     for (auto& handle : handles_) {
-        if (handle->isUnused()) unused.push_back(std::move(handle));
+        const bool isOfReport = !report.isSubreport() || handle->getOwner() == &report;
+        if (isOfReport && handle->isUnused()) unused.push_back(std::move(handle));
     }
     std::erase(handles_, nullptr);
     return unused;

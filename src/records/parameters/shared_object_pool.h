@@ -31,8 +31,9 @@ public:
     void purge();
     // The same, but those stay that no user has given values for.
     void purgeAnswers();
-    // Hands out all that aren't in use, and takes them back behind the others.
-    Handles takeUnused();
+    // Hands out those of the report and its subreports that aren't in use, and takes them back behind the
+    // others.
+    Handles takeUnused(const DataDocument& report);
     void putBack(Handles handles);
     // These two end handles in use too, whose users then forget them: those whose document has left the
     // report, and all.

@@ -30,11 +30,12 @@ struct Sink : InterfaceObject<IVarnockReportSourceEvents> {
 class Viewers : public HostTest {
 protected:
     // By which the report knows the sink.
-    std::int64_t connect(Sink& sink) const {
+    std::int64_t connect(Sink& sink) const { return connect(sink, report); }
+    static std::int64_t connect(Sink& sink, const Report& to) {
         CountedPtr<IConnectionPoint> point;
         DWORD connection = 0;
-        throwIfFailed(report.as<IConnectionPointContainer>()->FindConnectionPoint(
-            IVarnockReportSourceEvents::iid, point.out()));
+        throwIfFailed(to.as<IConnectionPointContainer>()->FindConnectionPoint(IVarnockReportSourceEvents::iid,
+                                                                              point.out()));
         throwIfFailed(point->Advise(&sink, &connection));
         return reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(&sink));
     }
@@ -296,18 +297,30 @@ TEST_F(Viewers, LeaveTheReportTheValuesOfItsParameters) {
     report.ParameterFields().Add("Least", qvNumberField).AddCurrentValue(30);
     report.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
     const std::vector<std::string> rows = printedRows(report);
+    const std::string file = folder.path("kept.rpt");
+    report.Save(file);
 
+    const auto refreshSubreport = [&] {
+        const CountedPtr<Sink> sink(new Sink);
+        const Report shown = report.OpenSubreport("Tea");
+        throwIfFailed(shown.as<IVarnockReportSource>()->Refresh(connect(*sink, shown)));
+        EXPECT_EQ(toUtf8(sink->lastText), "");
+        EXPECT_TRUE(report.HasSavedData());
+    };
     const auto move = [&](const Report& of) {
         const std::string place = folder.path("moved.db");
         std::filesystem::copy_file(database, place, std::filesystem::copy_options::overwrite_existing);
         tablesOf(of).Item(1).Location(place);
     };
-    for (const auto& change :
-         std::initializer_list<std::function<void()>>{[&] { move(report); }, [&] { move(subreport); }}) {
+    for (const auto& change : std::initializer_list<std::function<void()>>{
+             refreshSubreport, [&] { move(report); }, [&] { move(subreport); }}) {
         firstPageOf(engine.CreatePageGenerator(arrayOf(1)));
         change();
         EXPECT_EQ(printedRows(report), rows);
     }
+    report = application.OpenReport(file, qvOpenReportByTempCopy);
+    refreshSubreport();
+    EXPECT_EQ(printedRows(report), rows);
 }
 
 TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
