@@ -41,11 +41,10 @@ std::u16string withSign(const std::u16string& number, const ExportNumberFormatRe
     }
 }
 
-// Year, month and day alone.
-bool isPlainDate(const ExportDateFormatRecord& format) {
-    constexpr std::uint16_t noYear = 2, noMonth = 4, noDay = 2, noWeekday = 2;
-    return format.yearType < noYear && format.monthType < noMonth && format.dayType < noDay &&
-           format.leadingDayType >= noWeekday;
+// With year, month and day. Nobody knows here on which side of them a weekday stands.
+bool isWholeDate(const ExportDateFormatRecord& format) {
+    constexpr std::uint16_t noYear = 2, noMonth = 4, noDay = 2;
+    return format.yearType < noYear && format.monthType < noMonth && format.dayType < noDay;
 }
 
 std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
@@ -109,7 +108,7 @@ std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const Ex
         isDateTime ? !formats.common->useSystemDefaults : formats.date->systemDefaultType == ownForm;
     const std::uint16_t order = isDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
     const std::u16string date = !moment.day || order == timeOnly       ? u""
-                                : isOwn || !isPlainDate(*formats.date) ? dateFormatOf(*formats.date)
+                                : isOwn || !isWholeDate(*formats.date) ? dateFormatOf(*formats.date)
                                                                        : u"yyyy\\-mm\\-dd";
     const std::u16string time = !moment.seconds || order == dateOnly ? u"" : timeFormatOf(*formats.time);
     const auto& [first, second] = order == timeThenDate ? std::tie(time, date) : std::tie(date, time);

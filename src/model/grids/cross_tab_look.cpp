@@ -156,6 +156,9 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
 void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
     if (!group.headerObject() || !group.getConditionField()) return;
     const SizingElements sizing(*this);
+    // They stand below the labels.
+    const bool hasValues = !group.isRow() && !group.cells().empty();
+    for (WORD i = 0; i < getSummaryFieldCount() && hasValues; ++i) makeRoomForValues(group, i);
     RDFieldObject& header = *group.headerObject();
     const RDFieldDefinition& field = *group.getConditionField();
     const LONG width = group.isRow() ? widthOfRowLabels(header, field, group.totalHeaderObject())

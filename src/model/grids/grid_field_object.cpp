@@ -40,7 +40,7 @@ void RDFieldObjectInCrossTab::deleteWithField() {
 }
 
 void RDFieldObjectInCrossTab::adaptFormatFrom(ValueType oldType) {
-    const KeptClipping kept(fieldFormatToChange());
+    const KeptClipping kept(fieldFormatToChange(), oldType);
     RDFieldObject::adaptFormatFrom(oldType);
 }
 

@@ -36,21 +36,20 @@ private:
 // Whether numbers may lose digits stays as it is while the format is reset: hosts can't choose it in a cell.
 class KeptClipping {
 public:
-    explicit KeptClipping(RDFieldFormat& format)
+    // `type` is that of the values until now.
+    KeptClipping(RDFieldFormat& format, ValueType type)
         : format_(format),
-          ofNumbers_(format.number().allowFieldClipping),
-          ofCurrency_(format.currency().allowFieldClipping) {}
+          isAllowed_((type == ValueType::currency ? format.currency() : format.number()).allowFieldClipping) {
+    }
     ~KeptClipping() {
-        format_.number().allowFieldClipping = ofNumbers_;
-        format_.currency().allowFieldClipping = ofCurrency_;
+        format_.number().allowFieldClipping = format_.currency().allowFieldClipping = isAllowed_;
     }
     KeptClipping(const KeptClipping&) = delete;
     KeptClipping& operator=(const KeptClipping&) = delete;
 
 private:
     RDFieldFormat& format_;
-    const bool ofNumbers_;
-    const bool ofCurrency_;
+    const bool isAllowed_;
 };
 
 }  // namespace varnock

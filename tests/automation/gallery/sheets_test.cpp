@@ -174,7 +174,7 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
 for cell in sheet.row(0):
     form = book.format_map[book.xf_list[cell.xf_index].format_key].format_str
     print(repr(cell.value) if cell.ctype == xlrd.XL_CELL_TEXT else form.replace('\\', '')))"),
-              "dddd, mmmm d, yyyy\nm.yyyy\nm/d\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  3/7/2025'\n'05'\n");
+              "yyyy-mm-dd\nm.yyyy\nm/d\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  3/7/2025'\n'05'\n");
 }
 
 TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {

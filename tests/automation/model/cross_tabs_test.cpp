@@ -291,6 +291,9 @@ TEST_F(HostCrossTabs, MakeRoomForValuesOfAnotherType) {
         change(summaryOf(changed, 1));
         EXPECT_EQ(changed.Width(), addCrossTab("RF", {"{@Figure}"}, {"{L.Kind}"}, last).Width()) << last;
     }
+    const auto changed = addCrossTab("RH", {"{L.Kind}"}, {"{L.Kind}"}, "Count({L.Id})");
+    changed.ColumnGroups().Item(1).Field("{L.Day}");
+    EXPECT_EQ(changed.Width(), addCrossTab("RF", {"{L.Kind}"}, {"{L.Day}"}, "Count({L.Id})").Width());
 }
 
 }  // namespace
