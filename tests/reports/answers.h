@@ -160,9 +160,10 @@ public:
                 std::vector<std::string>& cells = all[number++];
                 for (const std::string& place :
                      run(fill("SELECT place FROM ($) ORDER BY place", fill(bands, "0"))))
-                    addCells(
-                        cells, crossTab,
-                        fill(" FROM every WHERE g$ = (SELECT g$ FROM r WHERE at = $)", group, group, place));
+                    addCells(cells, crossTab,
+                             group == 0 ? " FROM every WHERE 1"
+                                        : fill(" FROM every WHERE g$ = (SELECT g$ FROM r WHERE at = $)",
+                                               group, group, place));
             }
         });
         // Records fire it as they are read.
@@ -236,13 +237,14 @@ private:
     }
 
     // The record that each band shows, with the value v, which is still open. A header has its first one, a
-    // footer the last.
+    // footer the last. When no group is left, the report's own have one without values.
     static std::string recordOf(const std::string& name, const Band& band, int group) {
         return fill(
-            "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM r) GROUP BY $) WHERE NOT "
+            "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM $) GROUP BY $) WHERE NOT "
             "coalesce($, 0)",
-            name[1] == 'F' ? "max" : "min", "$", name == "D" ? "at" : "g" + std::to_string(group),
-            hidden(band));
+            name[1] == 'F' ? "max" : "min", "$",
+            name[0] == 'R' ? "(SELECT * FROM (SELECT '' AS g0) LEFT JOIN r USING (g0)) AS r" : "r",
+            name == "D" ? "at" : "g" + std::to_string(group), hidden(band));
     }
     static std::string hidden(const auto& part) {
         return part.hiddenWhen.empty() ? "0" : named(selections, part.hiddenWhen).sql;

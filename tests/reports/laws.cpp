@@ -103,15 +103,32 @@ void expectSameButCounts(const Design& design, const char* what, const Trial::Pr
     expectSame(what, withoutCounts(design, shown.pages), withoutCounts(design, expected.pages));
 }
 
+// Without a record, some formulas have values and others none. Subreports may be linked by them.
+void dropValuesOfRecords(const Design& design, Figures& figures) {
+    design.forEachBand([&](auto&&, const Band& band, int, int number) {
+        for (const Figure& figure : band.figures) {
+            if (figure.total.empty()) figures.erase(number);
+            ++number;
+        }
+        for (const Subreport& subreport : band.subreports) {
+            for (const int end = number + subreport.size(); number < end; ++number) figures.erase(number);
+        }
+    });
+}
+
 void figuresAreThoseOfSql(Trial& trial) {
-    if (trial.answers.run("SELECT 1 FROM r").empty()) return;  // formulas have values also without a record
+    if (trial.answers.run("SELECT 1 FROM every").empty()) return;  // totals then have no value at all
     Figures records = trial.expected().records;
     for (auto& [number, values] : records) {
         for (std::string& value : values) {
             if (value.starts_with("picture")) value = "picture";
         }
     }
-    expectSame("XML has other figures", withoutCounts(trial.design, records), trial.answers.figures());
+    Figures expected = trial.answers.figures();
+    if (trial.answers.run("SELECT 1 FROM r").empty()) {
+        for (Figures* const figures : {&records, &expected}) dropValuesOfRecords(trial.design, *figures);
+    }
+    expectSame("XML has other figures", withoutCounts(trial.design, records), expected);
 }
 
 void pagesShowWhatRecordsHave(Trial& trial) {

@@ -196,6 +196,19 @@ TEST_F(Reports, ChartsOfCancelledPagesAreMadeAnew) {
                 .chance = 3});
 }
 
+TEST_F(Reports, TotalsStayWhenNoGroupIsLeft) {
+    const Band band{
+        .figures = {{.of = "Units", .total = "sum"}, {.of = "Units", .total = "count", .ofGroup = 0}},
+        .charts = {{}},
+        .crossTabs = {{}}};
+    expectLaws({.orders = {{.product = "apple", .units = 3}, {.product = "café", .units = 4}},
+                .groups = {{.footer = band}},
+                .largest = "Units",
+                .reportHeader = band,
+                .details = {.figures = {{}}},
+                .reportFooter = band});
+}
+
 TEST_F(Reports, RowsHaveWhatTheirDetailsShowWhereFootersCountOn) {
     expectLaws({.orders = {{}},
                 .groups = {{.footer = {.figures = {{.of = "Striped"}}}}, {.footer = {.isStriped = true}}},

@@ -28,9 +28,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     if (ErrorNumber error = evaluateFormats(cursor, {})) return error;
     takeDesignedBounds(arguments);
     wholeHeight_ = object.getHeight();
-    if (!isVisible() || !object.getSection() || !cursor.dataSource() ||
-        (cursor.isAtEnd() && !object.isOlapBased()))
-        return errors::none;
+    if (!isVisible() || !object.getSection() || !cursor.dataSource()) return errors::none;
     if (arguments.allowsPlaceholder) {
         markPlaceholder();
         return errors::none;

@@ -103,7 +103,7 @@ ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCros
 
 ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid) {
     grid.reset();
-    if (!source_ || isAtEnd()) return errors::none;
+    if (!source_ || !isInGroup(crossTab.getAreaGroupLevel())) return errors::none;
     DSDataSource& holder = source_->recordHolder();
     const DWORD record = source_->mapRecordNumber(getCurrentRecordNumber());
     if (ErrorNumber error = holder.completeGroup(crossTab.getAreaGroupLevel(), record, nullptr)) return error;
@@ -139,7 +139,7 @@ ErrorNumber RecordCursor::fillValueGrid(DSGridValueBase& grid) {
             static_cast<RDOlapValueGridDefinition&>(*grid.getOwner()->getValueGridDefinition()), members,
             grid);
     }
-    DSTotaller* totaller = source_ && !isAtEnd() ? source_->recordHolder().getTotaller() : nullptr;
+    DSTotaller* totaller = source_ ? source_->recordHolder().getTotaller() : nullptr;
     if (!totaller) return errors::none;
     RecordsAsPrinted records(*this);
     return buildValueGrid(*totaller, source_->mapRecordNumber(getCurrentRecordNumber()), records, grid);

@@ -76,6 +76,8 @@ public:
     void markGroupBoundaries();
     // The level from which on the details of its groups are passed over, if any.
     SkipLevel getSkipLevel() const noexcept;
+    // At the end, only the whole report is left, the group of level 0.
+    bool isInGroup(WORD level) const noexcept { return level == 0 || !isAtEnd(); }
     // How deep its group on that level stands in a hierarchy; 0 without one.
     WORD getHierarchyDepth(WORD level) const;
     // The record itself where it has no group on that level.
@@ -121,8 +123,8 @@ public:
     // Those of the current record.
     void setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals);
 
-    // That of the group on the cross-tab's level that holds the current record. There is none without
-    // records.
+    // That of the group on the cross-tab's level that holds the current record, of level 0 at the end, too.
+    // There is none without records.
     ErrorNumber getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
     // Fills an empty grid with what its chart or map shows for the current record's group, which must be
     // complete.

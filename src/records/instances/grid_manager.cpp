@@ -44,7 +44,7 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
         key = {byRecord ? cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber()) : 0, level,
                cursor.dataSource()->recordHolder().handle()};
     }
-    if (key || cursor.isAtEnd()) return errors::none;
+    if (key || !cursor.isInGroup(level)) return errors::none;
     const DWORD record = cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber());
     ErrorNumber error = cursor.dataSource()->recordHolder().completeGroup(level, record, nullptr);
     // Reading lets messages through, which may end the source.

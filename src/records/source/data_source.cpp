@@ -95,8 +95,8 @@ ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldP
 // All summaries of the level are stored at once; they stay with the cursor's records until the group ends.
 ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const FieldPlace& summary) {
     const LONG level = static_cast<const RDSummaryFieldDefinition*>(summary.field.get())->getGroupLevel();
-    if (level < 0 || record.viewPosition == DSRecordValueCache::noRecord || !getTotaller())
-        return errors::none;
+    const bool isInGroup = record.isAtEnd() || record.viewPosition != DSRecordValueCache::noRecord;
+    if (level < 0 || !isInGroup || !getTotaller()) return errors::none;
     std::optional<TotallerGroup> group;
     const WORD groupLevel = std::min(static_cast<WORD>(level), totaller_->info().getGroupCount());
     if (ErrorNumber error = totaller_->getGroupAt(groupLevel, record.viewPosition, group, false))

@@ -62,7 +62,9 @@ ErrorNumber DSRecordValueCache::readValue(const FieldPlace& place, const void*& 
         if (supplier_) value = supplier_->getConstantRecord().getValue(place);
         return errors::none;
     }
-    if (atEnd_ && place.field && place.field->getKind() == FieldKind::summary) return errors::none;
+    // Behind the last record, only the whole report still has totals.
+    const bool isTotal = place.field && place.field->getKind() == FieldKind::summary;
+    if (atEnd_ && isTotal && place.slot >= layout().levelStart(1)) return errors::none;
 
     const PrintTimeValue& kept = values_[place.slot];
     if (kept.state == PrintTimeValue::State::notComputed) {

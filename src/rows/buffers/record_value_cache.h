@@ -53,7 +53,8 @@ public:
     // The records before this one were passed over, so no mark told of the groups that began among them.
     bool skipped = false;
 
-    // The cache stands behind the last record: it has neither values of its own nor summaries.
+    // The cache stands behind the last record: it has no values of its own, and only the totals of
+    // the whole report.
     bool isAtEnd() const noexcept { return atEnd_; }
     void setAtEnd(bool atEnd);
     // Set a mark, and forget the summaries and names of the groups that it leaves behind.

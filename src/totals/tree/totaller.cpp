@@ -179,6 +179,10 @@ ErrorNumber DSTotaller::getGroupAt(WORD level, DWORD position, std::optional<Tot
                                    bool byIndex) {
     group.reset();
     if (recordCount() == 0 || level > info().getGroupCount()) return errors::none;
+    if (level == 0) {
+        group = TotallerGroup(*this, 0, 0);
+        return errors::none;
+    }
     // Until all records have come, a record's number is its index.
     const std::optional<DWORD> recordIndex =
         byIndex || !isFinished() ? position : state_->index.levels.back().indexOf(position);

@@ -99,7 +99,8 @@ public:
     ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // --- Groups. There is none, and no error, without records and on a level that doesn't exist; a position
-    // or path that leads to no group is an error. `position` is a record's index, or its number.
+    // or path that leads to no group is an error. `position` is a record's index, or its number; any leads to
+    // the group of level 0, so that a report that shows no record still has its totals.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
     ErrorNumber getGroupByPath(const GroupPath& path, std::optional<TotallerGroup>& group);

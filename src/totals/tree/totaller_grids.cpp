@@ -26,20 +26,21 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
                                         CountedPtr<DSValueGrid>& grid) {
     grid.reset();
     const DSCrossTabTotallerInfo* crossTabInfo = info().findCrossTabInfo(crossTab);
-    if (!crossTabInfo || recordIndex >= recordCount()) return errors::none;
-    if (!crossTabInfo->computableFromRecords) return setError(errors::notSupported);
+    if (!crossTabInfo) return errors::none;
     const WORD level = crossTabInfo->level;
-    const TotallerGroup group(*this, level, state_->index.levels[level].findBlock(recordIndex));
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupAt(level, recordIndex, group); error || !group) return error;
+    if (!crossTabInfo->computableFromRecords) return setError(errors::notSupported);
     CountedPtr<DSCrossTabGrid> found;
-    if (ErrorNumber error = state_->index.grids.findGrid(level, group.firstRecord(), *crossTabInfo, found))
+    if (ErrorNumber error = state_->index.grids.findGrid(level, group->firstRecord(), *crossTabInfo, found))
         return error;
     if (!found) {
         // A group that is still open has no grid yet.
-        const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(group, visit); };
+        const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(*group, visit); };
         if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
         if (found && isFinished()) {
             if (ErrorNumber error =
-                    state_->index.grids.addGrid(level, group.firstRecord(), group.recordCount(), found)) {
+                    state_->index.grids.addGrid(level, group->firstRecord(), group->recordCount(), found)) {
                 return error;
             }
         }
@@ -51,7 +52,7 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
 ErrorNumber DSTotaller::buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab,
                                           PrintedRecords& records, CountedPtr<DSValueGrid>& grid) {
     grid.reset();
-    if (!DSCrossTabTotallerInfo::hasValues(crossTab) || recordIndex >= recordCount()) return errors::none;
+    if (!DSCrossTabTotallerInfo::hasValues(crossTab)) return errors::none;
     std::optional<TotallerGroup> group;
     if (ErrorNumber error = getGroupAt(crossTab.getAreaGroupLevel(), recordIndex, group)) {
         return setError(totallerErrors::gridFailed, error);
