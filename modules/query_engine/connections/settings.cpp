@@ -24,6 +24,7 @@ constexpr TextView ownNames[] = {property_name::serverType,         property_nam
                                  property_name::useSavedProperties, property_name::databaseDriver};
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
+constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
 // Their source may be a file.
 constexpr TextView fileDrivers[] = {u"qvdb_ado.dll", u"qvdb_dao.dll"};
 
@@ -90,6 +91,17 @@ CString besideReport(CString path, const CString& reportFolder) {
     return isComplete ? path : reportFolder + path;
 }
 
+// None where the connection names no file.
+CString namedFile(TextView driverName, const QEPropertySet& properties) {
+    if (isSameEngineName(driverName, sqliteDriver) || isAmongNames(fileDrivers, driverName))
+        return firstPropertyText(properties, fileNames);
+    const CString file = properties.text(property_name::dataFile);
+    if (!isAmongNames(odbcDrivers, driverName)) return file;
+    // Beside the name of a server stands the file that the report read before it moved there.
+    const CString source = odbcSettings(properties).source;
+    return source.empty() || source == file ? file : CString();
+}
+
 // SQLite's ODBC driver writes into any file, and its commands reach all others. So where a report's file
 // leads it to one, that is read with the library's own driver. None for other drivers, and for what hosts
 // set.
@@ -129,11 +141,8 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     if (properties.find(property_name::connectionHandle))
         return settingsWithoutDriver(properties, property_name::connectionHandle, {});
 
-    const bool isSqlite = isSameEngineName(driverName, u"qvdb_sqlite.dll");
-    CString file = isSqlite || isAmongNames(fileDrivers, driverName)
-                       ? firstPropertyText(properties, fileNames)
-                       : properties.text(property_name::dataFile);
-    file = besideReport(file, reportFolder);
+    const bool isSqlite = isSameEngineName(driverName, sqliteDriver);
+    const CString file = besideReport(namedFile(driverName, properties), reportFolder);
     const bool isThere = isFileThere(file);
     if (isSqlite || (driverName.empty() && !file.empty()) || (isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);

@@ -573,6 +573,21 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
     expectPlaces(archive, other);
 }
 
+TEST_F(ReportForHosts, MovesFromAFileToAServer) {
+    using Server = PostgresCluster;
+    sharedPostgresCluster().run("CREATE TABLE \"Orders\" AS SELECT 7 AS \"Id\"");
+    for (const bool namesTheSource : {false, true}) {
+        report = newReport({"Orders"});
+        show(report, "D", {"{Orders.Id}"});
+        report.Database().ConvertDatabaseDriver("qvdb_odbc.dll", false);
+        const auto table = tablesOf(report).Item(1);
+        if (namesTheSource) table.ConnectionProperties().Add("DSN", Server::dataSource);
+        table.SetLogOnInfo(namesTheSource ? "" : Server::dataSource, Server::database, Server::user,
+                           Server::password);
+        EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << namesTheSource;
+    }
+}
+
 TEST_F(ReportForHosts, ReadsACommandOnceItsFileIsThere) {
     report = newReport({});
     report.Database().AddADOCommand("Data Source=" + database, "SELECT Id FROM Orders WHERE Id <= 10020");
