@@ -36,6 +36,13 @@ Sql postgresNumberAsRead(const Term& term) {
     return native == u"money" ? u"CAST(" + term.sql + u" AS numeric)" : term.sql;
 }
 
+// A day may end at 24:00, which the report reads as its last second.
+Sql postgresTimeAsRead(const Term& term) {
+    const Sql time = u"CAST(" + term.sql + u" AS time)";
+    return u"CASE " + time + u" WHEN '24:00' THEN time '23:59:59' ELSE CAST(date_trunc('second', CAST(" +
+           time + u" AS interval)) AS time) END";
+}
+
 // The server's own small letters and capitals follow no language.
 Sql withLanguagesLetters(const Sql& text, TextView given, TextView wanted) {
     if (toSmallLetterLocale(u'I') == u'i') return text;
@@ -111,7 +118,7 @@ std::optional<Sql> PostgresDialect::comparable(const Term& term) const {
         case ValueType::date:
             return term.isFolded() ? u"CAST(" + term.sql + u" AS date)" : term.sql;
         case ValueType::time:
-            return u"CAST(date_trunc('second', CAST(CAST(" + term.sql + u" AS time) AS interval)) AS time)";
+            return postgresTimeAsRead(term);
         case ValueType::dateTime:
             return u"date_trunc('second', " + term.sql + u")";
         default:
