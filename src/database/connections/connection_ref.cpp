@@ -119,8 +119,10 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
     if (!info.serverName.empty()) {
+        // Hosts pass on the name that they have read, which may be that of the database.
+        const bool isOther = info.serverName != readLogOnInfo().serverName;
         setProperty(serverName, info.serverName);
-        followFileName(serverName);
+        if (isOther) followFileName(serverName);
     }
     if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     if (!info.userId.empty()) setProperty(userId, info.userId);
@@ -160,7 +162,6 @@ void QEObjectRef::passReportPath() const {
 
 void QEObjectRef::completePath(TextView folder) const {
     connection_->setReportFolder(folder);
-    if (!connection_->isFileConnection()) return;
     const CString whole = connection_->databaseText();
     for (const QEPropertyPtr& property : connection_->properties().items) {
         const CString path = property->text();

@@ -30,8 +30,11 @@ public:
         QEObjectRef moved;
         if (ErrorNumber error = connection_.copy(moved)) return error;
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
-        moved.setProperty(property_name::dataFile, path);
-        moved.followFileName(property_name::dataFile);
+        // Hosts often give back the location that the table has, which may be only its name.
+        if (path != table_.table()->location()) {
+            moved.setProperty(property_name::dataFile, path);
+            moved.followFileName(property_name::dataFile);
+        }
         connection_ = definition_.ownEquivalentOf(moved);
         table_.table()->connection = connection_.connection();
         return errors::none;

@@ -26,10 +26,6 @@ int setLock(int descriptor, off_t byte, off_t count, short type) {
     return fcntl(descriptor, F_OFD_SETLK, &lock) == 0 ? 0 : errno;
 }
 
-bool isRefused(int error) {
-    return error == EAGAIN || error == EACCES;
-}
-
 bool isHeldByOthers(int descriptor, off_t byte) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
@@ -52,11 +48,11 @@ bool hold(int descriptor, const ShareMode& mode) {
     };
     for (const auto& rule : rules) {
         const int error = rule.wanted ? setLock(descriptor, rule.own, 1, F_RDLCK) : 0;
-        if (isRefused(error)) {
+        if (error == EAGAIN) {
             dropShareMode(descriptor);
             return false;
         }
-        // On a file system without locks nobody is refused.
+        // Without locks, which a file system may lack or a security module forbid, nobody is refused.
         if (error != 0) return true;
     }
     for (const auto& rule : rules) {
@@ -153,10 +149,7 @@ OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode)
 
 // Every reader holds a shared lock on the byte for reading, which leaves no room for an exclusive one.
 WithoutReaders::WithoutReaders(int descriptor) : descriptor_(descriptor) {
-    const int error = takeTurn([&] {
-        const int failure = setLock(descriptor, reading, 1, F_WRLCK);
-        return isRefused(failure) ? EAGAIN : failure;
-    });
+    const int error = takeTurn([&] { return setLock(descriptor, reading, 1, F_WRLCK); });
     if (error == EAGAIN) error_ = error;
 }
 

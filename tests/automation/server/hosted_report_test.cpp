@@ -571,6 +571,13 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
     held.Value(other);
     first.SetLogOnInfo(archive);
     expectPlaces(archive, other);
+
+    // What a host has read and gives back leads to the same place.
+    for (const auto& table : {first, second}) {
+        table.SetLogOnInfo(table.LogOnServerName(), "shop", "user", "password");
+        table.Location(table.Location());
+    }
+    expectPlaces(archive, other);
 }
 
 TEST_F(ReportForHosts, MovesFromAFileToAServer) {
