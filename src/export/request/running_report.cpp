@@ -221,7 +221,7 @@ RunningReport::Refresh RunningReport::beginRefresh() {
     Refresh refresh{{}, wholeRun_.get(), isPromptPending_};
     forgetRun();
     refresh.runs = document_.getSharedObjectPool().takeUnused(document_);
-    document_.discardViewFormatInfos();
+    document_.rootReport().discardViewFormatInfos();
     document_.dataSourceManager().beginRefresh();
     for (const DataDocument* subreport : document_.subreportDocuments())
         subreport->dataSourceManager().beginRefresh();
@@ -249,7 +249,7 @@ void RunningReport::undoRefresh(Refresh refresh) {
 
 void RunningReport::undoUnfinishedRefresh() {
     if (!document_.dataSourceManager().hasRecordsFromBeforeRefresh()) return;
-    document_.discardViewFormatInfos();
+    document_.rootReport().discardViewFormatInfos();
     takeRecordsBack();
 }
 

@@ -29,7 +29,10 @@ ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
     const std::size_t first = run.resume ? run.resume->section->code().sectionIndex : 0;
     if (run.resume) {
         run.height = run.resume->areaHeight;
-        run.options = run.resume->areaOptions;
+        // An area of which nothing has been shown yet begins here, unless its formulas count.
+        const bool hasBegun = run.height > 0 || continuation;
+        if (hasBegun || (first < sectionCount && run.entry.sections[first].hasCountingFormats))
+            run.options = run.resume->areaOptions;
     }
     for (std::size_t index = first; index < sectionCount; ++index) {
         const ErrorNumber error =

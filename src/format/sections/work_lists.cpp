@@ -4,6 +4,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field_base.h"
+#include "fields/definitions/special_variable_field.h"
 #include "model/areas/section.h"
 #include "model/objects/drawing_object.h"
 #include "model/report/report_definition.h"
@@ -36,24 +37,38 @@ bool haveFormulasOfPageCount(const FieldCollector& collected) {
     });
 }
 
+bool havePageCount(const FieldCollector& collected) {
+    return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
+        const QVSpecialVarType type = field->getSpecialVarType();
+        return type == QVSpecialVarType::totalPageCount || type == QVSpecialVarType::pageNofM;
+    });
+}
+
 // Whether the height follows from the object's contents.
 bool mayChangeSection(const RDReportObject& object) {
     return object.isFormatDependent() || object.isCompoundObject() ||
            object.getBorderRect().bottom > object.getSection()->getHeight();
 }
 
-// Whether the number of pages may decide if the section is shown, or how high it is.
+// Whether the number of pages may decide if the section is shown, how high it is, or what goes on to later
+// pages, which stays as it was while they were counted.
 bool followsPageCount(RDSection& section) {
     const RDSectionOptions& options = section.ownOptions();
     const bool mayBeLeftOut =
         options.suppressIfBlank || options.isConditionActive(ConditionId::suppressBlankSection);
+    const bool mayBeDivided =
+        section.code().kind != AreaPairKind::page &&
+        (!options.keepTogether || options.isConditionActive(ConditionId::keepAreaOrSectionTogether) ||
+         std::ranges::any_of(section.objects(), [](const auto& object) {
+             return !object->isDrawingObject() && mayChangeSection(*object);
+         }));
     FieldCollector collected(FieldCollector::Choice::all, true);
     options.collectConditionFields(collected);
     for (const auto& object : section.objects()) {
-        if (!object->isDrawingObject() && (mayBeLeftOut || mayChangeSection(*object)))
+        if (mayBeDivided || (!object->isDrawingObject() && (mayBeLeftOut || mayChangeSection(*object))))
             object->collectFields(collected);
     }
-    return haveFormulasOfPageCount(collected);
+    return haveFormulasOfPageCount(collected) || (mayBeDivided && havePageCount(collected));
 }
 
 bool mayBreakPage(const RDSectionOptions& options) {

@@ -46,9 +46,10 @@ protected:
         std::filesystem::rename(away, database);
     }
     // As HTML.
-    static std::string firstPageOf(const PageGenerator& view) {
+    static std::string firstPageOf(const PageGenerator& view) { return pageOf(view, 1); }
+    static std::string pageOf(const PageGenerator& view, LONG number) {
         return view.Pages()
-            .Item(1)
+            .Item(number)
             .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
             .as<std::string>();
     }
@@ -76,6 +77,32 @@ TEST_F(Viewers, CountThePagesOfThePdf) {
     sectionOf(report, "D").Suppress(true);
     EXPECT_TRUE(report.NeedUpdatePages());
     EXPECT_EQ(pages.Count(), 1);
+}
+
+TEST_F(Viewers, FindTheSameOnALaterPageWithoutThoseBefore) {
+    report.RecordSelectionFormula("{Orders.Id} = 10001");
+    std::string words;
+    for (int i = 0; i < 3000; ++i) words += "word ";
+    const auto details = sectionOf(report, "D").KeepTogether(false);
+    const auto text = details.AddTextObject(words + "of", 0, 0);
+    text.Width(11000).KeepTogether(false).CanGrow(true);
+    text.FieldElements().Add(static_cast<LONG>(words.size() + 3), "TotalPageCount");
+    const LONG last = whole.Pages().Count();
+    EXPECT_GT(last, 1);
+    EXPECT_THAT(pageOf(whole, last), HasSubstr("of" + std::to_string(last)));
+}
+
+TEST_F(Viewers, ShowNothingFromBeforeTheRefreshOfASubreport) {
+    const Report subreport = sectionOf(report, "GH1").AddSubreportObject("Names", 0, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    sectionOf(report, "GF1").NewPageAfter(true);
+    runSqlite(database, "UPDATE Customers SET Name = 'Former'");
+    firstPageOf(whole);
+    runSqlite(database, "UPDATE Customers SET Name = 'Present'");
+    const CountedPtr<Sink> sink(new Sink);
+    throwIfFailed(subreport.as<IVarnockReportSource>()->Refresh(connect(*sink, subreport)));
+    EXPECT_THAT(firstPageOf(whole), HasSubstr("Present"));
 }
 
 TEST_F(Viewers, FindTextsAndGroups) {
