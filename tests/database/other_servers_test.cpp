@@ -149,6 +149,18 @@ TEST_F(MariaDbTest, NullsAreFoundWhereTheReportShowsThem) {
     }
 }
 
+// Its collations take "u" for "ü", and "a" for "A".
+TEST_F(MariaDbTest, DistinctRecordsDifferAsTheReportShowsThem) {
+    run("CREATE TABLE t (id int, name varchar(20), note text, made date);"
+        "INSERT INTO t VALUES (1, 'Muller', 'a', '2024-01-02'), (1, 'Müller', 'a', '2024-01-02'), "
+        "(1, 'Müller', 'A', '2024-01-02'), (1, 'Müller ', 'A', '2024-01-02'), (1, NULL, 'A', '2024-01-02'), "
+        "(1, 'Muller', 'a', '2024-01-02');");
+    add(u"t");
+    const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
+    EXPECT_EQ(document->rows({u"t.id", u"t.name", u"t.note", u"t.made"}, distinct),
+              "1|Muller|a|2024-01-02\n1|Müller|a|2024-01-02\n1|Müller|A|2024-01-02\n1||A|2024-01-02\n");
+}
+
 TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
     run("CREATE TABLE t (id int, region varchar(20)); INSERT INTO t VALUES (1, 'it\\'s'), (2, 'b\\\\'), (3, "
         "'c'); CREATE SEQUENCE runs;");

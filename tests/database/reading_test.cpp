@@ -327,6 +327,14 @@ TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
     EXPECT_EQ(document->rows({u"t.n"}), "1\n2\n");
 }
 
+TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
+    run("CREATE TABLE t (name TEXT COLLATE NOCASE, n INT);"
+        "INSERT INTO t VALUES ('al', 1), ('Al', 1), ('al', 1), ('AL', 1);");
+    add(u"t");
+    const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
+    EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
+}
+
 TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
     const std::u16string fits(255, u'f'), tooLong(256, u'l');
     run("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('" + toUtf8(fits) + "   '), ('" + toUtf8(tooLong) +

@@ -34,6 +34,10 @@ public:
         return text;
     }
 
+    std::optional<Sql> distinguishing(const Term& term) const override {
+        return u"CAST(RTRIM(" + term.sql + u") AS BINARY)";
+    }
+
     // A date that lacks its day or is all zeros becomes null by adding; a time may be a duration.
     Sql nullable(const Term& term) const override {
         const Sql& value = term.sql;

@@ -55,6 +55,9 @@ public:
 
     // In the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }
+    // Stands beside a text in distinct rows, and differs where the column's collation takes for equal what
+    // the report shows as different.
+    virtual std::optional<Sql> distinguishing(const Term&) const { return {}; }
     // Null just where the report reads a null.
     virtual Sql nullable(const Term& term) const { return term.sql; }
     // Compares as the report's value does.

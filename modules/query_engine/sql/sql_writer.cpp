@@ -238,6 +238,13 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
                        dialect_.quoted(columnNames[static_cast<std::size_t>(&field - query.fields.data())]);
     }
     if (columns.empty()) columns = u"*";
+    if (query.distinct && !isGrouped) {
+        for (const QEOperand& field : query.fields) {
+            const Term term = termOf(field);
+            if (!term.isText() || term.isFolded()) continue;
+            if (const std::optional<Sql> more = dialect_.distinguishing(term)) columns.add(*more);
+        }
+    }
     const QEHostClauses& host = query.hostClauses;
     if (host.orderBy) {
         order = checkedText(*host.orderBy, dialect_);

@@ -18,6 +18,9 @@ public:
     TextView withoutRows() const override { return {}; }
 
     Sql selected(const Term& term) const override;
+    std::optional<Sql> distinguishing(const Term& term) const override {
+        return u"rtrim(" + term.sql + u") COLLATE BINARY";
+    }
     Sql nullable(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
