@@ -19,8 +19,8 @@ QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, cons
 }
 
 struct OfConnectionProperties : OfTable {
-    OfConnectionProperties(OfTable place, QEPropertySetPtr held = nullptr)
-        : OfTable(place), children(std::move(held)) {}
+    OfConnectionProperties(const OfTable& table, QEPropertySetPtr held = nullptr)
+        : OfTable(table), children(std::move(held)) {}
 
     QEPropertySet& present() const { return children ? *children : *table().getConnection().getProperties(); }
     // None for a name that the connection doesn't have.
@@ -151,8 +151,8 @@ CountedPtr<CZCollection> ConnectionPropertyMembers::ChildProperties(OfConnection
 
 }  // namespace
 
-CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, LONG tableIndex) {
-    return makeObject<CMConnectionProperties>(OfConnectionProperties({document, tableIndex}));
+CountedPtr<CZCollection> createConnectionProperties(const OfTable& table) {
+    return makeObject<CMConnectionProperties>(OfConnectionProperties(table));
 }
 
 }  // namespace varnock

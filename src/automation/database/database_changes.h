@@ -4,6 +4,7 @@
 #include "automation/frame/arguments.h"
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
+#include "foundation/objects/observed_ptr.h"
 
 namespace varnock {
 
@@ -15,21 +16,26 @@ struct OfDatabase : OfReport {
     }
 };
 
-// Whatever table has that place when it is asked for.
-struct OfTable : OfDatabase {
-    OfTable(RDReportDocument& owner, LONG place) : OfDatabase(owner), index(narrowed<WORD>(place)) {}
+// The same table wherever it stands, under whatever alias, and also when its data comes from elsewhere.
+class OfTable : public OfDatabase {
+public:
+    // One of those that the database lists.
+    OfTable(DBDatabaseDefinition& database, QETableRef& table)
+        : OfDatabase(database.document()), table_(&table) {}
 
+    // None once the table is deleted: every member answers E_POINTER then.
+    DBDatabaseDefinition* subject() const { return table_ ? OfDatabase::subject() : nullptr; }
     DBDatabaseDefinition& database() const { return existing(subject()); }
-    // E_POINTER when the report has fewer tables by now.
-    QETableRef& table() const { return existing(database().getTable(index)); }
+    QETableRef& table() const { return existing(table_.get()); }
+    WORD index() const { return static_cast<WORD>(database().findTableIndex(table().table())); }
     QEObjectRef connectionToLogOn() const {
-        table();
         QEObjectRef connection;
-        check(database().getConnectionToLogOn(index, connection));
+        check(database().getConnectionToLogOn(index(), connection));
         return connection;
     }
 
-    WORD index;
+private:
+    ObservedPtr<QETableRef> table_;
 };
 
 // What a host changes. E_ACCESSDENIED while a job runs its report. The change may ask the database for long,

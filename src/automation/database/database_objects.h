@@ -1,4 +1,4 @@
-// The database of a report as hosts see it. Each call makes a new object; places count from 0.
+// The database of a report as hosts see it. Each call makes a new object.
 #pragma once
 
 #include <optional>
@@ -9,17 +9,16 @@
 namespace varnock {
 
 class CZCollection;
-class DBDatabaseDefinition;
+class OfTable;
 class RDReportDocument;
 
 CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document);
-// It stands for whatever table has that place when it is called.
-CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tableIndex);
-// All fields of the table, or those at the given places. `table` is the object that was asked for them.
-CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
-                                              std::optional<std::vector<LONG>> positions = {},
-                                              CCmdTarget* table = nullptr);
+CountedPtr<CCmdTarget> createDatabaseTable(const OfTable& table);
+// All fields of the table, or those of the given names. `maker` is the object that was asked for them.
+CountedPtr<CZCollection> createDatabaseFields(const OfTable& table,
+                                              std::optional<std::vector<CString>> names = {},
+                                              CCmdTarget* maker = nullptr);
 // Of whatever connection the table has when they are used.
-CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, LONG tableIndex);
+CountedPtr<CZCollection> createConnectionProperties(const OfTable& table);
 
 }  // namespace varnock

@@ -15,13 +15,13 @@ namespace {
 // What can't be read is empty.
 RDReportDefinition::TableLocation locationOfTable(const OfTable& place) {
     RDReportDefinition::TableLocation location;
-    place.database().report().getTableLocation(place.index, location);
+    place.database().report().getTableLocation(place.index(), location);
     return location;
 }
 
 LogOnInfo logOnOfTable(const OfTable& place) {
     LogOnInfo info;
-    place.database().getTableLogOnInfo(place.index, info).ignore();
+    place.database().getTableLogOnInfo(place.index(), info).ignore();
     return info;
 }
 
@@ -29,11 +29,12 @@ struct TableMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
     static auto Fields(CCmdTarget* table) {
         const auto& place = dynamic_cast<const OfTable&>(*table);
-        return createDatabaseFields(*place.document(), place.index, {}, table);
+        place.table();
+        return createDatabaseFields(place, {}, table);
     }
     static auto ConnectionProperties(OfTable& place) {
         place.table();
-        return createConnectionProperties(*place.document(), place.index);
+        return createConnectionProperties(place);
     }
 
     static CString Name(OfTable& place) { return place.table().getAlias(); }
@@ -56,14 +57,13 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
         beginTableChange(database);
-        check(database->report().setTableLocation(place.index, location, connectText, subLocation));
+        check(database->report().setTableLocation(place.index(), location, connectText, subLocation));
         endTableChange(database);
         database->report().changed(ReportChange::tableLocation);
     }
     static void SetPrivateData(OfTable& place, LONG tag, Argument data) {
         const DatabaseChange database(place.database());
-        place.table();
-        setTableDataSource(database, place.index, tag, data);
+        setTableDataSource(database, place.index(), tag, data);
     }
     static void SetDataSource(OfTable& place, Argument data, Argument tag) {
         SetPrivateData(place, tag.valueOr(rowsObjectTag), data);
@@ -95,23 +95,25 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
-        changeConnection(*place.document(), [&] { database->setTableLogOnInfo(place.index, info).ignore(); });
+        changeConnection(*place.document(),
+                         [&] { database->setTableLogOnInfo(place.index(), info).ignore(); });
         database->report().setModified();
     }
     static CString SessionUserID(OfTable& place) {
         CString user;
-        place.database().getTableSessionUserId(place.index, user).ignore();
+        place.database().getTableSessionUserId(place.index(), user).ignore();
         return user;
     }
     static void SetSessionInfo(OfTable& place, TextView user, TextView password) {
         const DatabaseChange database(place.database());
-        database->setTableSessionInfo(place.index, user, password).ignore();
+        database->setTableSessionInfo(place.index(), user, password).ignore();
         database->report().setModified();
     }
 
     // The error information of the call tells why not.
     static bool TestConnectivity(OfTable& place) {
-        const ErrorNumber error = DatabaseChange(place.database())->testTableConnectivity(place.index, false);
+        const ErrorNumber error =
+            DatabaseChange(place.database())->testTableConnectivity(place.index(), false);
         if (error) setComErrorFromEngineError(IDatabaseTable::iid, error);
         return !error;
     }
@@ -121,18 +123,14 @@ struct TableMembers {
 using CMDatabaseTable = Wrapper<OfTable, IDatabaseTableFace, TableMembers>;
 
 struct OfTableFields : OfTable {
-    OfTableFields(OfTable place, std::optional<std::vector<LONG>> some, CCmdTarget* table)
-        : OfTable(place), positions(std::move(some)), maker(table) {}
+    OfTableFields(const OfTable& table, std::optional<std::vector<CString>> some, CCmdTarget* asked)
+        : OfTable(table), columnNames(std::move(some)), maker(asked) {}
 
     // As they were at the first use.
     const std::vector<CString>& names() {
         if (!columnNames) {
-            const std::vector<ColumnRefPtr> columns = table().listFields();
             std::vector<CString> found;
-            for (std::size_t i = 0; i < (positions ? positions->size() : columns.size()); ++i) {
-                found.push_back(
-                    columns[positions ? placeOf((*positions)[i] + 1, columns.size()) : i]->getName());
-            }
+            for (const ColumnRefPtr& column : table().listFields()) found.push_back(column->getName());
             columnNames = std::move(found);
         }
         return *columnNames;
@@ -144,14 +142,13 @@ struct OfTableFields : OfTable {
         return existing(found);
     }
 
-    std::optional<std::vector<LONG>> positions;
     std::optional<std::vector<CString>> columnNames;
     CountedPtr<CCmdTarget> maker;
 };
 
 struct TableFieldsMembers : CollectionMembers {
     static auto Parent(OfTableFields& fields) {
-        return fields.maker ? fields.maker : createDatabaseTable(*fields.document(), fields.index);
+        return fields.maker ? fields.maker : createDatabaseTable(fields);
     }
     static std::size_t Count(OfTableFields& fields) { return fields.names().size(); }
     static RDFieldDefinition& Item(OfTableFields& fields, LONG index) {
@@ -170,14 +167,13 @@ using CMDatabaseFieldDefinitions =
 
 }  // namespace
 
-CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tableIndex) {
-    return makeObject<CMDatabaseTable>(OfTable(document, tableIndex));
+CountedPtr<CCmdTarget> createDatabaseTable(const OfTable& table) {
+    return makeObject<CMDatabaseTable>(table);
 }
 
-CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
-                                              std::optional<std::vector<LONG>> positions, CCmdTarget* table) {
-    return makeObject<CMDatabaseFieldDefinitions>(
-        OfTableFields({document, tableIndex}, std::move(positions), table));
+CountedPtr<CZCollection> createDatabaseFields(const OfTable& table, std::optional<std::vector<CString>> names,
+                                              CCmdTarget* maker) {
+    return makeObject<CMDatabaseFieldDefinitions>(OfTableFields(table, std::move(names), maker));
 }
 
 }  // namespace varnock

@@ -91,7 +91,7 @@ struct TablesMembers : CollectionMembers {
     static Database& Parent(Database& database) { return database; }
     static WORD Count(Database& database) { return database.getTableCount(); }
     static auto Item(Database& database, LONG index) {
-        return createDatabaseTable(database.document(), static_cast<LONG>(placeOf(index, Count(database))));
+        return createDatabaseTable({database, *database.getTables()[placeOf(index, Count(database))]});
     }
 
     static void Add(Database& database, auto... given) {

@@ -20,77 +20,66 @@ using OfLinkedTables = OfModel<DBDatabaseDefinition>;
 
 // --- One link
 
-// The tables and fields by their places, from 0.
-struct LinkDescription {
-    struct End {
-        LONG table;
-        std::vector<LONG> fields;
-    };
-    End source;
-    End destination;
-    LONG joinType;
-    QEJoinType lookup;
-};
-
-LinkDescription::End describeLinkEnd(const DBDatabaseDefinition& database, const QELinkList& list,
-                                     QEColumn QELink::*side) {
-    LinkDescription::End end{database.findTableIndex((list.links.front().*side).table), {}};
-    const QETableRef& table = existing(database.getTable(static_cast<WORD>(end.table)));
-    for (const QELink& link : list.links) end.fields.push_back(table.indexOfField((link.*side).field.name));
-    return end;
-}
-
-// It stands for the link that has its place when it is first asked.
+// The link between two tables, as it is when it is asked; each pair of tables has one.
 class TableLinkPlace : public OfLinkedTables {
 public:
-    TableLinkPlace(DBDatabaseDefinition& database, std::size_t place)
-        : OfLinkedTables(database), place_(place) {}
+    TableLinkPlace(DBDatabaseDefinition& database, const QELinkList& link)
+        : OfLinkedTables(database),
+          source_(&tableOf(database, link.getFromTable())),
+          destination_(&tableOf(database, link.getToTable())) {}
 
-    const LinkDescription& link() {
-        constexpr ErrorNumber noSuchLink{16764};
-        if (link_) return *link_;
-        const std::vector<QELinkList> lists = subject()->links.groups();
-        require(place_ < lists.size(), noSuchLink);
-        const QELinkList& list = lists[place_];
-        return link_.emplace(LinkDescription{describeLinkEnd(*subject(), list, &QELink::from),
-                                             describeLinkEnd(*subject(), list, &QELink::to),
-                                             list.getLinkJoinType(), list.links.front().joinType});
+    // E_POINTER once it is deleted.
+    QELinkList link() const {
+        const QETablePtr& source = existing(source_.get()).table();
+        const QETablePtr& destination = existing(destination_.get()).table();
+        const auto isEnd = [&](const QETablePtr& table) { return table == source || table == destination; };
+        const std::vector<QELinkList> lists = existing(subject()).links.groups();
+        const auto found = std::ranges::find_if(lists, [&](const QELinkList& list) {
+            return isEnd(list.getFromTable()) && isEnd(list.getToTable());
+        });
+        require(found != lists.end(), E_POINTER);
+        return *found;
+    }
+    OfTable tableAt(QEColumn QELink::*end) const {
+        DBDatabaseDefinition& database = existing(subject());
+        return {database, tableOf(database, (link().links.front().*end).table)};
     }
 
 private:
-    std::size_t place_;
-    std::optional<LinkDescription> link_;
+    static QETableRef& tableOf(const DBDatabaseDefinition& database, const QETablePtr& table) {
+        return existing(database.getTable(static_cast<WORD>(database.findTableIndex(table))));
+    }
+
+    ObservedPtr<QETableRef> source_;
+    ObservedPtr<QETableRef> destination_;
 };
 
 struct LinkedTable {
-    auto operator()(TableLinkPlace& place) const {
-        return createDatabaseTable(place.subject()->document(), (place.link().*end).table);
-    }
+    auto operator()(TableLinkPlace& place) const { return createDatabaseTable(place.tableAt(end)); }
 
-    LinkDescription::End LinkDescription::*end;
+    QEColumn QELink::*end;
 };
 
 struct LinkedFields {
     auto operator()(TableLinkPlace& place) const {
-        const LinkDescription::End& side = place.link().*end;
-        return createDatabaseFields(place.subject()->document(), side.table, side.fields);
+        std::vector<CString> names;
+        for (const QELink& link : place.link().links) names.push_back((link.*end).field.name);
+        return createDatabaseFields(place.tableAt(end), std::move(names));
     }
 
-    LinkDescription::End LinkDescription::*end;
+    QEColumn QELink::*end;
 };
 
 struct TableLinkMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
-    static constexpr LinkedTable SourceTable{&LinkDescription::source},
-        DestinationTable{&LinkDescription::destination};
-    static constexpr LinkedFields SourceFields{&LinkDescription::source},
-        DestinationFields{&LinkDescription::destination};
+    static constexpr LinkedTable SourceTable{&QELink::from}, DestinationTable{&QELink::to};
+    static constexpr LinkedFields SourceFields{&QELink::from}, DestinationFields{&QELink::to};
     static constexpr Constant PartialMatchEnabled{false};
     static constexpr Constant IndexUsed{-1};
 
-    static LONG JoinType(TableLinkPlace& place) { return place.link().joinType; }
+    static LONG JoinType(TableLinkPlace& place) { return place.link().getLinkJoinType(); }
     static host::QVLinkLookUpType LookupType(TableLinkPlace& place) {
-        const QEJoinType lookup = place.link().lookup;
+        const QEJoinType lookup = place.link().links.front().joinType;
         if (lookup == QEJoinType::lookupParallel) return host::qvLTLookupParallel;
         return lookup == QEJoinType::lookupSeries ? host::qvLTLookupSeries : host::qvLTLookupProduct;
     }
@@ -151,7 +140,8 @@ struct TableLinksMembers : CollectionMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
     static std::size_t Count(DBDatabaseDefinition& database) { return database.links.groups().size(); }
     static auto Item(DBDatabaseDefinition& database, LONG index) {
-        return makeObject<CMTableLink>(TableLinkPlace(database, placeOf(index, Count(database))));
+        const std::vector<QELinkList> lists = database.links.groups();
+        return makeObject<CMTableLink>(TableLinkPlace(database, lists[placeOf(index, lists.size())]));
     }
 
     // In the place of the links that the two tables have; a failure leaves those.

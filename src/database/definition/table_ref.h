@@ -3,15 +3,18 @@
 
 #include "database/connections/connection_ref.h"
 #include "database/definition/field_refs.h"
+#include "foundation/objects/dependants.h"
 #include "model/report/report_database.h"
 
 namespace varnock {
 
-// Cheap to copy; it doesn't outlive its definition.
-class QETableRef final : public ReportTable {
+// Cheap to copy; it doesn't outlive its definition. The one in the definition's list stays the same while
+// other tables take its place, and tells its dependants when it ends.
+class QETableRef final : public CZObjectWithDependencies, public ReportTable {
 public:
     QETableRef(QETablePtr table, DBDatabaseDefinition* definition)
         : table_(std::move(table)), definition_(definition) {}
+    ~QETableRef() override { notifyDependants(hint::deleted); }
 
     const QETablePtr& table() const noexcept { return table_; }
     const CString& getName() const noexcept { return table_->name; }

@@ -21,7 +21,6 @@ constexpr KindOfFailure kindsOfFailure[] = {
     {14598, 14598, u"The report holds data of a version that can't be read."},
     {14657, 14664, u"The report file is damaged."},
     {14721, 14723, u"A module of the library is missing or can't be used."},
-    {16764, 16764, u"The report has no such link."},
     {28928, 28991, u"A field of the report could not be made or read."},
     {29568, 29695, u"The saved records could not be read or written."},
     {29696, 29759, u"The records of the report could not be processed."},

@@ -1,0 +1,63 @@
+// What a host holds of a list stays the same thing while its neighbours come and go.
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+class HeldObjects : public ModelTest {
+protected:
+    static void expectGone(const std::function<void()>& call) {
+        EXPECT_EQ(failureOf(call).result, E_POINTER);
+    }
+};
+
+TEST_F(HeldObjects, ATableIsTheSameInAnotherPlaceAndWithDataFromElsewhere) {
+    Report report = newReport({"Orders", "Customers"});
+    const auto tables = tablesOf(report);
+    const auto orders = tables[1];
+    const auto customers = tables[2];
+    const auto columns = orders.Fields();
+    const auto connection = orders.ConnectionProperties();
+    tables.Delete(1);
+    const std::string copy = folder.path("copy.db");
+    std::filesystem::copy(database, copy);
+    customers.Name("Buyers").Location(copy);
+    EXPECT_EQ(tables[1].Name(), "Buyers");
+    EXPECT_EQ(customers.Name(), "Buyers");
+    EXPECT_EQ(customers.Location(), copy);
+    EXPECT_EQ(customers.Fields().GetItemByName("Region").Name(), "{Buyers.Region}");
+
+    tables.Add(database, "Orders");
+    expectGone([&] { orders.Name(); });
+    expectGone([&] { orders.Location(database); });
+    expectGone([&] { orders.SetLogOnInfo("elsewhere"); });
+    expectGone([&] { orders.Fields(); });
+    expectGone([&] { columns.Count(); });
+    expectGone([&] { connection.Count(); });
+}
+
+TEST_F(HeldObjects, ATableLinkIsTheOneBetweenItsTables) {
+    Report report = newReport({"Orders", "Customers", "Orders"});
+    const auto tables = tablesOf(report);
+    const auto links = report.Database().Links();
+    for (const int orders : {1, 3}) {
+        links.Add(tables[orders], tables[2], columnOf(report, "CustomerId", orders),
+                  columnOf(report, "Id", 2), qvJTEqual, qvLTLookupParallel, false, 0);
+    }
+    const auto first = links[1];
+    const auto second = links[2];
+    const std::string source = tables[3].Name();
+    EXPECT_EQ(first.SourceTable().Name(), "Orders");
+    tables.Delete(1);
+    EXPECT_EQ(second.SourceTable().Name(), source);
+    EXPECT_EQ(second.DestinationTable().Name(), "Customers");
+    EXPECT_EQ(second.SourceFields()[1].Name(), "{" + source + ".CustomerId}");
+    expectGone([&] { first.SourceTable(); });
+    links.Delete(1);
+    expectGone([&] { second.JoinType(); });
+}
+
+}  // namespace
+}  // namespace varnock
