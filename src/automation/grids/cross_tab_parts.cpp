@@ -19,15 +19,21 @@ struct CrossTabAxis : OfCrossTab {
     WORD checked(LONG position) const {
         return static_cast<WORD>(placeOf(position, existing(subject()).getGroupCount(axis)) + 1);
     }
+    RDCrossTabGroup& group(LONG position) const {
+        return existing(existing(subject()).getCrossTabGroup(axis, checked(position) - 1));
+    }
 
     GridAxis axis;
 };
 
-// It stands for whatever group has that position when it is called.
-struct CrossTabGroupPlace : CrossTabAxis {
-    RDCrossTabGroup& group() const {
-        return *existing(subject()).getCrossTabGroup(axis, checked(position) - 1);
-    }
+class CrossTabGroupPlace : public OfCrossTab {
+public:
+    CrossTabGroupPlace(const OfCrossTab& crossTab, RDCrossTabGroup* group)
+        : OfCrossTab(crossTab), group_(group) {}
+
+    // None once the group is deleted: every member answers E_POINTER then.
+    RDCrossTabObject* subject() const { return group_ ? OfCrossTab::subject() : nullptr; }
+    RDCrossTabGroup& group() const { return existing(group_.get()); }
     const RDGroupOptions& options() const { return group().groupOptions(); }
     void admit() const { requireDesign(sectionOf(*subject())); }
 
@@ -40,14 +46,15 @@ struct CrossTabGroupPlace : CrossTabAxis {
                                     changed.condition() != options().condition();
         return reshapeCrossTab(existing(subject()), [&] {
             group().setGroupOptions(changed);
-            if (hasOtherLabels) subject()->makeRoomForLabels(group());
+            if (hasOtherLabels) existing(subject()).makeRoomForLabels(group());
         });
     }
     void changeOptions(const std::function<void(RDGroupOptions&)>& change) const {
         if (changeOptionsQuietly(change) && subject()) announceCrossTab(*subject());
     }
 
-    LONG position;
+private:
+    ObservedPtr<RDCrossTabGroup> group_;
 };
 
 // In use, since a formula knows its type and time only then.
@@ -131,25 +138,28 @@ struct CrossTabGroupsMembers : CollectionMembers {
     static RDCrossTabObject& Parent(RDCrossTabObject& crossTab) { return crossTab; }
     static WORD Count(CrossTabAxis& groups) { return groups.subject()->getGroupCount(groups.axis); }
     static auto Item(CrossTabAxis& groups, LONG position) {
-        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace{groups, groups.checked(position)});
+        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace(groups, &groups.group(position)));
     }
 
     static auto Add(CrossTabAxis& groups, Argument given) {
         requireDesign(sectionOf(*groups.subject()));
         const FieldReference field = fieldForGrid(*groups.subject(), given);
         RDCrossTabObject& crossTab = existing(groups.subject());
-        const LONG position = Count(groups) + 1;
-        reshapeCrossTab(crossTab, [&] { check(crossTab.addGroup(groups.axis, *field.get())); });
-        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace{groups, position});
+        // Whoever hears of it may delete it again.
+        ObservedPtr<RDCrossTabGroup> added;
+        reshapeCrossTab(crossTab, [&] {
+            check(crossTab.addGroup(groups.axis, *field.get()));
+            added = crossTab.getCrossTabGroup(groups.axis, Count(groups) - 1);
+        });
+        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace(groups, added.get()));
     }
 
     static void Delete(CrossTabAxis& groups, LONG position) {
         requireDesign(sectionOf(*groups.subject()));
         groups.checked(position);
         announceCrossTab(*groups.subject());
-        const CrossTabGroupPlace place{groups, position};
         // Keeps the field in use until the grid is whole: hosts hear of the end of its last use.
-        const FieldReference field(place.options().conditionField());
+        const FieldReference field(groups.group(position).groupOptions().conditionField());
         reshapeCrossTab(*groups.subject(),
                         [&] { check(groups.subject()->removeEntry(groups.axis, groups.checked(position))); });
     }

@@ -21,14 +21,22 @@ std::span<const std::unique_ptr<RDPromptingVarLinkItem>> linksOf(const RDSubrepo
     return object.links()->links();
 }
 
-// It stands for whatever link has that position when it is called.
-struct SubreportLinkPlace : OfSubreport {
-    const RDPromptingVarLinkItem& link() const {
-        const auto links = linksOf(*subject());
-        return *links[placeOf(position, links.size())];
-    }
+RDPromptingVarLinkItem& linkAt(const RDSubreportObject& object, LONG position) {
+    const auto links = linksOf(object);
+    return *links[placeOf(position, links.size())];
+}
 
-    LONG position;
+class SubreportLinkPlace : public OfSubreport {
+public:
+    SubreportLinkPlace(const OfSubreport& object, RDPromptingVarLinkItem* link)
+        : OfSubreport(object), link_(link) {}
+
+    // None once the link is deleted: every member answers E_POINTER then.
+    RDSubreportObject* subject() const { return link_ ? OfSubreport::subject() : nullptr; }
+    const RDPromptingVarLinkItem& link() const { return existing(link_.get()); }
+
+private:
+    ObservedPtr<RDPromptingVarLinkItem> link_;
 };
 
 struct SubreportLinkMembers {
@@ -63,8 +71,7 @@ struct SubreportLinksMembers : CollectionMembers {
     static RDSubreportObject& Parent(RDSubreportObject& object) { return object; }
     static std::size_t Count(RDSubreportObject& object) { return linksOf(object).size(); }
     static auto Item(RDSubreportObject& object, LONG position) {
-        placeOf(position, Count(object));
-        return makeObject<CMSubreportLink>(SubreportLinkPlace{object, position});
+        return makeObject<CMSubreportLink>(SubreportLinkPlace(object, &linkAt(object, position)));
     }
 
     static auto Add(RDSubreportObject& object, Argument givenMainField, Argument givenField) {
@@ -95,17 +102,19 @@ struct SubreportLinksMembers : CollectionMembers {
             addLinkSelection(subreport, *compared, *parameter).ignore();
             subreport.document()->noteUnsavedChange();
         }
-        const auto position = static_cast<LONG>(Count(existing(parent.subject())) + 1);
+        const WORD number = parameter->parameterNumber();
         report.subreports().setLink(*parameter, mainField.get(), compared, object, -1);
-        return makeObject<CMSubreportLink>(SubreportLinkPlace{parent, position});
+        // Whoever has heard of it may have deleted it again, or the whole subreport.
+        const RDSubreportObject* const present = parent.subject();
+        return makeObject<CMSubreportLink>(
+            SubreportLinkPlace(parent, present ? present->links()->findLink(number) : nullptr));
     }
 
     static void Delete(RDSubreportObject& object, LONG position) {
         requireDesign(sectionOf(object));
         RDReportDocument& subreport = subreportOf(object);
         RDReportDocument& document = documentOf(object);
-        const SubreportLinkPlace place{object, position};
-        const RDPromptingVarLinkItem& link = place.link();
+        const RDPromptingVarLinkItem& link = linkAt(object, position);
         dropPages(document);
         // Its records were read for the link's values.
         dropSavedData(subreport);

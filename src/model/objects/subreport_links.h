@@ -17,12 +17,14 @@ class RDPromptingVarFieldDefinition;
 class RDReportDocument;
 class RecordFields;
 
+// Dependants hear of its end.
 class RDPromptingVarLinkItem : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkItem)
 
     RDPromptingVarLinkItem() = default;
     RDPromptingVarLinkItem(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
                            RDFieldDefinition* subreportField);
+    ~RDPromptingVarLinkItem() override { notifyDependants(hint::deleted); }
 
     RDFieldDefinition* mainField() const noexcept { return mainField_.get(); }
     // None until the subreport is at hand.

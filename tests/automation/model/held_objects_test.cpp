@@ -59,5 +59,28 @@ TEST_F(HeldObjects, ATableLinkIsTheOneBetweenItsTables) {
     expectGone([&] { second.JoinType(); });
 }
 
+TEST_F(HeldObjects, AGroupOfACrossTabIsTheSameInAnotherPlace) {
+    Report report = newReport({"Orders"});
+    const auto groups = sectionOf(report, "RH").AddCrossTabObject(0, 0).RowGroups();
+    const auto product = groups.Add("{Orders.Product}");
+    const auto customer = groups.Add("{Orders.CustomerId}");
+    groups.Delete(1);
+    EXPECT_EQ(customer.SortDirection(qvDescendingOrder).Field().Name(), "{Orders.CustomerId}");
+    EXPECT_EQ(groups[1].SortDirection(), qvDescendingOrder);
+    groups.Add("{Orders.Product}");
+    expectGone([&] { product.Field(); });
+}
+
+TEST_F(HeldObjects, ALinkOfASubreportIsTheSameInAnotherPlace) {
+    Report report = newReport({"Customers"});
+    const auto links = addSubreport(report, "D", "Orders").Links();
+    const auto byId = links.Add("{Customers.Id}", "{Orders.CustomerId}");
+    const auto byName = links.Add("{Customers.Name}", "{Orders.Product}");
+    links.Delete(1);
+    EXPECT_EQ(byName.MainReportField().Name(), "{Customers.Name}");
+    links.Add("{Customers.Id}", "{Orders.CustomerId}");
+    expectGone([&] { byId.MainReportField(); });
+}
+
 }  // namespace
 }  // namespace varnock

@@ -528,8 +528,7 @@ TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
     rows.Add("{Orders.Product}");
     const auto second = rows.Add("{Orders.CustomerId}");
     rows.Delete(1);
-    EXPECT_EQ(failureOf([&] { second.Field(); }).result, DISP_E_BADINDEX);
-    rows.Item(1).SortDirection(qvDescendingOrder);
+    second.SortDirection(qvDescendingOrder);
     crossTab.SummaryFields().Add("{Orders.Quantity}");
     crossTab.EnableSuppressColumnGrandTotals(true);
 
