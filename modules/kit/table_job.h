@@ -15,7 +15,7 @@ struct TableCell {
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
-    // The grid that it belongs to. Its looks are then as designed, not those at the present record.
+    // The grid that it belongs to. Its background is then as designed, not that at the present record.
     const ExportObjectRecord* grid = nullptr;
 
     std::uint16_t valueType() const { return field->field->valueType; }

@@ -294,24 +294,40 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
               "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
 }
 
-TEST(RecordExports, HaveTheCellsOfCrossTabsWhoseFormatsAskForTheirGroups) {
-    ExportedSales sales(1);
-    sales.query("UPDATE Orders SET Amount = 5");
-    RDFieldObject& cell =
-        *designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {}).getCell(1, 0)->getObjectAt(0);
-    const auto setCondition = [&](auto& format, ConditionId id, const CString& words) {
-        RDFormulaFieldDefinition* const formula = addCondition(
-            sales.fields(), id, u"If GridRowColumnValue('Orders.Region') = 'East' Then " + words);
-        EXPECT_EQ(formula->setFormattedObjectAndCompile(&cell, cell.getFieldDefinition()), errors::none);
+TEST(RecordExports, ShowTheCellsOfCrossTabsAsTheirFormulasSay) {
+    ExportedSales sales(3);
+    sales.query("UPDATE Orders SET Amount = Id");
+    RDCrossTabObject& grid = designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {});
+    const auto setCondition = [&](RDReportObject* object, auto& format, ConditionId id, const CString& text) {
+        RDFormulaFieldDefinition* const formula = addCondition(sales.fields(), id, text);
+        EXPECT_EQ(formula->setFormattedObjectAndCompile(object, object->getFieldDefinition()), errors::none);
         format.setConditionFormula(formula, id);
     };
-    setCondition(cell.fontColourToChange(), ConditionId::fontColour, u"Red Else Black");
-    setCondition(cell.fieldFormatToChange().number(), ConditionId::decimalPlaces, u"0 Else 1");
+    RDFieldObject* const cell = grid.getCell(1, 0)->getObjectAt(0);
+    setCondition(cell, cell->fontColourToChange(), ConditionId::fontColour,
+                 u"If GridRowColumnValue('Orders.Region') = 'West' Then Red Else Blue");
+    setCondition(cell, cell->fieldFormatToChange().number(), ConditionId::decimalPlaces,
+                 u"CurrentFieldValue");
+    setCondition(cell, cell->formatToChange(), ConditionId::objectVisibility, u"CurrentFieldValue = 2");
+    auto* const region = static_cast<RDFieldObject*>(grid.getEntry(GridAxis::rows, 1)->headerObject());
+    setCondition(region, region->fontColourToChange(), ConditionId::fontColour,
+                 u"If CurrentFieldValue = 'North' Then Red Else Blue");
+    RDTextObject* const total = grid.getEntry(GridAxis::rows, 0)->totalHeaderObject();
+    setCondition(total, total->content().firstElement()->fontColour(), ConditionId::fontColour, u"Red");
+
     sales.options.useReportNumberFormat = true;
-    EXPECT_THAT(sales.textAs(commaSeparatedValues), HasSubstr("5.00"));
-    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
-                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(1, 1))"),
-              "5.0\n");
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "|Total\nNorth|3.000\nSouth|\nWest|1.0\nTotal|6.00\n");
+    EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>3.000</FormattedValue>"));
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
+import xlrd
+book = xlrd.open_workbook(path, formatting_info=True)
+for row in list(book.sheets()[0].get_rows())[1:]:
+    looks = [book.xf_list[cell.xf_index] for cell in row]
+    print(*(book.colour_map[book.font_list[look.font_index].colour_index] for look in looks),
+          book.format_map[looks[1].format_key].format_str))"),
+              "(255, 0, 0) (0, 0, 255) #,##0.000\n(0, 0, 255) None General\n"
+              "(0, 0, 255) (255, 0, 0) #,##0.0\n(255, 0, 0) (0, 0, 0) #,##0.00\n");
 }
 
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {

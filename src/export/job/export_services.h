@@ -99,7 +99,6 @@ private:
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
         // Hold the answer while you use it, and let go of it before the next call, which then reuses it.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
-        const RDFontColour* designedFont() const;
         CountedPtr<const RDFontColourInstance> evaluateFont();
         bool isSuppressed(const RDFieldFormatInstance& format) const;
 
@@ -116,11 +115,7 @@ private:
     };
 
     // What the formats of an object, or of a field in a text, say at the present record.
-    struct KeptFormats {
-        CountedPtr<const RDReportObjectFormatInstance> object;
-        CountedPtr<const RDAdornmentTypeInstance> border;
-        CountedPtr<const RDFontColourInstance> font;
-        CountedPtr<const RDFieldFormatInstance> field;
+    struct KeptFormats : ShownFormats {
         std::optional<StyledText> text;
     };
 
@@ -167,7 +162,7 @@ private:
         return !pushed_.empty() && !isAtOtherRecord_ && !object.isInGrid();
     }
     template <class Format, class Evaluate>
-    CountedPtr<const Format> evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
+    CountedPtr<const Format> evaluateOnce(CountedPtr<const Format> ShownFormats::*part,
                                           const RecordOrigin& origin, const Format* designed,
                                           Evaluate evaluate);
     CountedPtr<const RDFieldFormatInstance> formatOf(ShownValue& shown);

@@ -6,11 +6,14 @@
 namespace varnock {
 
 template <class Format, class Evaluate>
-CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> KeptFormats::*part,
+CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> ShownFormats::*part,
                                                       const RecordOrigin& origin, const Format* designed,
                                                       Evaluate evaluate) {
-    // Their formulas may ask for the groups of a cell, which nobody knows here.
-    if (origin.object->isInGrid()) return CountedPtr<const Format>(designed);
+    // Their formulas may ask for the groups of a cell, which only `GridCells` knows.
+    if (origin.object->isInGrid()) {
+        const ShownFormats* const ofCell = origin.cellFormats;
+        return ofCell && ofCell->*part ? ofCell->*part : CountedPtr<const Format>(designed);
+    }
     if (!keepsFormatsOf(*origin.object)) return evaluate();
     const void* const key = origin.element ? static_cast<const void*>(origin.element) : origin.object;
     const auto known = keptFormats_.find(key);
@@ -22,19 +25,19 @@ CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> K
 }
 
 CountedPtr<const RDFieldFormatInstance> ExportServices::formatOf(ShownValue& shown) {
-    return evaluateOnce<RDFieldFormatInstance>(&KeptFormats::field, shown.origin, shown.format,
+    return evaluateOnce<RDFieldFormatInstance>(&ShownFormats::field, shown.origin, shown.format,
                                                [&] { return shown.evaluateFormat(); });
 }
 
 CountedPtr<const RDFontColourInstance> ExportServices::fontOf(ShownValue& shown) {
-    return evaluateOnce<RDFontColourInstance>(&KeptFormats::font, shown.origin, shown.designedFont(),
+    return evaluateOnce<RDFontColourInstance>(&ShownFormats::font, shown.origin, designedFontOf(shown.origin),
                                               [&] { return shown.evaluateFont(); });
 }
 
 CountedPtr<const RDReportObjectFormatInstance> ExportServices::objectFormatOf(ShownValue& shown) {
     const RDReportObjectFormat& own = shown.origin.object->getObjectFormat();
     if (!own.hasConditions()) return &own;
-    return evaluateOnce<RDReportObjectFormatInstance>(&KeptFormats::object, shown.origin, &own, [&] {
+    return evaluateOnce<RDReportObjectFormatInstance>(&ShownFormats::object, shown.origin, &own, [&] {
         CountedPtr<const RDReportObjectFormatInstance> evaluated;
         orThrow(own.evaluateConditions(cursor_, shown.fetch().context(), evaluated));
         return evaluated;
@@ -43,7 +46,7 @@ CountedPtr<const RDReportObjectFormatInstance> ExportServices::objectFormatOf(Sh
 
 CountedPtr<const RDAdornmentTypeInstance> ExportServices::borderOf(ShownValue& shown) {
     const RDAdornmentType& own = shown.origin.object->getBorderFormat();
-    return evaluateOnce<RDAdornmentTypeInstance>(&KeptFormats::border, shown.origin, &own, [&] {
+    return evaluateOnce<RDAdornmentTypeInstance>(&ShownFormats::border, shown.origin, &own, [&] {
         CountedPtr<const RDAdornmentTypeInstance> evaluated;
         orThrow(own.evaluate(cursor_, shown.fetch().context(), evaluated));
         return evaluated;

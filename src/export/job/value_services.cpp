@@ -53,16 +53,9 @@ CountedPtr<const RDFieldFormatInstance> ExportServices::ShownValue::evaluateForm
     return evaluated;
 }
 
-const RDFontColour* ExportServices::ShownValue::designedFont() const {
-    const RDParagraphElement* element = origin.element;
-    if (!element && origin.object->isTextObject())
-        element = static_cast<RDTextObject*>(origin.object)->content().firstElement();
-    return element ? &element->fontColour() : origin.object->getFontColour();
-}
-
 CountedPtr<const RDFontColourInstance> ExportServices::ShownValue::evaluateFont() {
     CountedPtr<const RDFontColourInstance> evaluated;
-    if (const RDFontColour* own = designedFont()) {
+    if (const RDFontColour* own = designedFontOf(origin)) {
         orThrow(own->evaluate(&cursor, context(), origin.object->getReportDefinition()->getFontCache(),
                               evaluated));
     }

@@ -1,10 +1,15 @@
 #include "export/records/grid_cells.h"
 
+#include "fields/definitions/formula_field_base.h"
+#include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
 #include "model/olap/olap_grid_object.h"
+#include "model/report/report_definition.h"
 #include "model/text/text_object.h"
+#include "records/cursor/record_cursor.h"
+#include "totals/cross_tabs/grid_value_map.h"
 #include "totals/cross_tabs/value_grid.h"
 
 namespace varnock {
@@ -135,6 +140,45 @@ ExportGridCellRecord& GridCells::makeCell(RDReportObject* object, std::optional<
     return cell;
 }
 
+void GridCells::applyFormats(ExportGridCellRecord& cell, const DSGridHeaderNode* row,
+                             const DSGridHeaderNode* column) {
+    if (!cell.content) return;
+    RDReportObject& object = *originOf(cell.object).object;
+    if (withoutFormulas_.contains(&object)) return;
+    const bool isValue = row && column;
+    const ValueType type = isValue ? object.getFieldDefinition()->recordValueType() : ValueType::string;
+    const GridValueMap groupValues(row, column, grid_);
+    const RDGridObject::ShownCell shown(grid_, groupValues);
+    DataValueView current(type, cell.content);
+    const EvaluationContext context{.currentFieldValue = &current, .gridCell = &object};
+
+    ShownFormats formats;
+    const RDFieldFormat* const ofField = object.getFieldFormat();
+    if (ofField) orThrow(ofField->evaluate(&cursor_, context, type, formats.field));
+    orThrow(object.getObjectFormat().evaluateConditions(&cursor_, context, formats.object));
+    orThrow(object.getBorderFormat().evaluate(&cursor_, context, formats.border));
+    const RDFontColour* const ofFont = designedFontOf({.object = &object});
+    FontManager* const fonts = grid_.getReportDefinition()->getFontCache();
+    if (ofFont) orThrow(ofFont->evaluate(&cursor_, context, fonts, formats.font));
+    if (formats.field == ofField && formats.object == &object.getObjectFormat() &&
+        formats.border == &object.getBorderFormat() && formats.font == ofFont) {
+        withoutFormulas_.insert(&object);
+        return;
+    }
+
+    const RecordOrigin origin{.object = &object, .cellFormats = &formats_.emplace_back(std::move(formats))};
+    const auto copyOf = [&]<class Record>(const Record& designed) -> Record& {
+        return arena_.make<Record>(origin) = designed;
+    };
+    ExportObjectRecord& record = copyOf(*cell.object);
+    ExportObjectFormatRecord& format = copyOf(*record.format);
+    format.shown = origin.cellFormats->object->visible;
+    record.format = &format;
+    if (object.isFieldObject())
+        record.kindRecord = &copyOf(*static_cast<const ExportFieldValueRecord*>(record.kindRecord));
+    cell.object = &record;
+}
+
 ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& header) {
     CountedPtr<DSFieldDataValue> value;
     orThrow(node.makeShownValue(grid_, header.getFieldFormat(), value));
@@ -171,6 +215,8 @@ ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index
     if (!object) return cell;
     cell.content =
         showsValue ? labelOf(node, *object) : arena_.copy(textOf_(static_cast<RDTextObject&>(*object)));
+    const bool isRow = axis == GridAxis::rows;
+    applyFormats(cell, isRow ? &node : nullptr, isRow ? nullptr : &node);
     if (grid_.getGroupCount(axis) == 0) return cell;
 
     std::size_t first = index;
@@ -186,11 +232,13 @@ ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index
     return cell;
 }
 
-ExportGridCellRecord* GridCells::makeLabelCell(GridAxis axis, WORD level, WORD summary) {
-    const auto& labels = grid_.getEntry(axis, level)->summaryLabels();
+ExportGridCellRecord* GridCells::makeLabelCell(GridAxis axis, const DSGridHeaderNode& node, WORD summary) {
+    const bool isRow = axis == GridAxis::rows;
+    const auto& labels = grid_.getEntry(axis, isRow ? node.level : WORD{0})->summaryLabels();
     if (summary >= labels.size()) return nullptr;
     ExportGridCellRecord& cell = makeCell(labels[summary].get(), {}, labels[summary]->getPosition());
     cell.content = arena_.copy(textOf_(*labels[summary]));
+    applyFormats(cell, isRow ? &node : nullptr, isRow ? nullptr : &node);
     return &cell;
 }
 
@@ -227,7 +275,7 @@ const ExportGridRowRecord& GridCells::makeLabelRow() {
     for (const Line& column : lines_.columns) {
         const RDGridCell& design = designOf(0, column.node->level);
         for (WORD summary = 0; summary < summaryCount_; ++summary, ++slot) {
-            ExportGridCellRecord* cell = makeLabelCell(GridAxis::columns, 0, summary);
+            ExportGridCellRecord* cell = makeLabelCell(GridAxis::columns, *column.node, summary);
             const RDReportObject* below = design.getObjectAt(summary);
             if (!cell || !below) continue;
             placeCellAlong(GridAxis::columns, *cell, column.start + design.getObjectOffset(*below).x,
@@ -261,7 +309,7 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
     }
     for (WORD summary = 0; hasLabels_.rows && summary < summaryCount_; ++summary) {
         const RDGridCell& first = designOf(row.level, 0);
-        ExportGridCellRecord* cell = makeLabelCell(GridAxis::rows, row.level, summary);
+        ExportGridCellRecord* cell = makeLabelCell(GridAxis::rows, *line.node, summary);
         const RDReportObject* beside = first.getObjectAt(summary);
         if (!cell || !beside) continue;
         placeCellAlong(GridAxis::rows, *cell, line.start + first.getObjectOffset(*beside).y,
@@ -281,8 +329,8 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
             cell.content = values.getValueSlot(*object->getFieldDefinition());
             cell.level = column.node->level;
             hideCell(cell, column.hiddenReason);
-            if (grid_.isOlapGrid() && isSuppressed(*object, values, cell.content))
-                hideCell(cell, exportHiddenByFormat);
+            if (!cell.hidden && !row.hidden) applyFormats(cell, line.node, column.node);
+            if (!cell.object->format->shown) hideCell(cell, exportHiddenByFormat);
             cells[slot + summary] = &cell;
         }
         slot += width;

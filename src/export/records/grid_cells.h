@@ -1,9 +1,12 @@
 // The cells of a cross-tab or OLAP grid for one group of the report, as rows of records.
 #pragma once
 
+#include <deque>
 #include <functional>
+#include <unordered_set>
 
 #include "export/records/record_builder.h"
+#include "fields/formats/field_format.h"
 #include "model/grids/grid_axis.h"
 
 namespace varnock {
@@ -14,6 +17,14 @@ class RDOlapGridObject;
 class RecordCursor;
 struct DSGridCell;
 struct DSGridHeaderNode;
+
+// What the formats of an object, or of a field in a text, say of one value.
+struct ShownFormats {
+    CountedPtr<const RDReportObjectFormatInstance> object;
+    CountedPtr<const RDAdornmentTypeInstance> border;
+    CountedPtr<const RDFontColourInstance> font;
+    CountedPtr<const RDFieldFormatInstance> field;
+};
 
 // Its records last as long as it does. Rows and columns are both lines, each along its axis.
 class GridCells {
@@ -45,15 +56,18 @@ private:
     const ExportGridRowRecord& makeDataRow(std::size_t index);
     ExportGridCellRecord& makeCell(RDReportObject* object, std::optional<COLORREF> colour, POINT place);
     ExportGridCellRecord& makeHeaderCell(GridAxis axis, std::size_t index, WORD depth);
-    ExportGridCellRecord* makeLabelCell(GridAxis axis, WORD level, WORD summary);
+    ExportGridCellRecord* makeLabelCell(GridAxis axis, const DSGridHeaderNode& node, WORD summary);
     ExportText labelOf(const DSGridHeaderNode& node, RDReportObject& header);
+    // Gives the cell what its formats say of its content in these groups. A header or label has only a row,
+    // or only a column.
+    void applyFormats(ExportGridCellRecord& cell, const DSGridHeaderNode* row,
+                      const DSGridHeaderNode* column);
     // The node whose header the line carries in that place, if any.
     const DSGridHeaderNode* findValueHeader(GridAxis axis, std::size_t index, WORD depth) const;
 
     // --- olap_grid_cells.cpp
     void addOlapParts(RDOlapGridObject& grid, ExportGridCellTable& table);
     const ExportObjectRecord& describeLabel(RDTextObject& label, const CString& text);
-    bool isSuppressed(RDReportObject& object, const DSGridCell& cell, const void* value);
 
     ExportRecordBuilder& objects_;
     RDGridObject& grid_;
@@ -61,6 +75,8 @@ private:
     const CountedPtr<const DSValueGrid> values_;
     const std::function<CString(RDTextObject&)> textOf_;
     RecordArena arena_;
+    std::deque<ShownFormats> formats_;  // of the cells with formulas
+    std::unordered_set<const RDReportObject*> withoutFormulas_;
     PerAxis<std::vector<Line>> lines_;
     // How many headers stand before each line, and whether the names of the summaries follow them.
     PerAxis<WORD> headerCount_;

@@ -1,9 +1,7 @@
 // What the cells of an OLAP grid have beyond those of a cross-tab.
 #include "export/records/grid_cells.h"
-#include "fields/definitions/formula_field_base.h"
 #include "records/cursor/record_cursor.h"
 #include "records/instances/olap_instance.h"
-#include "totals/cross_tabs/grid_value_map.h"
 
 namespace varnock {
 
@@ -41,16 +39,6 @@ const ExportObjectRecord& GridCells::describeLabel(RDTextObject& label, const CS
     builder.addRun(text, first.fontColour(), {.object = &label, .element = &first});
     record.kindRecord = &builder.finish(label);
     return record;
-}
-
-bool GridCells::isSuppressed(RDReportObject& object, const DSGridCell& cell, const void* value) {
-    const GridValueMap groupValues(cell.row, cell.column, grid_);
-    const RDGridObject::ShownCell shown(grid_, groupValues);
-    DataValueView current(ValueType::number, value);
-    CountedPtr<const RDReportObjectFormatInstance> format;
-    orThrow(object.getObjectFormat().evaluateConditions(
-        &cursor_, {.currentFieldValue = &current, .gridCell = &object}, format));
-    return !format->visible;
 }
 
 }  // namespace varnock

@@ -11,9 +11,11 @@
 namespace varnock {
 
 class RDArea;
+class RDFontColour;
 class RDParagraphElement;
 class RDReportObject;
 class RDSection;
+struct ShownFormats;
 
 // What a record describes. It stands behind the record, where no module reads, so that services know what is
 // meant when a module hands the record back.
@@ -22,7 +24,12 @@ struct RecordOrigin {
     RDParagraphElement* element = nullptr;  // of the object's text
     RDSection* section = nullptr;
     RDArea* area = nullptr;
+    // What the formats of a grid's cell say, if it has formulas.
+    const ShownFormats* cellFormats = nullptr;
 };
+
+// Of the element or, for a whole text, of its first one; none for an object without writing.
+const RDFontColour* designedFontOf(const RecordOrigin& origin);
 
 // Of a record that an arena made.
 inline const RecordOrigin& originOf(const void* record) {

@@ -15,6 +15,13 @@ LOGFONTW descriptionOfFont(const LogicalFont& font) {
 
 }  // namespace
 
+const RDFontColour* designedFontOf(const RecordOrigin& origin) {
+    const RDParagraphElement* element = origin.element;
+    if (!element && origin.object->isTextObject())
+        element = static_cast<RDTextObject*>(origin.object)->content().firstElement();
+    return element ? &element->fontColour() : origin.object->getFontColour();
+}
+
 ExportFonts::Font::Font(LogicalFont& logical)
     : font(&logical), description(descriptionOfFont(logical)), handle(DeviceFont::create(description)) {}
 
