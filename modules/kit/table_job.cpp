@@ -43,7 +43,7 @@ public:
 private:
     TableCell emptyCell() const { return {.grid = &object_}; }
     TableCell labelCell(const ExportGridCellRecord* cell) const {
-        if (!cell || !cell->content) return emptyCell();
+        if (!cell || !cell->content || !cell->object->format->shown) return emptyCell();
         return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .grid = &object_};
     }
     TableCell valueCell(const ExportGridCellRecord* cell) const {

@@ -312,12 +312,14 @@ TEST(RecordExports, ShowTheCellsOfCrossTabsAsTheirFormulasSay) {
     auto* const region = static_cast<RDFieldObject*>(grid.getEntry(GridAxis::rows, 1)->headerObject());
     setCondition(region, region->fontColourToChange(), ConditionId::fontColour,
                  u"If CurrentFieldValue = 'North' Then Red Else Blue");
+    setCondition(region, region->formatToChange(), ConditionId::objectVisibility,
+                 u"CurrentFieldValue = 'South'");
     RDTextObject* const total = grid.getEntry(GridAxis::rows, 0)->totalHeaderObject();
     setCondition(total, total->content().firstElement()->fontColour(), ConditionId::fontColour, u"Red");
 
     sales.options.useReportNumberFormat = true;
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
-              "|Total\nNorth|3.000\nSouth|\nWest|1.0\nTotal|6.00\n");
+              "|Total\nNorth|3.000\n|\nWest|1.0\nTotal|6.00\n");
     EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>3.000</FormattedValue>"));
     EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
 import xlrd
@@ -326,7 +328,7 @@ for row in list(book.sheets()[0].get_rows())[1:]:
     looks = [book.xf_list[cell.xf_index] for cell in row]
     print(*(book.colour_map[book.font_list[look.font_index].colour_index] for look in looks),
           book.format_map[looks[1].format_key].format_str))"),
-              "(255, 0, 0) (0, 0, 255) #,##0.000\n(0, 0, 255) None General\n"
+              "(255, 0, 0) (0, 0, 255) #,##0.000\nNone None General\n"
               "(0, 0, 255) (255, 0, 0) #,##0.0\n(255, 0, 0) (0, 0, 0) #,##0.00\n");
 }
 
