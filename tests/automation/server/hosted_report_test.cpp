@@ -593,6 +593,8 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
                            Server::password);
         EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << namesTheSource;
     }
+    // Other tests have a table of this name.
+    sharedPostgresCluster().run("DROP TABLE \"Orders\"");
 }
 
 TEST_F(ReportForHosts, ReadsACommandOnceItsFileIsThere) {
