@@ -183,6 +183,26 @@ TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     }
 }
 
+TEST_P(Reading, ExpressionsGiveWhatTheyDoForNullsWhereNoRowOfAnotherDatabaseJoins) {
+    run("CREATE TABLE paid (customer integer, amount integer); INSERT INTO paid VALUES (1, 5), (3, NULL);");
+    runSqlite(folder.path("other.db"),
+              "CREATE TABLE names (id INT); INSERT INTO names VALUES (1), (2), (3);");
+    ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
+    add(u"paid");
+    document->link(u"names.id", u"paid.customer", QEJoinType::leftOuter);
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    const FieldReference used(expression);
+    for (const auto& [text, expected] :
+         {std::pair(u"coalesce(paid.amount, 0)", "1|5\n2|0\n3|0\n"),
+          {u"paid.amount + 1", "1|6\n2|\n3|\n"},
+          {u"(SELECT count(*) FROM paid p WHERE p.customer = paid.customer)", "1|1\n2|0\n3|1\n"}}) {
+        expression->setSQLText(text);
+        ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+        EXPECT_EQ(sortedLines(document->rows({u"names.id", u"%Any"})), expected) << narrow(text);
+    }
+}
+
 TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('007', 2), ('007', 1), ('7', 9);");
     add(u"t");

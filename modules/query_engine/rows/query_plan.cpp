@@ -79,6 +79,14 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
     return request;
 }
 
+// Where the join finds no row of the table, the value is that of the missing row.
+Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString& missingRow) {
+    const Dialect& dialect = *sqliteDialect();
+    return u"CASE WHEN " + dialect.quoted(column.table->alias) + u"._rowid_ IS NULL THEN (SELECT " +
+           dialect.quoted(column.field.name) + u" FROM " + dialect.quoted(missingRow) + u") ELSE " +
+           joining.column(column) + u" END";
+}
+
 // The store compares moments as texts. Where links join dates with date-times, all linked dates have a time.
 void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, const QETablePtr& table) {
     const auto joinsBoth = [](const QELink& link) {
@@ -170,6 +178,9 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
                                     : u"(SELECT " + name + u" FROM " +
                                           sqliteDialect()->quoted(storedTableName(tables.size())) + u")");
     }
+    const bool joinsOuter = std::ranges::any_of(
+        query.links, [](const QELink& link) { return link.joinType != QEJoinType::inner; });
+    std::vector<Copy> missingRows;
     for (std::size_t i = 0; i < links.size(); ++i) {
         const std::shared_ptr<const Dialect> dialect = links[i]->dialect();
         SqlWriter writer(*dialect, form);
@@ -179,7 +190,20 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         std::vector<QEField> columns = request.columns;
         addTimesToLinkedDates(columns, query, table);
         copies_.push_back({links[i], std::move(request), std::move(columns)});
+
+        // An expression may have a value for nulls, too, which only the table's own database knows.
+        const bool hasExpression = std::ranges::find(computed, table, &Computed::table) != computed.end();
+        if (!joinsOuter || !table || !hasExpression || copies_.back().request.byName) continue;
+        const CString missingRow = storedTableName(links.size() + missingRows.size());
+        writer.readMissingRow();
+        missingRows.push_back(
+            {links[i], requestForCopy(query, table, computed, writer), copies_.back().columns});
+        for (const Computed& one : computed) {
+            if (one.table() != table) continue;
+            joining.placeExpression(*one.expression, valueInJoin(joining, {table, one.column}, missingRow));
+        }
     }
+    std::ranges::move(missingRows, std::back_inserter(copies_));
     request_.byName = false;
     request_.statement = joining.select(query, true);
 }

@@ -199,7 +199,10 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     Sql all;
     for (const auto& [text, areSeveral] : groups)
         all.add(areSeveral && !all.empty() ? u"(" + text + u")" : text, u" CROSS JOIN ");
-    return all;
+    if (!readsMissingRow_) return all;
+    // A count is one row on any server.
+    return u"(SELECT COUNT(*) AS no_rows FROM " + all + u" WHERE 0 = 1) no_row LEFT JOIN " + all +
+           u" ON 0 = 1";
 }
 
 SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,

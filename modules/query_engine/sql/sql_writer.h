@@ -34,6 +34,8 @@ public:
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }
+    // Queries of one table then give one row: that of nulls which an outer join has where it finds none.
+    void readMissingRow() { readsMissingRow_ = true; }
 
     // With `fromCopies`, each table stands in a temporary store.
     SelectStatement select(const QEQuery& query, bool fromCopies = false,
@@ -55,6 +57,7 @@ private:
     ValueWriter write_;
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
     std::unordered_map<CString, Sql> places_;
+    bool readsMissingRow_ = false;
 };
 
 }  // namespace varnock::engine
