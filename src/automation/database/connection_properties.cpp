@@ -34,8 +34,7 @@ struct OfConnectionProperties : OfTable {
         changeConnection(*document(), [&] {
             if (children) return change(*children);
             QEObjectRef connection = connectionToLogOn();
-            change(*connection.getProperties());
-            connection.followFileName(name);
+            connection.changeProperty(name, [&] { change(*connection.getProperties()); });
         });
     }
     std::vector<QEProperty*> visible() const {

@@ -121,23 +121,26 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     if (!info.serverName.empty()) {
         // Hosts pass on the name that they have read, which may be that of the database.
         const bool isOther = info.serverName != readLogOnInfo().serverName;
-        setProperty(serverName, info.serverName);
-        if (isOther) followFileName(serverName);
+        const auto change = [&] { setProperty(serverName, info.serverName); };
+        isOther ? changeProperty(serverName, change) : change();
     }
     if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     if (!info.userId.empty()) setProperty(userId, info.userId);
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
 }
 
-void QEObjectRef::followFileName(TextView given) {
+void QEObjectRef::changeProperty(TextView name, const std::function<void()>& change) {
     using namespace property_name;
-    const bool isServer = isSameEngineName(given, serverName);
-    if (!isServer && !isSameEngineName(given, dataFile)) return;
+    const bool isServer = isSameEngineName(name, serverName);
+    const bool namesFile = isServer || isSameEngineName(name, dataFile);
+    // Between two names, one of them would seem to be a server.
+    const bool readsFile = namesFile && connection_->isFileConnection();
+    change();
+    if (!readsFile) return;
     // One that isn't there stays away, since the connection would seem to lead to another place.
     QEProperty* other = getProperties()->find(isServer ? dataFile : serverName);
-    const CString path = getProperty(given);
-    if (other && !other->text().empty() && !path.empty() && connection_->isFileConnection())
-        other->setValue(Variant(path));
+    const CString path = getProperty(name);
+    if (other && !other->text().empty() && !path.empty()) other->setValue(Variant(path));
 }
 
 void QEObjectRef::setSessionInfo(TextView userId, TextView password) {

@@ -1,6 +1,8 @@
 // What the library does with a connection of the query engine: its logon values, opening and closing.
 #pragma once
 
+#include <functional>
+
 #include "database/engine/engine_connection.h"
 #include "foundation/errors/error_number.h"
 #include "platform/base/hook.h"
@@ -59,8 +61,9 @@ public:
     CString getPlace() const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
-    // A file connection may name its file under two names. The value that `given` has counts for both.
-    void followFileName(TextView given);
+    // Changes the named property. A file connection may name its file under two names: the new value counts
+    // for both.
+    void changeProperty(TextView name, const std::function<void()>& change);
     void setServerType(TextView type) { setProperty(property_name::serverType, type); }
     CString getSessionUserId() const { return getProperty(property_name::sessionUserId); }
     void setSessionInfo(TextView userId, TextView password);

@@ -32,8 +32,8 @@ public:
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
         // Hosts often give back the location that the table has, which may be only its name.
         if (path != table_.table()->location()) {
-            moved.setProperty(property_name::dataFile, path);
-            moved.followFileName(property_name::dataFile);
+            moved.changeProperty(property_name::dataFile,
+                                 [&] { moved.setProperty(property_name::dataFile, path); });
         }
         connection_ = definition_.ownEquivalentOf(moved);
         table_.table()->connection = connection_.connection();

@@ -99,8 +99,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
     const bool isInFile = !dataFile.empty() && connection.connection()->isFileConnection();
     if (isInFile) {
-        connection.setProperty(property_name::dataFile, dataFile);
-        connection.followFileName(property_name::dataFile);
+        connection.changeProperty(property_name::dataFile,
+                                  [&] { connection.setProperty(property_name::dataFile, dataFile); });
     }
     QETablePtr newTable;
     if (isSameEngineName(connection.getDllName(), queryFileDriver)) {

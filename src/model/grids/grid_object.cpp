@@ -153,7 +153,7 @@ void RDGridObject::removeSummaryAt(WORD index) {
 void RDGridObject::resetSummaryCellFormats(WORD index, bool asPercentage) {
     for (const auto& cell : definition_.cells()) {
         if (RDFieldObject* object = cell->getObjectAt(index)) {
-            const KeptClipping kept(*object->getFieldFormat(), object->getFieldDefinition()->valueType());
+            const KeptClipping kept(*object->getFieldFormat(), getSummaryField(index)->valueType());
             applyPercentageFormat(*object->getFieldFormat(), asPercentage);
         }
     }

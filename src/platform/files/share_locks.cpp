@@ -23,7 +23,10 @@ int setLock(int descriptor, off_t byte, off_t count, short type) {
     lock.l_whence = SEEK_SET;
     lock.l_start = firstLockByte + byte;
     lock.l_len = count;
-    return fcntl(descriptor, F_OFD_SETLK, &lock) == 0 ? 0 : errno;
+    if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0) return 0;
+    if (errno != EACCES) return errno;
+    // Some file servers say so of a lock that others hold, and security modules of any lock.
+    return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK ? EAGAIN : EACCES;
 }
 
 bool isHeldByOthers(int descriptor, off_t byte) {

@@ -580,6 +580,26 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
     expectPlaces(archive, other);
 }
 
+TEST_F(ReportForHosts, MovesFromFileToFileWithADriverForServers) {
+    const std::string other = folder.path("other.db"), archive = folder.path("archive.db");
+    for (const std::string& copy : {other, archive}) std::filesystem::copy_file(database, copy);
+    report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    report.Database().ConvertDatabaseDriver("qvdb_odbc.dll", false);
+    const auto table = tablesOf(report).Item(1);
+    const auto expectRows = [&](const std::string& file) {
+        runSqlite(file, "DELETE FROM Orders WHERE Id > (SELECT min(Id) FROM Orders)");
+        EXPECT_EQ(table.Location(), file);
+        EXPECT_EQ(printedRows(report).size(), 1);
+    };
+    table.SetLogOnInfo(other);
+    expectRows(other);
+    table.Location(archive);
+    expectRows(archive);
+    table.SetLogOnInfo(database);
+    expectRows(database);
+}
+
 TEST_F(ReportForHosts, MovesFromAFileToAServer) {
     using Server = PostgresCluster;
     sharedPostgresCluster().run("CREATE TABLE \"Orders\" AS SELECT 7 AS \"Id\"");
