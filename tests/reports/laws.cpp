@@ -103,11 +103,12 @@ void expectSameButCounts(const Design& design, const char* what, const Trial::Pr
     expectSame(what, withoutCounts(design, shown.pages), withoutCounts(design, expected.pages));
 }
 
-// Without a record, some formulas have values and others none. Subreports may be linked by them.
+// Without a record, some formulas have values and others none, and no group has a total. Subreports may be
+// linked by such formulas.
 void dropValuesOfRecords(const Design& design, Figures& figures) {
     design.forEachBand([&](auto&&, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
-            if (figure.total.empty()) figures.erase(number);
+            if (figure.total.empty() || figure.ofGroup.value_or(0) > 0) figures.erase(number);
             ++number;
         }
         for (const Subreport& subreport : band.subreports) {
