@@ -184,23 +184,32 @@ TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
 }
 
 TEST_P(Reading, ExpressionsGiveWhatTheyDoForNullsWhereNoRowOfAnotherDatabaseJoins) {
-    run("CREATE TABLE paid (customer integer, amount integer); INSERT INTO paid VALUES (1, 5), (3, NULL);");
+    run("CREATE TABLE paid (customer integer, amount integer); INSERT INTO paid VALUES (1, 5), (3, NULL);"
+        "CREATE TABLE one (n integer); INSERT INTO one VALUES (1);");
     runSqlite(folder.path("other.db"),
               "CREATE TABLE names (id INT); INSERT INTO names VALUES (1), (2), (3);");
     ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
-    add(u"paid");
-    document->link(u"names.id", u"paid.customer", QEJoinType::leftOuter);
+    for (const char16_t* table : {u"paid", u"one", u"one"}) add(table);
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
     const FieldReference used(expression);
-    for (const auto& [text, expected] :
-         {std::pair(u"coalesce(paid.amount, 0)", "1|5\n2|0\n3|0\n"),
-          {u"paid.amount + 1", "1|6\n2|\n3|\n"},
-          {u"(SELECT count(*) FROM paid p WHERE p.customer = paid.customer)", "1|1\n2|0\n3|1\n"}}) {
-        expression->setSQLText(text);
-        ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
-        EXPECT_EQ(sortedLines(document->rows({u"names.id", u"%Any"})), expected) << narrow(text);
-    }
+    const auto check = [&] {
+        for (const auto& [text, expected] :
+             {std::pair(u"coalesce(paid.amount, 0)", "1|5\n2|0\n3|0\n"),
+              {u"paid.amount + 1", "1|6\n2|\n3|\n"},
+              {u"(SELECT count(*) FROM paid p WHERE p.customer = paid.customer)", "1|1\n2|0\n3|1\n"}}) {
+            expression->setSQLText(text);
+            ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+            EXPECT_EQ(sortedLines(document->rows({u"names.id", u"%Any"})), expected) << narrow(text);
+        }
+    };
+    document->link(u"names.id", u"paid.customer", QEJoinType::leftOuter);
+    check();
+    // Behind other tables that are linked by themselves.
+    database().links = {};
+    document->link(u"one.n", u"one_1.n");
+    document->link(u"paid.customer", u"names.id", QEJoinType::rightOuter);
+    check();
 }
 
 TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {

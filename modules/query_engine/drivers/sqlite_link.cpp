@@ -540,6 +540,8 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
         declarations.add(sqliteDialect()->quoted(column.name) + type);
         marks.add(u"?");
     }
+    declarations.add(sqliteDialect()->quoted(rowNumberColumn) + u" INTEGER PRIMARY KEY");
+    marks.add(u"NULL");
     marks.values.resize(columns.size());
     const Sql table = sqliteDialect()->quoted(name);
     run(u"CREATE TABLE " + table + u" (" + declarations + u")");

@@ -14,6 +14,10 @@ const std::shared_ptr<const Dialect>& sqliteDialect();
 // A private database that goes with its last use.
 class TemporaryStore : public Link {
 public:
+    // The last column of each table numbers its rows, and is null only where a join finds none. SQLite passes
+    // no rowid out of a join in parentheses.
+    static constexpr TextView rowNumberColumn = u"{row}";
+
     // Takes all rows of the cursor, in the form of the columns' types.
     virtual void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) = 0;
 };

@@ -82,7 +82,8 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
 // Where the join finds no row of the table, the value is that of the missing row.
 Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString& missingRow) {
     const Dialect& dialect = *sqliteDialect();
-    return u"CASE WHEN " + dialect.quoted(column.table->alias) + u"._rowid_ IS NULL THEN (SELECT " +
+    return u"CASE WHEN " + dialect.quoted(column.table->alias) + u"." +
+           dialect.quoted(TemporaryStore::rowNumberColumn) + u" IS NULL THEN (SELECT " +
            dialect.quoted(column.field.name) + u" FROM " + dialect.quoted(missingRow) + u") ELSE " +
            joining.column(column) + u" END";
 }
