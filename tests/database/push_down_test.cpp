@@ -386,6 +386,20 @@ TEST_F(RepeatedLookups, FindRowsThatHaveNoRowid) {
     }
 }
 
+TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
+    run("CREATE TABLE one (n integer); INSERT INTO one VALUES (7);"
+        "CREATE TABLE t (n integer, s text); INSERT INTO t SELECT value, 'K' || value FROM "
+        "generate_series(1, 99);");
+    for (const char16_t* table : {u"one", u"one", u"one", u"t"}) add(table);
+    using enum QEJoinType;
+    for (const QEJoinType join : {inner, leftOuter, rightOuter, fullOuter}) {
+        database().links = {};
+        document->link(u"one.n", u"one_1.n");
+        document->link(u"t.n", u"one_2.n", join);
+        EXPECT_EQ(ask(u"t", u"{t.s} = 'k7'", 5), "7\n") << static_cast<int>(join);
+    }
+}
+
 // As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.
 TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"

@@ -124,6 +124,8 @@ TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
         {{{u"a.k", u"b.k", lookupSeries}}, "a LEFT JOIN b ON a.k = b.k"},
         {{{u"a.k", u"b.k", inner, QELinkOperator::less}}, "a JOIN b ON a.k < b.k"},
         {{{u"b.y", u"c.k"}, {u"a.k", u"b.k", leftOuter}}, "a LEFT JOIN (b JOIN c ON b.y = c.k) ON a.k = b.k"},
+        {{{u"a.k", u"b.k"}, {u"c.k", u"a_1.k", leftOuter}},
+         "(a JOIN b ON a.k = b.k) CROSS JOIN (c LEFT JOIN a s ON c.k = s.k)"},
         {{{u"a.k", u"b.k"}, {u"c.k", u"a_1.k", rightOuter}},
          "(a JOIN b ON a.k = b.k) CROSS JOIN (c RIGHT JOIN a s ON c.k = s.k)"},
         {{{u"a.x", u"a_1.k"}, {u"a_1.k", u"b.k", inner, QELinkOperator::notEqual}},

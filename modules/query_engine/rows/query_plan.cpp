@@ -107,7 +107,8 @@ void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, 
 
 void setSelect(Request& request, const QEQuery& query, SelectStatement statement) {
     request.conditionsEnd = statement.conditionsEnd;
-    if (statement.conditionsEnd != 0 && query.textRules) request.lookups = lookupsOf(query);
+    if (statement.conditionsEnd != 0 && !statement.nestsJoins && query.textRules)
+        request.lookups = lookupsOf(query);
     request.statement = std::move(statement);
 }
 

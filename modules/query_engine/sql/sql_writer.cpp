@@ -40,12 +40,15 @@ TextView comparisonSign(QELinkOperator comparison) {
     }
 }
 
+constexpr TextView fullJoin = u" FULL OUTER JOIN ";
+constexpr TextView rightJoin = u" RIGHT OUTER JOIN ";
+
 // `backwards`: the table that joins is the link's source.
 TextView joinWords(QEJoinType type, bool backwards) {
-    if (type == QEJoinType::fullOuter) return u" FULL OUTER JOIN ";
+    if (type == QEJoinType::fullOuter) return fullJoin;
     const bool isLookup = type >= QEJoinType::lookupParallel && type <= QEJoinType::lookupProduct;
     if (type != QEJoinType::leftOuter && type != QEJoinType::rightOuter && !isLookup) return u" INNER JOIN ";
-    return (type == QEJoinType::rightOuter) != backwards ? u" RIGHT OUTER JOIN " : u" LEFT OUTER JOIN ";
+    return (type == QEJoinType::rightOuter) != backwards ? rightJoin : u" LEFT OUTER JOIN ";
 }
 
 struct JoinStep {
@@ -165,11 +168,11 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
-Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
+SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     const std::vector<QETablePtr> tables = tablesOf(query);
     struct LinkedTables {
         Sql text;
-        bool areSeveral;
+        bool joinsRight = false;  // by a right or full outer join
     };
     std::vector<LinkedTables> groups;
     for (const JoinStep& step : planJoins(query, tables)) {
@@ -177,7 +180,7 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
         const auto place = static_cast<std::size_t>(std::ranges::find(tables, step.table) - tables.begin());
         if (step.words.empty()) groups.emplace_back();
         Sql& text = groups.back().text;
-        groups.back().areSeveral = !text.empty();
+        if (step.words == fullJoin || step.words == rightJoin) groups.back().joinsRight = true;
         text += step.words;
         text += fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
         text += u" " + dialect_.quoted(table.alias);
@@ -195,14 +198,17 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
                            u" AND ");
         if (!conditions.empty()) text += u" ON " + conditions;
     }
-    // In parentheses, the outer joins of a group leave the rows of those before it whole.
-    Sql all;
-    for (const auto& [text, areSeveral] : groups)
-        all.add(areSeveral && !all.empty() ? u"(" + text + u")" : text, u" CROSS JOIN ");
+    JoinedTables all;
+    for (const auto& [text, joinsRight] : groups) {
+        // In parentheses, such a join leaves the rows of the groups before it whole.
+        const bool isNested = joinsRight && !all.empty();
+        all.add(isNested ? u"(" + text + u")" : text, u" CROSS JOIN ");
+        all.nestsJoins |= isNested;
+    }
     if (!readsMissingRow_) return all;
     // A count is one row on any server.
-    return u"(SELECT COUNT(*) AS no_rows FROM " + all + u" WHERE 0 = 1) no_row LEFT JOIN " + all +
-           u" ON 0 = 1";
+    return {u"(SELECT COUNT(*) AS no_rows FROM " + all + u" WHERE 0 = 1) no_row LEFT JOIN " + all +
+            u" ON 0 = 1"};
 }
 
 SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
@@ -260,12 +266,14 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
         }
     }
 
-    const Sql tables = host.from ? checkedText(*host.from, dialect_) : from(query, fromCopies);
+    const JoinedTables tables =
+        host.from ? JoinedTables{checkedText(*host.from, dialect_)} : from(query, fromCopies);
     Sql where = writeFilter(query.selection, dialect_, termOf, write_).value_or(Sql());
     if (const Sql own = host.where ? checkedText(*host.where, dialect_) : Sql(); !own.empty())
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
     SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
+    statement.nestsJoins = tables.nestsJoins;
     if (!tables.empty()) statement += u" FROM " + tables;
     if (!where.empty()) {
         statement += u" WHERE " + where;

@@ -21,6 +21,8 @@ CString storedTableName(std::size_t place = 0);
 struct SelectStatement : Sql {
     // The place in the text behind the WHERE clause; 0 where it has none.
     std::size_t conditionsEnd = 0;
+    // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
+    bool nestsJoins = false;
 };
 
 class SqlWriter {
@@ -50,7 +52,10 @@ public:
     Sql column(const QEColumn& column) const;
 
 private:
-    Sql from(const QEQuery& query, bool fromCopies) const;
+    struct JoinedTables : Sql {
+        bool nestsJoins = false;
+    };
+    JoinedTables from(const QEQuery& query, bool fromCopies) const;
     Sql valueOf(const QEOperand& operand) const;
 
     const Dialect& dialect_;
