@@ -364,6 +364,11 @@ TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
     add(u"t");
     const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
     EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
+
+    document = DatabaseReport::create();
+    const ServerLogon odbc{u"qvdb_odbc.dll", {}, {u"-", folder.text("data.db"), {}, {}}, u"Driver=SQLite3"};
+    ASSERT_EQ(document->addServerTable(u"t", odbc), errors::none) << lastErrorText();
+    EXPECT_EQ(sortedLines(document->rows({u"t.name", u"t.n"}, distinct)), "AL|1\nAl|1\nal|1\n");
 }
 
 TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {

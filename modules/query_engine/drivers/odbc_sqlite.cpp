@@ -1,5 +1,6 @@
 // SQLite through its ODBC driver, where a host asks for that.
 #include "query_engine/drivers/odbc_driver.h"
+#include "query_engine/drivers/sqlite_link.h"
 
 namespace varnock::engine {
 
@@ -9,6 +10,9 @@ class SqliteOdbcDialect final : public Dialect {
 public:
     using Dialect::Dialect;
     bool hasLooseTypes() const override { return true; }
+    std::optional<Sql> distinguishing(const Term& term) const override {
+        return sqliteDialect()->distinguishing(term);
+    }
 };
 
 class SqliteOdbcDriver final : public OdbcDriver {
