@@ -88,6 +88,12 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
                  u" can't read tables for this library. Use \"PostgreSQL Unicode\" in its place.",
              engine_result::cannotOpen);
     }
+    // The driver manager would refuse it, and leak its copy of the text.
+    if (!settings.driver() && settings.source.view().size() > SQL_MAX_DSN_LENGTH) {
+        fail(u"The logon to " + inQuotes(settings.source) +
+                 u" failed: no data source has such a long name. " + adviceFor(u"IM002", driver),
+             engine_result::logonFailed);
+    }
     const CString text = odbcConnectText(settings, driver);
     OdbcHandle connection(SQL_HANDLE_DBC, environment);
     if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(text.c_str()), SQL_NTS, nullptr, 0,
