@@ -294,14 +294,20 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
               "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
 }
 
+// Of an object in a cross-tab, whose formulas may ask for the value of their cell.
+void setCellCondition(ExportedSales& sales, RDReportObject& object, auto& format, ConditionId id,
+                      const CString& text) {
+    RDFormulaFieldDefinition* const formula = addCondition(sales.fields(), id, text);
+    EXPECT_EQ(formula->setFormattedObjectAndCompile(&object, object.getFieldDefinition()), errors::none);
+    format.setConditionFormula(formula, id);
+}
+
 TEST(RecordExports, ShowTheCellsOfCrossTabsAsTheirFormulasSay) {
     ExportedSales sales(3);
     sales.query("UPDATE Orders SET Amount = Id");
     RDCrossTabObject& grid = designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {});
     const auto setCondition = [&](RDReportObject* object, auto& format, ConditionId id, const CString& text) {
-        RDFormulaFieldDefinition* const formula = addCondition(sales.fields(), id, text);
-        EXPECT_EQ(formula->setFormattedObjectAndCompile(object, object->getFieldDefinition()), errors::none);
-        format.setConditionFormula(formula, id);
+        setCellCondition(sales, *object, format, id, text);
     };
     RDFieldObject* const cell = grid.getCell(1, 0)->getObjectAt(0);
     setCondition(cell, cell->fontColourToChange(), ConditionId::fontColour,
@@ -330,6 +336,34 @@ for row in list(book.sheets()[0].get_rows())[1:]:
           book.format_map[looks[1].format_key].format_str))"),
               "(255, 0, 0) (0, 0, 255) #,##0.000\nNone None General\n"
               "(0, 0, 255) (255, 0, 0) #,##0.0\n(255, 0, 0) (0, 0, 0) #,##0.00\n");
+}
+
+TEST(RecordExports, ShowInTheCellsOfCrossTabsWhatPagesShow) {
+    struct Case {
+        std::function<void(ExportedSales&, RDFieldObject& cell, RDFieldObject& header)> design;
+        std::string rows;
+    };
+    const Case cases[] = {
+        {[](auto&, auto& cell, auto&) { cell.fieldFormatToChange().number().suppressIfZero = true; },
+         "East|4|\nNorth|3|7\n"},
+        {[](auto& sales, auto& cell, auto&) {
+             setCellCondition(sales, cell, cell.fieldFormatToChange().number(), ConditionId::suppressIfZero,
+                              u"GridRowColumnValue('Orders.Region') = 'East'");
+         },
+         "East|4|\nNorth|3|7\n"},
+    };
+    for (const Case& c : cases) {
+        ExportedSales sales(7);
+        sales.query(
+            "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B'); DELETE FROM Orders WHERE Region > "
+            "'North'");
+        RDCrossTabObject& grid =
+            designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
+        grid.style().suppressRowGrandTotals = grid.style().suppressColumnGrandTotals = true;
+        c.design(sales, *grid.getCell(1, 1)->getObjectAt(0),
+                 static_cast<RDFieldObject&>(*grid.getEntry(GridAxis::rows, 1)->headerObject()));
+        EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "|A|B\n" + c.rows);
+    }
 }
 
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {

@@ -3,6 +3,7 @@
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
+#include "format/objects/field_value.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
 #include "model/olap/olap_grid_object.h"
@@ -33,6 +34,16 @@ void hideCell(ExportGridCellRecord& cell, WORD reason) {
     if (cell.hidden) return;
     cell.hidden = reason != exportNotHidden;
     cell.hiddenReason = reason;
+}
+
+// A value that the format of its field doesn't show, such as a suppressed zero.
+bool isLeftBlank(const ExportGridCellRecord& cell, RecordCursor& cursor) {
+    const RecordOrigin& origin = originOf(cell.object);
+    const RDFieldFormatInstance& format =
+        origin.cellFormats ? *origin.cellFormats->field : *origin.object->getFieldFormat();
+    const void* shown = cell.content;
+    orThrow(dropUnshownValue(*origin.object->getFieldDefinition(), format, cursor, shown, nullptr));
+    return cell.content && !shown;
 }
 
 void placeCellAlong(GridAxis axis, ExportGridCellRecord& cell, LONG start, LONG thickness) {
@@ -329,7 +340,10 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
             cell.content = values.getValueSlot(*object->getFieldDefinition());
             cell.level = column.node->level;
             hideCell(cell, column.hiddenReason);
-            if (!cell.hidden && !row.hidden) applyFormats(cell, line.node, column.node);
+            if (!cell.hidden && !row.hidden) {
+                applyFormats(cell, line.node, column.node);
+                if (isLeftBlank(cell, cursor_)) hideCell(cell, exportHiddenByFormat);
+            }
             if (!cell.object->format->shown) hideCell(cell, exportHiddenByFormat);
             cells[slot + summary] = &cell;
         }
