@@ -42,13 +42,23 @@ public:
 
 private:
     TableCell emptyCell() const { return {.grid = &object_}; }
+    // What the cell shows in place of its content, if it has a formula for that.
+    static ExportText displayStringOf(const ExportGridCellRecord& cell) {
+        const ExportObjectFormatRecord& format = *cell.object->format;
+        return format.displayStringFormula ? format.displayString : nullptr;
+    }
     TableCell labelCell(const ExportGridCellRecord* cell) const {
         if (!cell || !cell->content || !cell->object->format->shown) return emptyCell();
-        return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .grid = &object_};
+        const ExportText text = displayStringOf(*cell);
+        return {.object = cell->object,
+                .text = text ? text : static_cast<ExportText>(cell->content),
+                .grid = &object_};
     }
     TableCell valueCell(const ExportGridCellRecord* cell) const {
         if (!cell || cell->hidden || !cell->object || !cell->object->format->shown || !cell->content)
             return emptyCell();
+        if (const ExportText text = displayStringOf(*cell))
+            return {.object = cell->object, .text = text, .grid = &object_};
         TableCell made{cell->object,
                        static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
                        cell->content,

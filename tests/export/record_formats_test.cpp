@@ -351,6 +351,13 @@ TEST(RecordExports, ShowInTheCellsOfCrossTabsWhatPagesShow) {
                               u"GridRowColumnValue('Orders.Region') = 'East'");
          },
          "East|4|\nNorth|3|7\n"},
+        {[](auto& sales, auto& cell, auto& header) {
+             setCellCondition(sales, cell, cell.formatToChange(), ConditionId::displayString,
+                              u"If CurrentFieldValue > 3 Then 'many' Else ''");
+             setCellCondition(sales, header, header.formatToChange(), ConditionId::displayString,
+                              u"UpperCase(CurrentFieldValue)");
+         },
+         "EAST|many|\nNORTH||many\n"},
     };
     for (const Case& c : cases) {
         ExportedSales sales(7);

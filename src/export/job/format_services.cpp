@@ -89,12 +89,7 @@ ExportStatus ExportServices::getObjectFormatRecord(const void* record,
     lentObjectFormat_.reset();
     lentObjectFormat_ = objectFormatOf(shown);
     fillRecord(objectFormat_, *lentObjectFormat_, nullptr);
-    const RDReportObjectFormat& own = shown.origin.object->getObjectFormat();
-    const RDFormulaFieldDefinition* formula =
-        own.hasConditions() ? own.getConditionFormula(ConditionId::displayString) : nullptr;
-    // Even an empty text stands in place of the value.
-    if (formula && formula->hasCode() && lentObjectFormat_.get() != &own)
-        objectFormat_.displayString = lentObjectFormat_->displayString.c_str();
+    takeDisplayString(objectFormat_, shown.origin.object->getObjectFormat(), *lentObjectFormat_);
     *format = &objectFormat_;
     return exportDone;
 }

@@ -194,6 +194,14 @@ void fillRecord(ExportObjectFormatRecord& r, const RDReportObjectFormatInstance&
     fill.unlessEmpty(r.displayString, f.displayString, r.displayStringFormula, Id::displayString);
 }
 
+void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
+                       const RDReportObjectFormatInstance& evaluated) {
+    const RDFormulaFieldDefinition* formula =
+        designed.hasConditions() ? designed.getConditionFormula(Id::displayString) : nullptr;
+    if (formula && formula->hasCode() && &evaluated != &designed)
+        record.displayString = evaluated.displayString.c_str();
+}
+
 void fillRecord(ExportBorderRecord& r, const RDAdornmentTypeInstance& f, RecordArena* arena) {
     const auto drawn = [](QVLineStyle style) {
         return style > QVLineStyle::none && style <= QVLineStyle::dotted ? style : QVLineStyle::none;

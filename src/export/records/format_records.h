@@ -12,6 +12,7 @@ class RDAdornmentTypeInstance;
 class RDFieldFormat;
 class RDFieldFormatInstance;
 class RDFormatOptionsBase;
+class RDReportObjectFormat;
 class RDReportObjectFormatInstance;
 class RDSectionOptionsInstance;
 enum class ConditionId : LONG;
@@ -20,6 +21,9 @@ enum class ConditionId : LONG;
 // into the options and has no formulas: modules see evaluated options only for a moment.
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
+// With a formula, even an empty text stands in place of the value.
+void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
+                       const RDReportObjectFormatInstance& evaluated);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);
 void fillRecord(ExportSectionOptionsRecord& record, const RDSectionOptionsInstance& options,
                 RecordArena* arena);

@@ -1,5 +1,6 @@
 #include "export/records/grid_cells.h"
 
+#include "export/records/format_records.h"
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
@@ -185,8 +186,10 @@ void GridCells::applyFormats(ExportGridCellRecord& cell, const DSGridHeaderNode*
     ExportObjectFormatRecord& format = copyOf(*record.format);
     format.shown = origin.cellFormats->object->visible;
     record.format = &format;
-    if (object.isFieldObject())
+    if (object.isFieldObject()) {
+        takeDisplayString(format, object.getObjectFormat(), *origin.cellFormats->object);
         record.kindRecord = &copyOf(*static_cast<const ExportFieldValueRecord*>(record.kindRecord));
+    }
     cell.object = &record;
 }
 
