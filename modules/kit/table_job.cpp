@@ -41,34 +41,55 @@ public:
     }
 
 private:
-    TableCell emptyCell() const { return {.grid = &object_}; }
+    TableCell emptyCell(std::uint32_t groupColour = noColour) const {
+        return {.grid = &object_, .groupColour = groupColour};
+    }
     // What the cell shows in place of its content, if it has a formula for that.
     static ExportText displayStringOf(const ExportGridCellRecord& cell) {
         const ExportObjectFormatRecord& format = *cell.object->format;
         return format.displayStringFormula ? format.displayString : nullptr;
     }
-    TableCell labelCell(const ExportGridCellRecord* cell) const {
-        if (!cell || !cell->content || !cell->object->format->shown) return emptyCell();
-        const ExportText text = displayStringOf(*cell);
-        return {.object = cell->object,
-                .text = text ? text : static_cast<ExportText>(cell->content),
-                .grid = &object_};
+    TableCell labelCell(const ExportGridCellRecord* cell, std::uint32_t groupColour) const {
+        TableCell made = emptyCell(groupColour);
+        if (!cell || !cell->content || !cell->object->format->shown) return made;
+        made.object = cell->object;
+        const ExportText displayString = displayStringOf(*cell);
+        made.text = displayString ? displayString : static_cast<ExportText>(cell->content);
+        return made;
     }
-    TableCell valueCell(const ExportGridCellRecord* cell) const {
+    TableCell valueCell(const ExportGridCellRecord* cell, std::uint32_t groupColour) const {
+        TableCell made = emptyCell(groupColour);
         if (!cell || cell->hidden || !cell->object || !cell->object->format->shown || !cell->content)
-            return emptyCell();
-        if (const ExportText text = displayStringOf(*cell))
-            return {.object = cell->object, .text = text, .grid = &object_};
-        TableCell made{cell->object,
-                       static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
-                       cell->content,
-                       {},
-                       &object_};
-        if (isText(made.valueType())) made.text = static_cast<ExportText>(std::exchange(made.value, nullptr));
+            return made;
+        made.object = cell->object;
+        made.field = static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord);
+        if (const ExportText displayString = displayStringOf(*cell)) {
+            made.text = displayString;
+        } else if (isText(made.valueType())) {
+            made.text = static_cast<ExportText>(cell->content);
+        } else {
+            made.value = cell->content;
+        }
         return made;
     }
     const ExportGridCellRecord* slot(std::size_t row, std::size_t column, std::size_t summary = 0) const {
         return rows_[row]->cells[row < headerRows_ ? column : column * summaries_ + summary];
+    }
+
+    std::uint16_t levelOf(bool isRow, std::size_t line) const {
+        return isRow ? rows_[line]->level : rows_[0]->cells[line]->level;
+    }
+    std::uint32_t colourOf(bool isRow, std::size_t line) const {
+        const std::size_t group = levelOf(isRow, line) + (grid_.isOlapGrid != 0);
+        return (isRow ? grid_.rowGroups : grid_.columnGroups)[group]->colour;
+    }
+    // The colours of columns cover those of rows, but not that of the grand total.
+    std::uint32_t colourAt(std::size_t row, std::size_t column) const {
+        const std::uint32_t ofRow = colourOf(true, row);
+        const std::uint32_t ofColumn = colourOf(false, column);
+        const bool isOnlyRowTotal =
+            !grid_.isOlapGrid && levelOf(true, row) == 0 && levelOf(false, column) != 0;
+        return ofColumn == noColour || (isOnlyRowTotal && ofRow != noColour) ? ofRow : ofColumn;
     }
 
     // A group's header stands only in the group's first or last row or column, but spans all of them.
@@ -109,9 +130,9 @@ private:
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {
             header = findHeader(ofRow, line, --depth);
-            if (header && header->object->kind != exportTextObject) return emptyCell();
+            if (header && header->object->kind != exportTextObject) return emptyCell(colourOf(ofRow, line));
         }
-        return labelCell(header);
+        return labelCell(header, header ? header->object->border->backColour : colourOf(ofRow, line));
     }
 
     // Which slice of its cube an OLAP grid shows.
@@ -133,15 +154,17 @@ private:
             cells.push_back(row < firstDataRow_ ? emptyCell() : headerCell(true, row, depth));
         }
         if (hasLabelColumn_)
-            cells.push_back(row < firstDataRow_ ? emptyCell()
-                                                : labelCell(slot(row, headerColumns_, summary)));
+            cells.push_back(row < firstDataRow_
+                                ? emptyCell()
+                                : labelCell(slot(row, headerColumns_, summary), colourOf(true, row)));
         for (const std::size_t column : dataColumns_) {
             for (std::size_t beside = 0; beside < (isStacked_ ? 1 : summaries_); ++beside) {
                 if (row < headerRows_) {
                     cells.push_back(headerCell(false, column, row));
                 } else {
                     const ExportGridCellRecord* cell = slot(row, column, summary + beside);
-                    cells.push_back(row < firstDataRow_ ? labelCell(cell) : valueCell(cell));
+                    cells.push_back(row < firstDataRow_ ? labelCell(cell, colourOf(false, column))
+                                                        : valueCell(cell, colourAt(row, column)));
                 }
             }
         }

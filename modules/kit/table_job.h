@@ -8,6 +8,8 @@
 
 namespace varnock::kit {
 
+constexpr std::uint32_t noColour = 0xFFFFFFFF;
+
 // One with neither a value nor a text is empty.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
@@ -15,8 +17,9 @@ struct TableCell {
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
-    // The grid that it belongs to. Its background is then as designed, not that at the present record.
+    // The grid that it belongs to, and the colour of its groups there, which lies behind its own.
     const ExportObjectRecord* grid = nullptr;
+    std::uint32_t groupColour = noColour;
 
     std::uint16_t valueType() const { return field->field->valueType; }
 };

@@ -186,6 +186,8 @@ private:
         }
         sectionColour_ = backColour;
         isRowOfGrid_ = false;
+        gridColour_.reset();
+        colouredObject_ = nullptr;
         services_ = nullptr;
         workbook_->beginRow();
     }
@@ -222,6 +224,29 @@ private:
                (!endsHere || y < std::int64_t{box.top} + box.height);
     }
 
+    // As on pages, the object's own shows only together with its content.
+    COLORREF backgroundOf(const TableCell& cell) {
+        const bool isEmpty = !cell.text && !cell.value;
+        const COLORREF own = isEmpty ? noColour : ownColourOf(*cell.object);
+        if (own != noColour) return own;
+        if (!cell.grid) return colourBehind(*cell.object);
+        if (cell.groupColour != noColour) return cell.groupColour;
+        if (!gridColour_) {
+            const COLORREF ofGrid = services_->borderOf(*cell.grid).backColour;
+            gridColour_ = ofGrid != noColour ? ofGrid : colourBehind(*cell.grid);
+        }
+        return *gridColour_;
+    }
+    // Most cells of a grid share their object's record with the one before.
+    COLORREF ownColourOf(const ExportObjectRecord& object) {
+        if (std::exchange(colouredObject_, &object) != &object)
+            ownColour_ = services_->borderOf(object).backColour;
+        return ownColour_;
+    }
+    COLORREF colourBehind(const ExportObjectRecord& object) const {
+        return colourBehind(std::int64_t{object.left} + object.width / 2, rowMiddle_);
+    }
+
     void writeCell(const Services& services, const TableCell& cell) override {
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
@@ -237,13 +262,8 @@ private:
             workbook_->skipTo(first);
         }
         if (cell.grid) isRowOfGrid_ = true;
-        COLORREF back = !cell.object ? noColour
-                        : cell.grid  ? cell.object->border->backColour
-                                     : services.borderOf(*cell.object).backColour;
-        if (back == noColour && cell.grid) back = services.borderOf(placed).backColour;
-        if (back == noColour) back = colourBehind(std::int64_t{placed.left} + placed.width / 2, rowMiddle_);
         CellLook look;
-        look.background = colourOf(back);
+        look.background = colourOf(backgroundOf(cell));
         if (!cell.object) return workbook_->addBlank(look);
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
@@ -339,7 +359,6 @@ private:
         return true;
     }
 
-    static constexpr COLORREF noColour = 0xFFFFFFFF;
     static std::optional<COLORREF> colourOf(COLORREF colour) {
         return colour == noColour ? std::nullopt : std::optional(colour);
     }
@@ -356,6 +375,9 @@ private:
     Objects boxes_;
     COLORREF sectionColour_ = noColour;
     bool isRowOfGrid_ = false;
+    std::optional<COLORREF> gridColour_;  // behind its groups
+    const ExportObjectRecord* colouredObject_ = nullptr;
+    COLORREF ownColour_ = noColour;
     const Services* services_ = nullptr;
     std::int64_t rowMiddle_ = 0;
     std::size_t widestRow_ = 0;

@@ -373,6 +373,50 @@ TEST(RecordExports, ShowInTheCellsOfCrossTabsWhatPagesShow) {
     }
 }
 
+// Red, green, blue, or white where there is none.
+std::string coloursInWorkbook(ExportedSales& sales) {
+    return askPython(sales.folder, sales.exportAs(excel97), R"(
+import xlrd
+book = xlrd.open_workbook(path, formatting_info=True)
+letters = {(255, 0, 0): 'R', (0, 255, 0): 'G', (0, 0, 255): 'B', None: 'W'}
+for row in book.sheets()[0].get_rows():
+    looks = [book.xf_list[cell.xf_index].background for cell in row]
+    print(''.join(letters[book.colour_map[look.pattern_colour_index] if look.fill_pattern else None] for look in looks)))");
+}
+
+TEST(SheetExport, ColoursOnlyObjectsThatAreShown) {
+    ExportedSales sales(3);
+    sales.query("UPDATE Orders SET City = NULL WHERE Id = 2");
+    showOrders(sales, {u"Orders.Id", u"Orders.City"});
+    for (const auto& object : sales.details().objects()) object->borderToChange().backColor = 0x0000FF;
+    sales.details().objects()[0]->formatToChange().setConditionFormula(
+        addCondition(sales.fields(), ConditionId::objectVisibility, u"{Orders.Id} = 3"),
+        ConditionId::objectVisibility);
+    EXPECT_EQ(coloursInWorkbook(sales), "RR\nRW\nWR\n");
+}
+
+TEST(SheetExport, ColoursTheCellsOfCrossTabsLikePages) {
+    constexpr COLORREF red = 0x0000FF, green = 0x00FF00, blue = 0xFF0000;
+    ExportedSales sales(7);
+    sales.query(
+        "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B'); DELETE FROM Orders WHERE Region > "
+        "'North'");
+    RDCrossTabObject& grid =
+        designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
+    grid.style().totalsFirst = {false, false};
+    RDFieldObject& cell = *grid.getCell(1, 1)->getObjectAt(0);
+    cell.fieldFormatToChange().number().suppressIfZero = true;
+    grid.getEntry(GridAxis::columns, 1)->setBackColor(green);
+    EXPECT_EQ(coloursInWorkbook(sales), "WGGW\nWGGW\nWGGW\nWGGW\n");
+    grid.getEntry(GridAxis::rows, 0)->setBackColor(blue);
+    EXPECT_EQ(coloursInWorkbook(sales), "WGGW\nWGGW\nWGGW\nBBBB\n");
+    cell.borderToChange().backColor = red;
+    EXPECT_EQ(coloursInWorkbook(sales), "WGGW\nWRGW\nWRRW\nBBBB\n");
+    setCellCondition(sales, cell, cell.borderToChange(), ConditionId::backgroundColour,
+                     u"If CurrentFieldValue = 7 Then Blue Else NoColor");
+    EXPECT_EQ(coloursInWorkbook(sales), "WGGW\nWGGW\nWGBW\nBBBB\n");
+}
+
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {
     ExportedSales sales(70000);
     sales.query("UPDATE Orders SET City = '=1+1', Note = printf('%.40000c', 'ä') WHERE Id = 70000");
