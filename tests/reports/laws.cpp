@@ -103,12 +103,13 @@ void expectSameButCounts(const Design& design, const char* what, const Trial::Pr
     expectSame(what, withoutCounts(design, shown.pages), withoutCounts(design, expected.pages));
 }
 
-// Without a record, some formulas have values and others none, and no group has a total. Subreports may be
-// linked by such formulas.
+// Without a record, some formulas have values and others none, nothing has run up a total, and no group has
+// one. Subreports may be linked by such formulas.
 void dropValuesOfRecords(const Design& design, Figures& figures) {
     design.forEachBand([&](auto&&, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
-            if (figure.total.empty() || figure.ofGroup.value_or(0) > 0) figures.erase(number);
+            if (figure.total.empty() || !figure.runs.empty() || figure.ofGroup.value_or(0) > 0)
+                figures.erase(number);
             ++number;
         }
         for (const Subreport& subreport : band.subreports) {
