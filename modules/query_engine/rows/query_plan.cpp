@@ -3,6 +3,7 @@
 #include "query_engine/connections/connection.h"
 #include "query_engine/drivers/sqlite_link.h"
 #include "query_engine/failure.h"
+#include "query_engine/values.h"
 
 namespace varnock::engine {
 

@@ -15,6 +15,7 @@
 #include "foundation/threads/thread_context.h"
 #include "model/report/host_ids.h"
 #include "model/settings/settings_holder.h"
+#include "platform/threads/job_cancel.h"
 #include "ui/install_dialogs.h"
 
 namespace varnock {

@@ -14,6 +14,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
 #include "model/objects/subreport_links.h"
+#include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
 #include "platform/text/code_page.h"
 

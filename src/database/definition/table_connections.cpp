@@ -6,6 +6,7 @@
 #include "database/engine/session_cache.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_definition.h"
 
 namespace varnock {
 

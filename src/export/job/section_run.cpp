@@ -1,5 +1,6 @@
 #include "export/job/section_run.h"
 
+#include "fields/definitions/formula_field_base.h"
 #include "format/jobs/paged_document.h"
 #include "model/areas/section.h"
 #include "records/cursor/record_cursor.h"

@@ -7,6 +7,9 @@
 
 #include "export/records/record_builder.h"
 #include "fields/formats/field_format.h"
+#include "fields/formats/font_colour_format.h"
+#include "fields/formats/object_format.h"
+#include "model/borders/border.h"
 #include "model/grids/grid_axis.h"
 
 namespace varnock {

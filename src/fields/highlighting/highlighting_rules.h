@@ -1,6 +1,7 @@
 // Rules that draw a value in another way when it, or another value, stands in a relation to given ones.
 #pragma once
 
+#include "fields/definitions/field_definition.h"
 #include "fields/definitions/field_reference.h"
 #include "fields/highlighting/highlighting_values.h"
 #include "fields/value_types.h"

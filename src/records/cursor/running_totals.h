@@ -8,6 +8,7 @@
 
 namespace varnock {
 
+class DSRecordValueCache;
 class RDRunningTotalFieldDefinition;
 class RecordCursor;
 
