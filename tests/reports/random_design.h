@@ -63,9 +63,13 @@ public:
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
-        // The rows of joined tables, and distinct ones, come in any order.
-        for (Group& group : made.groups)
-            group.isOriginal = !isJoined_ && !made.isDistinct && !group.isDivided && oneIn(4);
+        // The rows of joined tables, and distinct ones, come in any order, and those of the others group by
+        // group.
+        bool hasOrder = !isJoined_ && !made.isDistinct;
+        for (Group& group : made.groups) {
+            group.isOriginal = hasOrder && !group.isDivided && oneIn(4);
+            hasOrder = hasOrder && (group.top == 0 || group.discardsOthers);
+        }
         return made;
     }
 
