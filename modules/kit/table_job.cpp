@@ -63,13 +63,12 @@ private:
             return made;
         made.object = cell->object;
         made.field = static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord);
-        if (const ExportText displayString = displayStringOf(*cell)) {
-            made.text = displayString;
-        } else if (isText(made.valueType())) {
+        if (isText(made.valueType())) {
             made.text = static_cast<ExportText>(cell->content);
         } else {
             made.value = cell->content;
         }
+        if (const ExportText displayString = displayStringOf(*cell)) made.text = displayString;
         return made;
     }
     const ExportGridCellRecord* slot(std::size_t row, std::size_t column, std::size_t summary = 0) const {

@@ -13,7 +13,8 @@ constexpr std::uint32_t noColour = 0xFFFFFFFF;
 // One with neither a value nor a text is empty.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
-    // Of a field. A text stands in `text` instead of `value`.
+    // Of a field. A text stands in `text` instead of `value`; in grids, a display string stands there beside
+    // it.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;

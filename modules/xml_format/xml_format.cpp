@@ -176,8 +176,11 @@ private:
             open("Row", {});
             for (const TableCell& cell : row) {
                 open("Cell", {});
-                if (cell.text) leaf("TextValue", escaped(*cell.text));
-                if (cell.value) writeValue(services, *cell.field, cell.value);
+                if (cell.value) {
+                    writeValue(services, *cell.field, cell.value, cell.text ? cell.text->data() : nullptr);
+                } else if (cell.text) {
+                    leaf("TextValue", escaped(*cell.text));
+                }
                 close();
             }
             close();

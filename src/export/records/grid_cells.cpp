@@ -37,9 +37,10 @@ void hideCell(ExportGridCellRecord& cell, WORD reason) {
     cell.hiddenReason = reason;
 }
 
-// A value that the format of its field doesn't show, such as a suppressed zero.
+// A value that the format of its field doesn't show, such as a suppressed zero. An empty text stays one.
 bool isLeftBlank(const ExportGridCellRecord& cell, RecordCursor& cursor) {
     const RecordOrigin& origin = originOf(cell.object);
+    if (plainType(origin.object->getFieldDefinition()->recordValueType()) == ValueType::string) return false;
     const RDFieldFormatInstance& format =
         origin.cellFormats ? *origin.cellFormats->field : *origin.object->getFieldFormat();
     const void* shown = cell.content;
