@@ -264,14 +264,19 @@ TEST(RecordExports, HaveTheDetailsOfReportsWithoutColumns) {
     EXPECT_EQ(letter.textAs(commaSeparatedValues), "");
 }
 
-TEST(RecordExports, HaveTheCellsOfCrossTabs) {
-    ExportedSales sales(8);
-    sales.query(
-        "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B') WHERE Id < 8; DELETE FROM Orders WHERE "
-        "Id = 8");
+// The numbers of the orders, summed up by region and by two cities.
+RDCrossTabObject& addSumsByCity(ExportedSales& sales) {
+    sales.query("UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B')");
     RDCrossTabObject& grid =
         designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
     grid.style().totalsFirst = {false, false};
+    return grid;
+}
+
+TEST(RecordExports, HaveTheCellsOfCrossTabs) {
+    ExportedSales sales(8);
+    sales.query("DELETE FROM Orders WHERE Id = 8");
+    RDCrossTabObject& grid = addSumsByCity(sales);
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
               "|A|B|Total\nEast|4|0|4\nNorth|3|7|10\nSouth|2|6|8\nWest|1|5|6\nTotal|10|18|28\n");
 
@@ -361,11 +366,8 @@ TEST(RecordExports, ShowInTheCellsOfCrossTabsWhatPagesShow) {
     };
     for (const Case& c : cases) {
         ExportedSales sales(7);
-        sales.query(
-            "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B'); DELETE FROM Orders WHERE Region > "
-            "'North'");
-        RDCrossTabObject& grid =
-            designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
+        sales.query("DELETE FROM Orders WHERE Region > 'North'");
+        RDCrossTabObject& grid = addSumsByCity(sales);
         grid.style().suppressRowGrandTotals = grid.style().suppressColumnGrandTotals = true;
         c.design(sales, *grid.getCell(1, 1)->getObjectAt(0),
                  static_cast<RDFieldObject&>(*grid.getEntry(GridAxis::rows, 1)->headerObject()));
@@ -398,12 +400,8 @@ TEST(SheetExport, ColoursOnlyObjectsThatAreShown) {
 TEST(SheetExport, ColoursTheCellsOfCrossTabsLikePages) {
     constexpr COLORREF red = 0x0000FF, green = 0x00FF00, blue = 0xFF0000;
     ExportedSales sales(7);
-    sales.query(
-        "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B'); DELETE FROM Orders WHERE Region > "
-        "'North'");
-    RDCrossTabObject& grid =
-        designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
-    grid.style().totalsFirst = {false, false};
+    sales.query("DELETE FROM Orders WHERE Region > 'North'");
+    RDCrossTabObject& grid = addSumsByCity(sales);
     RDFieldObject& cell = *grid.getCell(1, 1)->getObjectAt(0);
     cell.fieldFormatToChange().number().suppressIfZero = true;
     grid.getEntry(GridAxis::columns, 1)->setBackColor(green);
