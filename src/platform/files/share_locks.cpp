@@ -12,8 +12,9 @@ namespace varnock {
 
 namespace {
 
-// One byte each for "somebody reads, writes, denies reading, denies writing". All are held as shared locks,
-// since a descriptor opened for reading can take no others; who finds another's contrary byte gives way.
+// One byte each for "somebody reads, writes, denies reading, denies writing". Share modes hold them as shared
+// locks, since a descriptor opened for reading can take no others; who finds another's contrary byte gives
+// way. Only `WithoutReaders` locks one exclusively, so that no reader comes in meanwhile.
 enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
 constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
 
