@@ -23,7 +23,9 @@ PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
     if (!hasTabs() || alignment == PageAlignment::justified) return line;
     const LONG room = boxWidth - leftIndent - rightIndent - width;
     const PageAlignment farSide = rightToLeft ? PageAlignment::left : PageAlignment::right;
-    line.firstIndent() += alignment == farSide ? room : alignment == PageAlignment::centre ? room / 2 : 0;
+    const LONG shift = alignment == farSide ? room : alignment == PageAlignment::centre ? room / 2 : 0;
+    line.firstIndent() += shift;
+    if (rightToLeft) line.leftIndent += room - shift;
     line.alignment = PageAlignment::usual;
     return line;
 }

@@ -212,6 +212,12 @@ TEST(PageFormats, PutLinesThatBeginWithATabAtItsStop) {
     text.content().paragraphs().front()->format.setAlignment(QVAlignment::right);
     text.contentChanged();
     EXPECT_EQ(sales.textAs(ExportFormatType::text), std::string(30, ' ') + "Total\r\n");
+
+    ExportedSales hebrew(1);
+    RDTextObject& bank = hebrew.addText(u"שלום\tבנק", hebrew.details(), {0, 0, 8000, 240});
+    bank.content().paragraphs().front()->format.setAlignment(QVAlignment::right);
+    bank.contentChanged();
+    EXPECT_THAT(hebrew.textAs(ExportFormatType::text), testing::StartsWith(std::string(20, ' ')));
 }
 
 TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {

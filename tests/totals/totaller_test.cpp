@@ -255,8 +255,9 @@ TEST_F(Totalling, LeadsFromEachGroupToItsRelatives) {
     EXPECT_FALSE(rome->getNextSibling());
     EXPECT_EQ(describe(*rome->getNext()->getParent()), "S (Rome)");
     EXPECT_FALSE(rome->getNext()->getPreviousSibling());
-    std::optional<TotallerGroup> found;
-    ASSERT_EQ(rome->getParent()->findChildByName(u"Oslo", false, found), errors::none);
+    std::optional<TotallerGroup> found = rome->getParent()->getChild(1);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(describe(*found), "Oslo");
     EXPECT_EQ(found->firstRecord(), 2u);
     std::unique_ptr<DSDrillDownParameters> drillDown;
     ASSERT_EQ(rome->makeDrillDown(drillDown), errors::none);

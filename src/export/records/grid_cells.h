@@ -18,7 +18,6 @@ class DSValueGrid;
 class RDGridCell;
 class RDOlapGridObject;
 class RecordCursor;
-struct DSGridCell;
 struct DSGridHeaderNode;
 
 // What the formats of an object, or of a field in a text, say of one value.

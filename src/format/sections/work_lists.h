@@ -74,7 +74,8 @@ public:
     std::size_t objectCount() const noexcept { return objectCount_; }
     // Some running total has formulas that may change variables.
     bool totalsUseVariables() const noexcept { return totalsUseVariables_; }
-    // Sections come and go with the number of pages, which then follows from itself.
+    // The number of pages may decide which sections are shown, how high they are or what goes on to later
+    // pages, and then follows from itself.
     bool pageCountMovesSections() const noexcept { return pageCountMovesSections_; }
 
 private:

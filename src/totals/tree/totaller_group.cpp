@@ -112,19 +112,6 @@ std::optional<TotallerGroup> TotallerGroup::getParent() const {
     return relative(level_ - 1, spilled(level_ - 1).findBlock(firstRecord()));
 }
 
-ErrorNumber TotallerGroup::findChildByName(TextView name, bool trimTrailing,
-                                           std::optional<TotallerGroup>& child) const {
-    CString text;
-    for (child = getChild(0); child; child = child->getNextSibling()) {
-        if (ErrorNumber error = child->getGroupName(text)) {
-            child.reset();
-            return error;
-        }
-        if ((trimTrailing ? withoutTrailingBlanks(text) : text.view()) == name) break;
-    }
-    return errors::none;
-}
-
 // --- What it is about
 
 const DSGroupSubtotalInfo& TotallerGroup::groupInfo() const {

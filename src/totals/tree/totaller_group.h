@@ -56,8 +56,6 @@ public:
     std::optional<TotallerGroup> getNext() const;
     std::optional<TotallerGroup> getPrevious() const;
     std::optional<TotallerGroup> getParent() const;
-    // The first with exactly that name; `trimTrailing` leaves out the blanks at the end of the groups' names.
-    ErrorNumber findChildByName(TextView name, bool trimTrailing, std::optional<TotallerGroup>& child) const;
 
     // --- What it is about. These may read its first record.
     ErrorNumber getGroupName(CString& name) const;
