@@ -13,7 +13,6 @@ namespace {
 template <class SearchPage>
 ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& place,
                       const SearchLimits& limits, SearchPage searchPage) {
-    job.options.allowsMissingPageCount = true;
     place.isMatch = false;
     for (DWORD searched = 1;; ++searched) {
         if (job.pollCancel()) return setError(errors::userCancelled);
@@ -47,6 +46,7 @@ ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& p
 
 ErrorNumber findPageOfGroup(ExportPageJobContext& job, const GroupPath& path, DWORD& page) {
     page = 0;
+    job.options.allowsMissingPageCount = true;
     std::optional<TotallerGroup> group;
     if (!job.dataSource() || job.dataSource()->getGroupForPath(path, group) || !group) return errors::none;
     const DWORD record = group->firstRecord(false);
@@ -75,6 +75,7 @@ ErrorNumber findTextOnPages(ExportPageJobContext& job, const TextSearch& search,
 
 ErrorNumber findRecordOnPages(ExportPageJobContext& job, RDFormulaFieldDefinition& condition, bool backward,
                               SearchPlace& place, const SearchLimits& limits) {
+    job.options.allowsMissingPageCount = true;
     return walkPages(job, backward, place, limits, [&](const PFFormattedPage& page) -> ErrorNumber {
         std::vector<const PFFormattedPageContent*> sections;
         for (const auto& section : page.sections()) sections.push_back(section.get());

@@ -40,6 +40,11 @@ private:
     std::optional<RDReportDefinition::ViewerSelection> viewers_;
 };
 
+// Whether viewers are shown pages before these are counted.
+bool showsUncountedPages(const ExportRequest& request) {
+    return request.getPlaceHolderOptions() & (pageOption::delayPageCount | pageOption::allowPlaceholders);
+}
+
 // A new file that stays only when `fill` succeeds.
 template <class Fill>
 ErrorNumber writeRenderedFile(TextView prefix, CString& path, Fill fill) {
@@ -195,8 +200,7 @@ HRESULT ExportRequest::isTotalPageCountMissing(const PageRequestContext* view, L
                                                const IID& caller) {
     missing = false;
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
-        job.options.allowsMissingPageCount =
-            getPlaceHolderOptions() & (pageOption::delayPageCount | pageOption::allowPlaceholders);
+        job.options.allowsMissingPageCount = showsUncountedPages(*this);
         DWORD number = pageNumberFrom(page);
         std::shared_ptr<const PFFormattedPage> made;
         const ErrorNumber error = job.getPage(number, made);
@@ -245,6 +249,7 @@ HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView fo
     if (backward) place.position = {-1, -1, -1};
     return search(formula, place, page, errors::searchedTextNotFound, caller, [&] {
         return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+            job.options.allowsMissingPageCount = showsUncountedPages(*this);
             return findTextOnPages(job, {text}, backward, place);
         });
     });

@@ -106,6 +106,8 @@ TEST_F(Viewers, ShowNothingFromBeforeTheRefreshOfASubreport) {
 }
 
 TEST_F(Viewers, FindTextsAndGroups) {
+    sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(3000);
+    EXPECT_EQ(whole.FindText("Page 2 of", qvForward, 1).PageNumber.as<int>(), 2);
     const auto [isFound, page] = whole.FindText("Sea salt", qvForward, 0);
     EXPECT_TRUE(isFound);
     EXPECT_EQ(page.as<int>(), pdfPageWith("Sea salt"));
