@@ -89,18 +89,19 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
             const auto height = heightOf(series, group);
             corners.push_back(height ? std::optional(at(group, axis.clampedPlaceOf(*height))) : std::nullopt);
         }
+        const auto cornerAt = [&](int group) { return corners[std::size_t((group + groups) % groups)]; };
         for (int group = 0; group < groups; ++group) {
-            const auto &corner = corners[std::size_t(group)],
-                       &next = corners[std::size_t((group + 1) % groups)];
+            const auto corner = cornerAt(group), next = cornerAt(group + 1);
             if (corner && next)
                 canvas.line(markOf(object::dataLine, series), {*corner, *next}, paint.linePen());
         }
         for (int group = 0; group < groups; ++group) {
-            const auto& corner = corners[std::size_t(group)];
+            const auto corner = cornerAt(group);
             if (!corner) continue;
             const Element element = markOf(object::marker, series, group);
             canvas.hitArea(element, Box::around({*corner}).inset(-gap, -gap).corners());
-            if (marker.isShown && stride == 1)
+            const bool isOnLine = groups > 1 && (cornerAt(group - 1) || cornerAt(group + 1));
+            if ((marker.isShown && stride == 1) || !isOnLine)
                 canvas.marker(element, *corner, marker.shape, marker.size * 0.8, paint);
             labels.add(series, group, *data.value(series, group), *corner, above);
         }

@@ -226,6 +226,14 @@ private:
         return Spot{along(group, groups_), axis_.clampedPlaceOf(*value), along(series, series_)};
     }
 
+    // Whether a patch or a wall ends at the value.
+    bool isJoined(int series, int group) const {
+        const auto has = [&](int s, int g) { return corner(series + s, group + g).has_value(); };
+        if (data_.minorType() == honeycomb) return has(-1, 0) || has(1, 0) || has(0, -1) || has(0, 1);
+        const auto isPatch = [&](int s, int g) { return has(s, 0) + has(0, g) + has(s, g) >= 2; };
+        return isPatch(-1, -1) || isPatch(-1, 1) || isPatch(1, -1) || isPatch(1, 1);
+    }
+
     void drawPatch(int series, int group) {
         const auto a = corner(series, group), b = corner(series, group + 1);
         const auto c = corner(series + 1, group + 1), d = corner(series + 1, group);
@@ -257,8 +265,13 @@ private:
             if (data_.minorType() == surfaceWithSides && series == 0) wall(a, b, 0.9);
         }
         if (!a) return;
-        canvas_.hitArea(element, Box::around({project(*a)}).inset(-gap, -gap).corners());
-        labels_.add(series, group, *data_.value(series, group), project(*a), above);
+        const Point at = project(*a);
+        if (!isJoined(series, group)) {
+            const MarkerStyle marker = markerStyleOf(graph_, data_, series);
+            canvas_.marker(element, at, marker.shape, marker.size, paint);
+        }
+        canvas_.hitArea(element, Box::around({at}).inset(-gap, -gap).corners());
+        labels_.add(series, group, *data_.value(series, group), at, above);
     }
 
     void drawLabels() {

@@ -106,6 +106,22 @@ TEST(ChartEngine, NoTwoTypesLookAlikeAndEachShowsItsData) {
     }
 }
 
+TEST(ChartEngine, ValuesShowAlsoWhereNothingJoinsThemToOthers) {
+    for (EngineType type : {EngineType{3, 0}, {1, 4}, {5, 12}, {0, 15}, {0, 14}, {0, 13}}) {
+        for (std::size_t groups : {5, 61}) {
+            Table table(2, Table::value_type(groups));
+            for (std::size_t group = 0; group < groups; ++group) table[group % 2][group] = 10;
+            const auto pictureWith = [&](double value) {
+                table[1][3] = value;
+                EngineGraph chart(type);
+                chart.fill(table);
+                return chart.pictureHash();
+            };
+            EXPECT_NE(pictureWith(4), pictureWith(8)) << type.major << ", " << type.minor << " of " << groups;
+        }
+    }
+}
+
 TEST(ChartEngine, BarsAreAsLongAsTheirValuesAndAreHitThere) {
     for (short isUpright : {1, 0}) {
         EngineGraph chart({2, 8});
