@@ -463,6 +463,21 @@ TEST(Pages, IndentGroupsWithinGroups) {
     EXPECT_THAT(indents, ElementsAre(0, 100, 200, 200, 100));
 }
 
+TEST(Pages, HaveOneBoxAroundTheRecordsOfAGroup) {
+    for (const bool hidesFooter : {false, true}) {
+        ShortPages report;
+        report.setContentSize({6000, 20 * rowHeight});
+        for (const WORD level : {0, 1}) report.footer(level).setHeight(rowHeight);
+        report.footer(1).ownOptions().visible = !hidesFooter;
+        const DrawingShape box{.start = {0, 40}, .endSection = &report.footer(1), .end = {3000, 100}};
+        report.details().addObject(std::make_unique<RDBoxObject>(&report.details(), box));
+        std::vector<LONG> heights;
+        for (const PFPageDrawingObject& drawn : report.page(1)->boxes())
+            heights.push_back(drawn.end.y - drawn.start.y + 40 - (hidesFooter ? 0 : 100));
+        EXPECT_THAT(heights, ElementsAre(3 * rowHeight, 4 * rowHeight, 5 * rowHeight));
+    }
+}
+
 TEST(Pages, ShowTheRestOfABoxAsFormulasHadItWhereItBegan) {
     for (const char16_t* hidden : {u"{Orders.Region} = 'North'", u"NumberVar n := n + 1; n = 2"}) {
         PagedSales report(200, 2);

@@ -34,6 +34,11 @@ bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& o
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }
 
+// As in `PFSpanningDrawing`.
+WORD flowLevelOf(const RDSection& section) {
+    return section.code().kind == AreaPairKind::page ? 0 : static_cast<WORD>(section.getLevel() + 1);
+}
+
 void moveToSection(PFPageDrawingObject& drawing, const PFFormattedPageContent& section, LONG y) {
     drawing.start = {section.position().x + drawing.start.x, y};
     drawing.end.x += section.position().x;
@@ -119,12 +124,19 @@ LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) cons
     return bottom;
 }
 
+// Further records and inner groups may come before the footer of a group in which a drawing ends.
+bool LinesAndBoxesWalker::mayStillEnd(const PFSpanningDrawing& span, const PFFormattedPageContent& section,
+                                      LONG order) {
+    if (order > span.startOrder) return order <= span.endOrder;
+    const WORD endLevel = flowLevelOf(*span.object->endSection());
+    return flowLevelOf(section.section()) > endLevel &&
+           (section.hiddenLevels_ & PFFormattedPage::levelBit(endLevel)) == 0;
+}
+
 // Lines and boxes whose end section was hidden, or comes on a later page.
 void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     std::erase_if(open_, [&](Open& open) {
-        if (index <= open.firstEndIndex || (order > open.span->startOrder && order <= open.span->endOrder)) {
-            return false;
-        }
+        if (index <= open.firstEndIndex || mayStillEnd(*open.span, *sections_[index], order)) return false;
         open.drawing.end.y = std::max(bottomBefore(index, open), open.drawing.start.y);
         open.drawing.isBottomClosed = !sections_[index]->isPageArea() || page_.isLastPage();
         placed_.push_back(open.drawing);

@@ -38,6 +38,7 @@ private:
     ErrorNumber walkSection(std::size_t index);
     void closeAll(LONG y);
     void closeColumn(std::size_t nextIndex);
+    static bool mayStillEnd(const PFSpanningDrawing& span, const PFFormattedPageContent& section, LONG order);
     void closeThoseLeft(std::size_t index, LONG order);
     LONG bottomBefore(std::size_t index, const Open& open) const;
     ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensPage, bool opensColumn);
