@@ -72,6 +72,9 @@ TEST(DateTexts, KnowOtherCalendars) {
     EXPECT_EQ(textOf(monday, format), u"\u5E73 17.03.07");
     format.eraType = DateEraType::longEra;
     EXPECT_EQ(textOf(monday, format), u"\u5E73\u6210 17.03.07");
+    setUserLocale("zh-TW");
+    format.calendarType = DateCalendarType::taiwanese;
+    EXPECT_EQ(textOf(makeDayNumber(2024, 3, 7), format), u"\u6C11\u570B 113.03.07");
     setUserLocale("en-US");
 }
 

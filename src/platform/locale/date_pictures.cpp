@@ -24,6 +24,7 @@ public:
         if (!found) return false;
         day_ = *found;
         inHebrew_ = calendar == calendar::hebrew;
+        countsInEras_ = calendar == calendar::japanese || calendar == calendar::taiwanese;
         return true;
     }
 
@@ -40,8 +41,9 @@ public:
     void write(char16_t letter, std::size_t count) {
         switch (letter) {
             case u'y':
-                return count > 2 || inHebrew_ ? number(day_.year, 1, inHebrew_)
-                                              : number(day_.year % 100, count);
+                if (count > 2 || inHebrew_) return number(day_.year, 1, inHebrew_);
+                // The years of an era have no century to leave out.
+                return number(countsInEras_ ? day_.year : day_.year % 100, count);
             case u'M':
                 if (count > 2) return append(count == 3 ? day_.shortMonthName : day_.monthName);
                 return number(day_.month, count, inHebrew_);
@@ -129,6 +131,7 @@ private:
     std::size_t used_ = 0;
     CalendarDay day_;
     bool inHebrew_ = false;
+    bool countsInEras_ = false;
 };
 
 }  // namespace
