@@ -19,10 +19,9 @@ namespace varnock {
 namespace {
 
 Variant dateVariantOf(LONG day, LONG seconds) {
-    if (day == noDay && seconds == noTime) return {};
-    const LONG days = day == noDay ? 0 : day - dayOfOleZero;
-    // Before day 0 the time counts away from zero.
-    return Variant::fromDate(days + (days < 0 ? -1 : 1) * secondsToDayFraction(std::max(seconds, 0)));
+    static const LONG firstDay = makeDayNumber(100, 1, 1);  // automation dates begin here
+    if (day == noDay ? seconds == noTime : day < firstDay) return {};
+    return Variant::fromDate(dateTimeToOleDate(day, seconds));
 }
 
 std::vector<const RDFieldDefinition*> columnsOfRows(const RDFieldManager& manager,

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <thread>
 
 #include "platform/storage/storage.h"
@@ -368,6 +369,18 @@ TEST_F(ReportForHosts, HandsOutItsRows) {
     EXPECT_TRUE(cells[2].empty());
     EXPECT_EQ(cells[4].as<std::string>(), "Thistle Fine Foods");
     EXPECT_THAT(report.SQLQueryString(), HasSubstr("FROM \"Customers\""));
+}
+
+TEST_F(ReportForHosts, HandsOutEarlyDatesAsTheyAreShown) {
+    report = newReport({"Customers"});
+    report.FormulaFields().Add("Earliest", "Date(1, 1, 1)");
+    report.FormulaFields().Add("Early", "DateTime(1500, 3, 1, 18, 0, 0)");
+    show(report, "D", {"{@Earliest}", "{@Early}"});
+    const auto cells = report.GetNextRows(0, 1).result.as<std::vector<Value>>();
+    ASSERT_GE(cells.size(), 2U);
+    using namespace std::chrono;
+    EXPECT_TRUE(cells[cells.size() - 2].empty());
+    EXPECT_EQ(cells.back().as<sys_seconds>(), sys_days(1500y / 3 / 1) + 18h);
 }
 
 TEST_F(ReportForHosts, HandsOutNothingForAColumnThatOnlyAnExpressionNames) {
