@@ -42,8 +42,11 @@ public:
         admit();
         RDGroupOptions changed(options());
         change(changed);
+        const RDValueRangeList* const named = changed.specifiedGroups();
+        const bool hasOtherNames =
+            named && !(options().specifiedGroups() && named->isEqual(*options().specifiedGroups()));
         const bool hasOtherLabels = changed.conditionField() != options().conditionField() ||
-                                    changed.condition() != options().condition();
+                                    changed.condition() != options().condition() || hasOtherNames;
         return reshapeCrossTab(existing(subject()), [&] {
             group().setGroupOptions(changed);
             if (hasOtherLabels) existing(subject()).makeRoomForLabels(group());

@@ -28,13 +28,23 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
                                                                font->getPitch(), style);
 }
 
+// Few values fill a long text field, and few groups have longer names.
+constexpr DWORD mostCharacters = 30;
+
 // About the width of the texts of a field; 0 for other values.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
-    // Few values fill a long text field.
-    constexpr DWORD mostCharacters = 30;
     if (field.valueType() != ValueType::string) return 0;
     const DWORD characters = field.valueLength() / sizeof(char16_t);
     return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
+}
+
+// Of the names that groups in a specified order have in place of values; 0 for other groups.
+LONG widthOfGroupNames(const RDFieldObject& header, const RDGroupOptions& options) {
+    if (!options.specifiedGroups()) return 0;
+    LONG widest = widthOfWords(header, options.specifiedOthersName());
+    for (const RDValueRange& group : options.specifiedGroups()->ranges)
+        widest = std::max(widest, widthOfWords(header, group.name));
+    return std::min(widest, LONG{mostCharacters} * header.getFontColour()->font->averageWidth());
 }
 
 void weighSummary(const RDGridCell& cell, WORD index) {
@@ -56,30 +66,39 @@ void dressSummary(RDFieldObject& summary) {
 }
 
 // Beside the rows, a label has room for any usual value, and for the caption of the total below it.
-LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& field,
+LONG widthOfRowLabels(const RDFieldObject& header, const RDGroupOptions& options,
                       const RDTextObject* caption) {
+    const RDFieldDefinition& field = *options.conditionField();
     const LONG values = field.valueType() == ValueType::string
                             ? widthOfTexts(field, *header.getFontColour()->font)
                             : widthOfUsualValues(header, field.valueType(), 0);
-    return caption ? std::max(values, widthOfWords(*caption)) : values;
+    return std::max({values, widthOfGroupNames(header, options), caption ? widthOfWords(*caption) : 0});
+}
+
+bool hasDatesWithTimes(const RDGroupOptions& options) {
+    constexpr LONG firstPeriodOfTime = 8;
+    return options.conditionField()->valueType() == ValueType::dateTime &&
+           options.condition() >= firstPeriodOfTime;
 }
 
 // Columns have room for a date, but not for one with a time.
-LONG widthOfColumnLabels(const RDFieldObject& header, const RDFieldDefinition& field, LONG period) {
-    constexpr LONG firstPeriodOfTime = 8;
-    return field.valueType() == ValueType::dateTime && period >= firstPeriodOfTime
-               ? widthOfUsualValues(header, ValueType::dateTime, 0)
-               : widthOfTexts(field, *header.getFontColour()->font);
+LONG widthOfColumnLabels(const RDFieldObject& header, const RDGroupOptions& options) {
+    const LONG values = hasDatesWithTimes(options)
+                            ? widthOfUsualValues(header, ValueType::dateTime, 0)
+                            : widthOfTexts(*options.conditionField(), *header.getFontColour()->font);
+    return std::max(values, widthOfGroupNames(header, options));
 }
 
-// A date can't go on in a second line. 0 for columns without one.
-LONG widthOfDateAbove(const RDGridGroup& column) {
+// Dates and times can't go on in a second line. 0 for columns without one.
+LONG widthOfMomentAbove(const RDGridGroup& column) {
     const RDFieldObject* header = column.headerObject();
-    const RDFieldDefinition* field = header ? header->getFieldDefinition() : nullptr;
-    const ValueType type = field ? field->valueType() : ValueType::none;
-    return type == ValueType::date || type == ValueType::dateTime
-               ? widthOfUsualValues(*header, ValueType::date, 0)
-               : 0;
+    if (!header || !column.getConditionField()) return 0;
+    const ValueType type = column.getConditionField()->valueType();
+    const bool hasTimes = type == ValueType::time ||
+                          hasDatesWithTimes(static_cast<const RDCrossTabGroup&>(column).groupOptions());
+    const LONG times = hasTimes ? widthOfUsualValues(*header, ValueType::time, 0) : 0;
+    const bool hasDates = type == ValueType::date || type == ValueType::dateTime;
+    return std::max(times, hasDates ? widthOfUsualValues(*header, ValueType::date, 0) : 0);
 }
 
 }  // namespace
@@ -98,12 +117,15 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
-    LONG width = std::max(summary.getWidth(), widthOfDateAbove(column));
+    LONG width = std::max(summary.getWidth(), widthOfMomentAbove(column));
+    // "True" is shorter than most labels.
+    if (type == ValueType::boolean) width = std::max(width, widthOfUsualValues(summary, ValueType::date, 0));
     const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
     SIZE natural;
     if (summary.getNaturalSize(natural))
         width = std::max(width, natural.cx * (!isSummedUp ? 10 : column.index() == 0 ? 17 : 14) / 10);
-    for (RDGridCell* cell : column.cells()) cell->setThickness(GridAxis::columns, index, width);
+    // Those above and below it become as wide, unless they are wider.
+    for (const RDGridCell* cell : column.cells()) cell->getObjectAt(index)->setWidth(width);
 }
 
 void RDCrossTabObject::dressNewSummary(WORD index) {
@@ -160,9 +182,9 @@ void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
     const bool hasValues = !group.isRow() && !group.cells().empty();
     for (WORD i = 0; i < getSummaryFieldCount() && hasValues; ++i) makeRoomForValues(group, i);
     RDFieldObject& header = *group.headerObject();
-    const RDFieldDefinition& field = *group.getConditionField();
-    const LONG width = group.isRow() ? widthOfRowLabels(header, field, group.totalHeaderObject())
-                                     : widthOfColumnLabels(header, field, group.groupOptions().condition());
+    const RDGroupOptions& options = group.groupOptions();
+    const LONG width = group.isRow() ? widthOfRowLabels(header, options, group.totalHeaderObject())
+                                     : widthOfColumnLabels(header, options);
     SIZE oneLine;
     if (width <= header.getWidth() || !header.getNaturalSize(oneLine)) return;
     setDepth(group.axis(), header, group.isRow() ? width : std::max(header.getHeight(), 2 * oneLine.cy));

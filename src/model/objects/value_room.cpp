@@ -51,6 +51,11 @@ LONG widthOfWords(const RDTextObject& text) {
     return context ? context->getTextExtent(text.getText()).cx : 0;
 }
 
+LONG widthOfWords(const RDFieldObject& object, const CString& text) {
+    CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
+    return context ? context->getTextExtent(text).cx : 0;
+}
+
 CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room) {
     CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
     if (!context || context->getTextExtent(text).cx <= room) return {};

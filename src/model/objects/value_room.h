@@ -16,7 +16,8 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
 // What stands for a number's text where that is wider than its room; empty where it fits.
 CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room);
 
-// Of a text without line breaks, in its own font.
+// Of a text without line breaks, in the object's font.
 LONG widthOfWords(const RDTextObject& text);
+LONG widthOfWords(const RDFieldObject& object, const CString& text);
 
 }  // namespace varnock

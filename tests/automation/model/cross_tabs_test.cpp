@@ -296,5 +296,37 @@ TEST_F(HostCrossTabs, MakeRoomForValuesOfAnotherType) {
     EXPECT_EQ(changed.Width(), addCrossTab("RF", {"{L.Kind}"}, {"{L.Day}"}, "Count({L.Id})").Width());
 }
 
+TEST_F(HostCrossTabs, ShowShortLabelsAndValuesWhole) {
+    addFormula(report, "Dear", "{L.Amount} > 20");
+    addFormula(report, "Moment", "CDateTime ({L.Day}, CTime (22, 28, 48))");
+    addFormula(report, "Time", "CTime (22, 28, 48) + 0 * {L.Id}");
+    addFormula(report, "Word", "If {L.Id} > 0 Then 'blue mountains' Else {L.City}");
+    const auto named = [](CrossTabGroup group) {
+        group.SortDirection(qvSpecifiedOrder)
+            .SpecifiedGroups(specifiedGroups({{u"Above all others", u"{@Dear}"}}));
+    };
+    const struct {
+        const char *row, *column, *shown;
+        std::function<void(CrossTabObject)> change;
+    } cases[] = {
+        {"{@Dear}", "{L.Kind}", "Above all others", [&](auto made) { named(made.RowGroups()[1]); }},
+        {"{L.Kind}", "{@Dear}", "others", [&](auto made) { named(made.ColumnGroups()[1]); }},
+        {"{L.Kind}", "{@Time}", "10:28:48PM", [](auto) {}},
+        {"{L.Kind}", "{@Moment}", "10:28:48PM",
+         [](auto made) { made.ColumnGroups().Item(1).Condition(qvGCBySecond); }},
+        {"{L.Kind}", "{L.Kind}", "blue mountains",
+         [](auto made) {
+             made.SummaryFields().Add("Maximum({@Word})");
+             made.SummaryFields().Add("Maximum({@Dear})");
+         }},
+    };
+    for (const auto& [row, column, shown, change] : cases) {
+        change(addCrossTab("RH", {row}, {column}, "Count({L.Id})"));
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), HasSubstr(shown)) << row << column;
+        sectionOf(report, "RH").DeleteObject(1);
+    }
+}
+
 }  // namespace
 }  // namespace varnock
