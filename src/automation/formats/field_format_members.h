@@ -65,6 +65,11 @@ inline constexpr FormatPart<RDDateFieldFormat> date{Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
+// Who asks for a symbol where the format names none gets the user's.
+struct SymbolType : Plain<Number, CurrencySymbolType> {
+    void store(Number& record, CurrencySymbolType type) const;
+};
+
 struct Members {
     static constexpr Option SuppressIfDuplicated{common, Plain{&Common::suppressIfDuplicated},
                                                  Id::suppressIfDuplicated};
@@ -89,7 +94,7 @@ struct Members {
     static constexpr Option DisplayReverseSign{number, Plain{&Number::displayReverseSign},
                                                Id::displayReverseSign};
     static constexpr Option ZeroValueString{number, Plain{&Number::zeroValueString}};
-    static constexpr Option CurrencySymbolType{symbol, Plain{&Number::currencySymbolType},
+    static constexpr Option CurrencySymbolType{symbol, SymbolType{{&Number::currencySymbolType}},
                                                Id::currencySymbolType};
     static constexpr Option CurrencyPositionType{symbol, Plain{&Number::currencyPosition},
                                                  Id::currencyPosition};

@@ -194,10 +194,7 @@ void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type, Symbol
     if (!keepsSymbol) return;
     number.currencySymbolType = own.currencySymbolType;
     number.currencyPosition = own.currencyPosition;
-    // A host that asks for a symbol but names none gets the user's.
-    const bool lacksSymbol =
-        own.currencySymbolType != CurrencySymbolType::noSymbol && own.currencySymbol.empty();
-    number.currencySymbol = lacksSymbol ? system_.currency().currencySymbol : own.currencySymbol;
+    number.currencySymbol = own.currencySymbol;
 }
 
 SavedFormat::SavedFormat(const RDFieldFormat& format, ValueType type, SymbolPlace place)

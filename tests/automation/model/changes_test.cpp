@@ -281,6 +281,12 @@ TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     expectPrinted(testing::ElementsAre(testing::StartsWith("$2.500|")));
 }
 
+TEST_F(ChangedReport, ShowsTheUsersCurrencySymbolWhereTheHostNamesNone) {
+    runSqlite(database, "DELETE FROM L WHERE Id > 1");
+    put("D", "{L.Amount}").DecimalPlaces(1).CurrencySymbolType(qvCSTFloatingSymbol);
+    expectPrinted(testing::ElementsAre(testing::StartsWith("$")));
+}
+
 TEST_F(ChangedReport, NamesGroupsByTheTypeOfTheirNewField) {
     groupBy({"Region"});
     areaOf(report, "GF1").GroupConditionField(columnOf(report, "Day")).GroupCondition(qvGCMonthly);
