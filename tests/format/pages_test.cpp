@@ -406,6 +406,27 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     }
 }
 
+TEST(Pages, HaveTheBackgroundOfATextThatGoesOnBesideOneThatDoesNot) {
+    designs::Sales sales(3);
+    sales.setContentSize({6000, 10 * rowHeight});
+    const CString words = u"ReplicateString('some words ', 40)";
+    RDFieldObject& text =
+        sales.addField(sales.addFormula(u"Words", words), sales.details(), {0, 0, 1800, rowHeight});
+    text.formatToChange().canGrow = true;
+    text.formatToChange().keepTogether = false;
+    sales.details().ownOptions().keepTogether = false;
+    sales.addPicture(*designs::flag(), sales.details(), {3000, 200, 3600, 200 + 4 * rowHeight});
+    std::size_t cuts = 0;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        for (const auto& section : page.sections()) {
+            cuts += section->isContinued() && section->objects().size() == 1;
+            for (const auto& object : section->objects())
+                EXPECT_LE(object->getBounds().bottom, section->size().cy) << "page " << page.pageNumber();
+        }
+    });
+    EXPECT_GT(cuts, 0u);
+}
+
 TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
     for (const ReportKind kind : {ReportKind::columnar, ReportKind::multiColumn, ReportKind::label}) {
         for (const auto direction : {ColumnDirection::acrossThenDown, ColumnDirection::downThenAcross}) {

@@ -22,11 +22,13 @@ bool headsPage(const RDSection& section) {
 }
 
 LONG sliceBottom(const PFFormattedPageContent& section) {
-    return section.sliceOffset() + section.size().cy;
+    return section.sliceOffset() + section.sliceHeight();
 }
 
 LONG pageY(const PFFormattedPageContent& section, LONG designedY) {
-    return section.position().y + std::clamp<LONG>(designedY - section.sliceOffset(), 0, section.size().cy);
+    return designedY > sliceBottom(section)
+               ? section.bottom()
+               : section.position().y + std::max<LONG>(designedY - section.sliceOffset(), 0);
 }
 
 // Whether an end that is designed at `endY` lies in this slice or a later one.

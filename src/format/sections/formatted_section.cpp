@@ -121,7 +121,7 @@ void PFFormattedPageContent::drawObjects(CZDrawContext& context, POINT origin) c
     std::optional<ClipScope> clip;
     if (needsClip_) {
         const LONG top = isCutAtTop_ ? corner.y : corner.y - size_.cy;
-        clip.emplace(context, RECT{corner.x, top, corner.x + size_.cx + frameRoom_, corner.y + reach_});
+        clip.emplace(context, RECT{corner.x, top, corner.x + size_.cx + frameRoom_, corner.y + size_.cy});
     }
     for (const auto& object : objects_) {
         if (object->getBounds().left < size_.cx) object->drawAt(context, corner);

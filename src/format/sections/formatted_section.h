@@ -42,6 +42,9 @@ public:
     LONG bottom() const noexcept { return position_.y + size_.cy; }
     // How much of the section stands on earlier pages.
     LONG sliceOffset() const noexcept { return sliceOffset_; }
+    // How much of it stands here. Objects that begin above the end of this slice may reach below it, and then
+    // the section does so, too.
+    LONG sliceHeight() const noexcept { return sliceHeight_; }
     bool isContinuation() const noexcept { return sliceOffset_ > 0; }
     bool isContinued() const noexcept { return isContinued_; }
     // A group header that is shown again at the top of a page.
@@ -93,11 +96,10 @@ private:
     std::vector<PFPageDrawingObject> drawings_;
     POINT position_;
     SIZE size_;
-    // How far down its objects may be seen: some begin above the end of the slice and end below it.
-    LONG reach_ = 0;
     // How far the frames of objects that fit stand out at the right.
     LONG frameRoom_ = 0;
     LONG sliceOffset_ = 0;
+    LONG sliceHeight_ = 0;
     // Where its column begins; the section itself may be indented.
     LONG columnLeft_ = 0;
     // One bit for each level on which a section was hidden since the last one that is shown.

@@ -48,6 +48,7 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
     if (environment_.countingOnly && fitsAsDesigned && carried_ == 0 && !request_.mustFormat &&
         !request_.entry.mustFormatWhenCounting && !isSuppressedIfBlank()) {
         section_->size_ = {request_.width, remaining_};
+        section_->sliceHeight_ = remaining_;
         result.isBlank = remaining_ == 0;
         if (!result.isBlank) result.section = std::move(section_);
         return errors::none;
@@ -259,9 +260,10 @@ void PFSectionFormatter::computeSize(bool isCut) {
         if (outside > 0 && outside <= rect.width() - object->getBounds().width())
             section_->frameRoom_ = std::max(section_->frameRoom_, outside);
     }
-    size.cy = isCut ? limit_ : std::min(std::max(size.cy, covered.bottom), limit_);
+    size.cy = isCut ? std::clamp(covered.bottom, limit_, request_.room.cy)
+                    : std::min(std::max(size.cy, covered.bottom), limit_);
     section_->size_ = size;
-    section_->reach_ = isCut ? std::clamp(covered.bottom, size.cy, request_.room.cy) : size.cy;
+    section_->sliceHeight_ = isCut ? limit_ : size.cy;
     section_->isCutAtTop_ = carried_ > 0 || covered.top < 0;
     section_->needsClip_ = isCut || section_->isCutAtTop_ || covered.left < 0 || covered.right > size.cx ||
                            covered.bottom > size.cy;
