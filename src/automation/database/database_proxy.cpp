@@ -97,7 +97,7 @@ struct DatabaseMembers {
 
     static void ConvertDatabaseDriver(Database& database, TextView driver, bool verifyNow) {
         const DatabaseChange change(database);
-        check(database.convertDatabaseDriver(driver));
+        changeConnection(database.document(), [&] { check(database.convertDatabaseDriver(driver)); });
         database.report().setModified();
         if (verifyNow) return verifyForHost(database, true);
         database.report().databaseSettings.verifyOnEveryPrint = true;

@@ -78,7 +78,9 @@ struct TableMembers {
         return result;
     }
     static CString DllName(OfTable& place) { return place.table().getConnection().getDllName(); }
-    static void DllName(OfTable& place, TextView name) { place.connectionToLogOn().setDllName(name); }
+    static void DllName(OfTable& place, TextView name) {
+        changeConnection(*place.document(), [&] { place.connectionToLogOn().setDllName(name); });
+    }
     static CString DecriptiveName(OfTable& place) {
         return place.table().getConnection().getDescriptiveName();
     }

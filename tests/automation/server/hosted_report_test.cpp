@@ -626,6 +626,21 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
                            Server::password);
         EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << namesTheSource;
     }
+    // Also where only another driver takes it there, and it has records from the file.
+    for (const bool isForAll : {false, true}) {
+        report = newReport({"Orders"});
+        show(report, "D", {"{Orders.Id}"});
+        EXPECT_GT(printedRows(report).size(), 1);
+        const auto table = tablesOf(report).Item(1);
+        table.ConnectionProperties().Add("DSN", Server::dataSource);
+        table.SetLogOnInfo("", Server::database, Server::user, Server::password);
+        if (isForAll) {
+            report.Database().ConvertDatabaseDriver("odbc", false);
+        } else {
+            table.DllName("odbc");
+        }
+        EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << isForAll;
+    }
     // Other tests have a table of this name.
     sharedPostgresCluster().run("DROP TABLE \"Orders\"");
 }
