@@ -144,7 +144,9 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     // A check for a run maps the columns, too, as it must know those that are lost.
     if (!options.checkOnly || options.isForRun) {
         if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-        if (live.fields != snapshot->fields || changes.fields != 0) {
+        // Fields that aren't in use follow the table as well, though they make no difference to the report.
+        if (live.fields != snapshot->fields || changes.fields != 0 ||
+            checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);
             error = mapFieldsByName(reportFields, *mapping);
             if (!error && options.isForRun) error = checkColumnsOfRun(*mapping);

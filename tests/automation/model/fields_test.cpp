@@ -212,5 +212,18 @@ TEST_F(HostFields, TheHostMapsAColumnThatWasRenamed) {
     EXPECT_EQ(printedRows(report), expected);
 }
 
+TEST_F(HostFields, AColumnOfTimesIsWhatTheReportMakesOfThemBeforeAnybodyUsesIt) {
+    runSqlite(database, "ALTER TABLE Orders ADD Sent DATETIME");
+    report = newReport({"Orders"});
+    showPlainly(report, "D", {"{Orders.Quantity}"});
+    const auto sent = tablesOf(report).Item(1).Fields().GetItemByName("Sent");
+    for (const auto& [conversion, type] : {std::pair(qvConvertDateTimeToDate, qvDateField),
+                                           {qvConvertDateTimeToString, qvStringField},
+                                           {qvKeepDateTimeType, qvDateTimeField}}) {
+        report.ConvertDateTimeType(conversion);
+        EXPECT_EQ(sent.ValueType(), type);
+    }
+}
+
 }  // namespace
 }  // namespace varnock
