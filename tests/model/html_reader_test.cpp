@@ -50,6 +50,8 @@ TEST_F(InterpretedText, HtmlBecomesParagraphs) {
         {u"a<br><br>b<hr/>c<dl><dt>d<dd>e</dl>", "a /  / b / c / d / e"},
         {u"<table><tr><td>3<td>12.50<tr><td><td><p>x</table>", "3 \t12.50 /  \tx"},
         {u"a<script>var b;</script>c<div></div>", "a|c"},
+        {u"a<head><title>b</title><style>p {color: red}</style></head>c", "ac"},
+        {u"<header>a</header>b<form>c</form><ul></ul>d", "a / b / c / d"},
         {u"caf\x00E9 &euro;", "caf\\u00E9 \\u20AC"},
         {u"", ""}};
     for (const auto& [text, expected] : cases) {

@@ -18,12 +18,14 @@ enum class HtmlElement { unknown, block, inlined, skipped };
 HtmlElement kindOf(const HtmlNode& node) {
     // What HTML sets on lines of its own.
     static constexpr TextView blocks[] = {
-        u"div",    u"tr",  u"li",         u"dt",      u"dd",      u"p",       u"br",
-        u"hr",     u"h1",  u"h2",         u"h3",      u"h4",      u"h5",      u"h6",
-        u"center", u"pre", u"blockquote", u"address", u"caption", u"article", u"section"};
+        u"div",        u"tr",      u"li",      u"dt",         u"dd",      u"p",        u"br",     u"hr",
+        u"h1",         u"h2",      u"h3",      u"h4",         u"h5",      u"h6",       u"center", u"pre",
+        u"blockquote", u"address", u"caption", u"article",    u"section", u"header",   u"footer", u"main",
+        u"nav",        u"aside",   u"figure",  u"figcaption", u"form",    u"fieldset", u"legend", u"details",
+        u"summary",    u"ul",      u"ol",      u"dl"};
     static constexpr TextView styles[] = {u"html", u"body", u"span", u"font", u"big",   u"small",
                                           u"b",    u"i",    u"s",    u"u",    u"strike"};
-    static constexpr TextView hidden[] = {u"script", u"object"};
+    static constexpr TextView hidden[] = {u"script", u"object", u"style", u"title"};
     const auto isIn = [&](const auto& names) {
         return std::ranges::find(names, node.name.view()) != std::end(names);
     };
