@@ -112,7 +112,7 @@ protected:
             {"true", "false", "NULL"},
         };
         std::string script =
-            "CREATE TABLE t (id integer, s varchar(20), x float8, n integer, d date, at timestamp, tm time, "
+            "CREATE TABLE t (id integer, s varchar(20), x float8, n bigint, d date, at timestamp, tm time, "
             "b boolean);"
             "INSERT INTO t VALUES ";
         for (std::size_t row = 0; row < 60; ++row) {
@@ -204,6 +204,10 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
         u"{t.n} in [0, 7, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26]",
         u"{t.n} > 2",
         u"{t.n} >= 7",
+        u"{t.n} > 2.5",
+        u"{t.n} <= -0.5",
+        u"not ({t.n} in [2.5, 7])",
+        u"{t.n} < 1000000000000000",
         u"{t.n} = {t.id}",
         u"{t.n} >= 0 and {t.s} < 'b'",
         u"{t.id} < 5 or {t.x} > 1",

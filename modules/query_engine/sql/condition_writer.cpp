@@ -62,6 +62,19 @@ std::optional<ValueCell> cellOfNumber(double number) {
                                   QEValue::ofReal(std::nextafter(-below, 0))};
 }
 
+// The whole numbers of a cell, as some databases refuse to hold a column of these against a fraction. None
+// where there is only the number itself.
+std::optional<ValueCell> cellOfWholeNumber(double number) {
+    constexpr double greatest = 9e18;
+    const std::optional<ValueCell> cell = cellOfNumber(number);
+    if (!cell || std::abs(number) > greatest) return cell;
+    const double first = std::ceil(cell->first.real);
+    const double next = std::ceil(cell->next.real);
+    if (first == number && next == number + 1) return {};
+    return ValueCell{QEValue::ofInteger(static_cast<std::int64_t>(first)),
+                     QEValue::ofInteger(static_cast<std::int64_t>(next))};
+}
+
 class ConditionWriter {
 public:
     ConditionWriter(const QECondition& condition, const Dialect& dialect, const TermWriter& termOf,
@@ -239,8 +252,7 @@ private:
         const QEOperand& operand = condition_.operand;
         if (isNumber(value)) {
             const double number = numberOf(value);
-            return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt
-                                                                         : cellOfNumber(number);
+            return holdsWholeNumbers(operand) ? cellOfWholeNumber(number) : cellOfNumber(number);
         }
         const bool hasTimes = operand.field().type == ValueType::dateTime;
         if (!isBare_ || !value.isMoment() || (!hasTimes && operand.field().type != ValueType::date))
