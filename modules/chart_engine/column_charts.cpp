@@ -145,8 +145,10 @@ private:
             // Room for labels is no reason for an axis to begin at zero.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }
-        if (data_.stacking() == Stacking::percent && wishes.format.kind != FormatKind::percent)
-            wishes.format = {.kind = FormatKind::percent};
+        if (data_.stacking() == Stacking::percent) {
+            const bool isPercent = wishes.format.kind == FormatKind::percent;
+            wishes.format = {.kind = FormatKind::percent, .decimals = isPercent ? wishes.format.decimals : 0};
+        }
         return dataAxis(canvas_, wishes, length, !isUpright);
     }
 

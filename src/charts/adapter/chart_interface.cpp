@@ -104,6 +104,7 @@ bool DSChartInterface::updateGraph() {
     if (!style || !graph_->handle()) return false;
     applyLegendFont(*style);
     applyTitlesForChart(*style, *provider());
+    scalePercentFormats(*grid);
     const ChartDataRange drawn = loadData(*style, *grid, provider()->getRange());
     if (chart::isPieType(graph_->type()))
         detachSlice(provider()->isSplitStyle() ? style->sliceDetachment : SliceDetachment::none, *grid,

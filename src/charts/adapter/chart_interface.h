@@ -103,6 +103,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // For a graph from a file, which has the currency symbol of whoever saved it. Formats that the style
     // calls custom keep theirs.
     void applyUsersCurrencySymbol(const RDChartStyle& style);
+    // Shares are in percent already; other values are parts of one.
+    void scalePercentFormats(const DSGridValueBase& grid);
     // These two are no part of `applyStyle`: series may have markers of their own.
     void setMarkerSize(short size);
     void setMarkerShape(ChartMarkerShape shape);

@@ -72,7 +72,8 @@ ChartNumberFormat fromEngineFormat(const chart::NumberFormat& format) {
         engineText(format.currencySymbol) != engineText(engineFormatOfKind(format.kind).currencySymbol))
         return ChartNumberFormat::custom;
     const LONG decimals = isCurrency ? format.currencyDecimals : format.decimals;
-    const double divisor = format.scaleDivisor == 0 ? 1 : format.scaleDivisor;
+    const bool isPercent = format.kind == chart::FormatKind::percent;
+    const double divisor = isPercent || format.scaleDivisor == 0 ? 1 : format.scaleDivisor;
     for (const NumberFormatRow& row : numberFormatRows) {
         if (row.kind == format.kind && row.decimals == decimals && row.divisor == divisor) return row.format;
     }

@@ -7,6 +7,10 @@
 #include "charts/adapter/engine_formats.h"
 #include "charts/adapter/engine_kinds.h"
 #include "charts/model/chart_style.h"
+#include "fields/definitions/summary_field.h"
+#include "model/analysis/analysis_object.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
 
@@ -313,6 +317,16 @@ constexpr StyleBinding styleBindings[] = {
     {chart::is3DType, applySolidAxes, readSolidAxes},
 };
 
+bool showsShares(const RDAnalysisObject& chart) {
+    std::vector<RDFieldDefinition*> shown = chart.drawnSummaries();
+    if (const auto* cells = objectCast<RDCrossTabValueGridDefinition>(chart.getValueGridDefinition()))
+        shown = {cells->getSummaryField()};
+    return !shown.empty() && std::ranges::all_of(shown, [](const RDFieldDefinition* field) {
+        const auto* summary = objectCast<RDSummaryFieldDefinition>(field);
+        return summary && summary->isAnyPercentage();
+    });
+}
+
 }  // namespace
 
 void DSChartInterface::applyStyle(const RDChartStyle& style) {
@@ -356,6 +370,16 @@ void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     apply(chart::attribute::sliceLabelFormat, style.dataValueNumberFormat);
     apply(chart::attribute::dataAxisFormat, style.dataAxis.numberFormat);
     apply(chart::attribute::data2AxisFormat, style.data2Axis.numberFormat);
+}
+
+void DSChartInterface::scalePercentFormats(const DSGridValueBase& grid) {
+    const double divisor = grid.getOwner() && showsShares(*grid.getOwner()) ? 100 : 1;
+    for (const auto attribute : {chart::attribute::valueLabelFormat, chart::attribute::dataAxisFormat}) {
+        chart::NumberFormat format = graph_->get(attribute);
+        if (format.kind != chart::FormatKind::percent) continue;
+        format.scaleDivisor = divisor;
+        graph_->set(attribute, format);
+    }
 }
 
 void DSChartInterface::setMarkerSize(short size) {

@@ -142,7 +142,7 @@ CString RDSummaryFieldDefinition::getHeadingName(bool plain) const {
     const CString name = summarizedField_ ? summarizedField_->getHeadingName(true) : CString();
     if (plain || name.empty()) return name;
     const CString secondName = secondaryField_ ? secondaryField_->storedName() : CString();
-    return summaryDisplayText(operation_, name, secondName, operationParameter_, isPercentage_);
+    return summaryDisplayText(operation_, name, secondName, operationParameter_, isAnyPercentage());
 }
 
 CString RDSummaryFieldDefinition::getQualifiedName() const {

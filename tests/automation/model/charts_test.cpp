@@ -208,6 +208,25 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
     EXPECT_EQ(summariesOf(share).Item(1).Name(), name);
 }
 
+TEST_F(HostCharts, PercentFormatsTakeSharesAsTheyAreAndOtherValuesAsPartsOfOne) {
+    report = newReport({"Orders"});
+    const auto chart = addChart(qvDetailGraph, "{Orders.Product}", "{Orders.Quantity}");
+    chart.DataPoint(qvShowValue).DataValueNumberFormat(qvPercentNoDecimal);
+    const std::pair<QVSummaryType, const char*> cases[] = {
+        {qvSTDPercentage, "100.0 * sum(Quantity) / (SELECT sum(Quantity) FROM Orders)"},
+        {qvSTMaximum, "100.0 * max(Quantity)"}};
+    for (const auto& [type, value] : cases) {
+        summariesOf(chart).Item(1).SummaryType(type);
+        for (const auto& same : {report, reopened(report)}) {
+            const std::string printed = printedText(same);
+            for (const std::string& shown : sqlRows(std::string("SELECT printf('%,d%%', round(") + value +
+                                                    ")) FROM Orders GROUP BY Product"))
+                EXPECT_THAT(printed, HasSubstr(shown));
+        }
+    }
+    EXPECT_EQ(objectOf<GraphObject>(reopened(report), "RH", 1).DataValueNumberFormat(), qvPercentNoDecimal);
+}
+
 // Each row stands on those before it.
 TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
     report = newReport({"Orders"});
@@ -238,6 +257,8 @@ TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
          "Count of Quantity / CustomerId"},
         {[&] { crossTab.SummaryFields().Delete(1).Add("{Orders.Price}"); }, cells,
          "Sum of Price / CustomerId"},
+        {[&] { crossTab.SummaryFields().Item(1).SummaryType(qvSTDPercentage); }, cells,
+         "Percentage of Sum of Price / CustomerId"},
         {[&] { details.Title("Mine"), summariesOf(details).Item(1).SummaryType(qvSTSum); }, details, "Mine"},
     };
     for (const auto& one : cases) {
