@@ -367,21 +367,19 @@ TEST(ChartAdapter, WithoutEngineOrChartNothingHappens) {
     EXPECT_TRUE(adapter.drawToMetafile(*createScreenContext(), SalesChart::dots));
 }
 
-TEST(ChartTypes, ProposeTheDataThatTheyNeed) {
+TEST(ChartTypes, SuitSomeData) {
     struct Case {
         ChartType type;
         LONG conditions, summaries;
-        SeriesLayoutProposal expected;
+        bool suits;
     };
-    const Case cases[] = {{plainBars, 2, 2, {false, 2, 1, true}},
-                          {plainPie, 1, 2, {false, 1, 1}},
-                          {{ChartFamily::doughnut, 41}, 1, 1, {false, 2, 1, true}},
-                          {{ChartFamily::stock, 101}, 1, 4, {true, 1, 4}},
-                          {{ChartFamily::gantt, 130}, 1, 2, {false, 0, 2}}};
+    const Case cases[] = {{plainBars, 2, 2, false},
+                          {plainBars, 2, 1, true},
+                          {plainPie, 1, 2, false},
+                          {{ChartFamily::doughnut, 41}, 1, 1, false},
+                          {{ChartFamily::stock, 101}, 1, 4, true}};
     for (const Case& c : cases)
-        EXPECT_EQ(c.type.checkSeriesLayout(c.conditions, c.summaries, ChartLayoutMode::onChangeOf),
-                  c.expected)
-            << c.type.subtype;
+        EXPECT_EQ(c.type.suitsData(c.conditions, c.summaries), c.suits) << c.type.subtype;
 }
 
 }  // namespace

@@ -30,14 +30,10 @@ LONG translatedType(LONG number, LONG TypeNumber::*from, LONG TypeNumber::*to) {
 
 bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
     const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
-    if (!standard) {
-        const LONG conditions = values.isSingleSeries() ? 1 : 2;
-        return type.checkSeriesLayout(conditions, 1, ChartLayoutMode::onChangeOf).fits;
-    }
+    if (!standard) return type.suitsData(values.isSingleSeries() ? 1 : 2, 1);
     const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
-    const ChartLayoutMode mode =
-        details && details->isForEachRecord() ? ChartLayoutMode::forEachRecord : ChartLayoutMode::onChangeOf;
-    return type.checkSeriesLayout(standard->getConditionCount(), standard->getSummaryFieldCount(), mode).fits;
+    const LONG conditions = details && details->isForEachRecord() ? 1 : standard->getConditionCount();
+    return type.suitsData(conditions, standard->getSummaryFieldCount());
 }
 
 // The graph starts anew, as one of the style's type and colours.

@@ -15,56 +15,30 @@ bool ChartType::hasSeveralPies() const noexcept {
                                  subtype == severalDoughnuts || subtype == proportionalDoughnuts);
 }
 
-SeriesLayoutProposal ChartType::checkSeriesLayout(LONG conditions, LONG summaries,
-                                                  ChartLayoutMode mode) const {
-    if (!hasFamily()) return {true, conditions, summaries};
-    if (mode == ChartLayoutMode::forEachRecord) conditions = 1;
-    SeriesLayoutProposal proposal{true, conditions, summaries};
-    if (conditions >= 2 && summaries >= 2) proposal = {false, conditions, 1};
+bool ChartType::suitsData(LONG conditions, LONG summaries) const {
+    if (conditions >= 2 && summaries >= 2) return false;
 
     const bool isOneSeries = conditions == 1 && summaries == 1;
-    const auto needValuesOfPoint = [&](LONG count) {
-        if (conditions > 1 || summaries != count) proposal = {false, 1, count};
-    };
+    const auto hasPointsOf = [&](LONG values) { return conditions <= 1 && summaries == values; };
     using enum ChartFamily;
     switch (family) {
-        case bar:
-        case line:
-        case area:
-        case radar:
-        case numericAxis:
-        case gauge:
-            proposal.hasSeries = true;
-            break;
         case pie:
         case doughnut:
-            if (hasSeveralPies()) {
-                if (conditions == 0 || isOneSeries) proposal = {false, 2, 1, true};
-            } else if (subtype != chart_subtype::other && conditions > 0) {
-                if (conditions > 1 || summaries > 1) proposal = {false, 1, 1};
-            }
-            break;
+            if (hasSeveralPies()) return conditions > 0 && !isOneSeries;
+            return conditions == 0 || (conditions == 1 && summaries <= 1);
         case riser3D:
         case surface3D:
-            if (isOneSeries) proposal = {false, 2, 1, true};
-            break;
+            return !isOneSeries;
         case scatter:
-            needValuesOfPoint(2);
-            break;
+            return hasPointsOf(2);
         case bubble:
-            needValuesOfPoint(3);
-            break;
+            return hasPointsOf(3);
         case stock:
-            if (subtype == chart_subtype::highLow) needValuesOfPoint(2);
-            if (subtype == chart_subtype::highLowOpenClose) needValuesOfPoint(4);
-            break;
-        case gantt:
-            proposal = {mode == ChartLayoutMode::forEachRecord && summaries == 2, 0, 2};
-            break;
+            if (subtype == chart_subtype::highLow) return hasPointsOf(2);
+            return subtype != chart_subtype::highLowOpenClose || hasPointsOf(4);
         default:
-            break;
+            return true;
     }
-    return proposal;
 }
 
 ErrorNumber mapLegacyChartType(LONG code, ChartType& type) {

@@ -40,18 +40,6 @@ inline constexpr LONG highLowOpenClose = 101;
 inline constexpr LONG other = 1000;
 }  // namespace chart_subtype
 
-enum class ChartLayoutMode : LONG { onChangeOf = 0, forEachRecord = 1, forAllRecords = 2 };
-
-// The numbers of conditions and summaries that would suit a type.
-struct SeriesLayoutProposal {
-    bool fits = true;
-    LONG conditions = 0;
-    LONG summaries = 0;
-    bool hasSeries = false;
-
-    friend bool operator==(const SeriesLayoutProposal&, const SeriesLayoutProposal&) = default;
-};
-
 struct ChartType {
     ChartFamily family = ChartFamily::untyped;
     LONG subtype = chart_subtype::other;
@@ -69,7 +57,8 @@ struct ChartType {
         return family != ChartFamily::keptByGraph && family != ChartFamily::untyped;
     }
 
-    SeriesLayoutProposal checkSeriesLayout(LONG conditions, LONG summaries, ChartLayoutMode mode) const;
+    // For the types that hosts choose. A chart of single records counts as one with a condition.
+    bool suitsData(LONG conditions, LONG summaries) const;
 
     friend bool operator==(const ChartType&, const ChartType&) = default;
 };
