@@ -91,7 +91,10 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
 }
 
 bool RecordCursor::hasField(const RDFieldDefinition& field) const {
-    return field.getKind() != FieldKind::database || !source_ || source_->recordHolder().layout().find(field);
+    const FieldKind kind = field.getKind();
+    const bool isOfRecords =
+        kind == FieldKind::database || kind == FieldKind::sqlExpression || kind == FieldKind::formula;
+    return !isOfRecords || !source_ || source_->recordHolder().layout().find(field);
 }
 
 ErrorNumber RecordCursor::getValues(RecordPlace place, const RDFieldDefinition& field,

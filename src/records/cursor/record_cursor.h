@@ -84,7 +84,7 @@ public:
     DWORD getLastRecordOfGroup(DWORD record, WORD level) const;
     DSRecordValueCache* currentRecord() const noexcept { return records_[1].get(); }
 
-    // False for a column that is in use, but isn't read: only an SQL expression names it.
+    // False for what is in use, but isn't read, such as a column that only an SQL expression names.
     bool hasField(const RDFieldDefinition& field) const;
     // --- Values. Those of `getValue` cost no allocation, and memos come as texts.
     ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) override;

@@ -394,6 +394,19 @@ TEST_F(ReportForHosts, HandsOutNothingForAColumnThatOnlyAnExpressionNames) {
     EXPECT_EQ(count, 2);
 }
 
+TEST_F(ReportForHosts, HandsOutNothingOfDetailsThatTheServerHasGrouped) {
+    report = newReport({"Orders"});
+    report.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    show(report, "GH1", {"{Orders.Product}"});
+    report.FormulaFields().Add("Twice", "2 * {Orders.Quantity}");
+    show(report, "D", {"{@Twice}"});
+    report.Areas().Item("D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    const auto cells = report.GetNextRows(1, 1).result.as<std::vector<Value>>();
+    EXPECT_EQ(cells.front().as<std::string>(), "Arabica beans, 5 kg");
+    EXPECT_TRUE(cells.back().empty());
+}
+
 TEST_F(ReportForHosts, FailsWhoWalksOverPagesThatCanNotBeMade) {
     sectionOf(report, "D")
         .AddFieldObject(report.FormulaFields().Add("Wrong", "1 / ({Orders.Id} - {Orders.Id})").Name(), 0, 0);
