@@ -118,8 +118,10 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
     LONG width = std::max(summary.getWidth(), widthOfMomentAbove(column));
-    // "True" is shorter than most labels.
-    if (type == ValueType::boolean) width = std::max(width, widthOfUsualValues(summary, ValueType::date, 0));
+    // "True" is shorter than most labels, and gets the room of a date.
+    const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+    if (isMoment || type == ValueType::boolean)
+        width = std::max(width, widthOfUsualValues(summary, isMoment ? type : ValueType::date, 0));
     const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
     SIZE natural;
     if (summary.getNaturalSize(natural))

@@ -326,6 +326,13 @@ TEST_F(HostCrossTabs, ShowShortLabelsAndValuesWhole) {
         EXPECT_THAT(textOfPdf(pdf), HasSubstr(shown)) << row << column;
         sectionOf(report, "RH").DeleteObject(1);
     }
+    // A value loses its beginning, and may pass for another date.
+    for (const auto& [field, latest] : {std::pair("{L.Day}", "Maximum({L.Day})"),
+                                        {"{@Time}", "Maximum({@Time})"},
+                                        {"{@Dear}", "Maximum({@Dear})"}}) {
+        const auto below = addCrossTab("RH", {"{L.Kind}"}, {"{L.Kind}"}, latest);
+        EXPECT_GE(below.Width(), addCrossTab("RF", {"{L.Kind}"}, {field}, "Count({L.Id})").Width()) << field;
+    }
 }
 
 }  // namespace
