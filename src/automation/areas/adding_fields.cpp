@@ -9,6 +9,7 @@
 #include "database/definition/database_definition.h"
 #include "database/queries/field_reader.h"
 #include "fields/definitions/formula_field.h"
+#include "fields/definitions/group_name_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/formats/default_formats.h"
 #include "format/pictures/picture_blob.h"
@@ -50,6 +51,14 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 
+// Whether the field names a group that has other names than the values of its own field.
+bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& field) {
+    const auto* const name = objectCast<RDGroupNameFieldDefinition>(&field);
+    if (!name || !name->isReportGroup()) return false;
+    const RDGroupAreaPair* const group = report.getGroupAreaPair(name->getGroupNumber());
+    return group && (group->groupOptions().specifiedGroups() || group->groupOptions().useGroupNameFormula());
+}
+
 AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
     constexpr DWORD longestTextSample = 41;
     constexpr DWORD memoSample = 21;
@@ -67,6 +76,8 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     SIZE size = isMemoType(type)
                     ? measureSample(*object, ValueType::string, memoSample)
                     : measureSample(*object, type, std::min(field->valueLength(), longestTextSample));
+    if (givesOwnNames(reportOf(section), *field.get()))
+        size.cx = std::max(size.cx, measureSample(*object, ValueType::string, longestTextSample).cx);
     if (field->isEvaluatedBeforeReading()) size.cx = static_cast<LONG>(size.cx * earlyFieldRoom);
     return placeObject(std::move(object), place, size);
 }

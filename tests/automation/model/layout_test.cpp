@@ -150,6 +150,10 @@ TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
             addFormula(report, shown, ("WhileReadingRecords; " + std::string(value)).c_str());
         EXPECT_GE(details.AddFieldObject(formula, 0, 0).Width(), text(shown).Width()) << shown;
     }
+    report.AddGroup(0, addFormula(report, "Known", "{Orders.Id} > 0"), qvGCAnyValue, qvAscendingOrder);
+    report.GroupNameFields()[1].GroupNameConditionFormula("'September 2025'");
+    EXPECT_GE(sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(),
+              text("September 2025").Width());
     const auto one = text("Street"), two = text("Street\nTown");
     EXPECT_EQ(two.Width(), one.Width());
     EXPECT_GE(two.Height(), 2 * one.Height());
