@@ -180,6 +180,7 @@ CString HtmlWriter::addressBehind(const PageItem& item, POINT margins) const {
 }
 
 void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
+    if (item.clip && item.rect.left > item.clip->right) return;
     writeFrame(item);
     const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
                    item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};

@@ -181,6 +181,7 @@ private:
         const POINT size = record.point();
         page_.margins = record.point();
         const POINT after = record.point();
+        width_ = size.x;
         page_.paper = {page_.margins.x + size.x + after.x, page_.margins.y + size.y + after.y};
         page_.number = record.p31();
         const LONG reached = record.p31();
@@ -306,14 +307,19 @@ private:
         }
     }
 
+    // The frames of objects that fit on the page may stand out into its margin.
+    std::optional<RECT> clipOf(const Object& object, POINT corner, const std::optional<RECT>& frame) const {
+        RECT clip = frame.value_or(RECT{0, 0, corner.x + width_, page_.paper.cy});
+        clip.right = corner.x + std::min(clip.right - corner.x, object.rightEdge);
+        return frame || object.rect.right > clip.right ? std::optional(clip) : std::nullopt;
+    }
+
     // Subreports hold no subreports. `frame` is the inside of the one that is placed.
     void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
         for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {
                 object.rect = movedBy(object.rect, corner);
-                object.clip = frame;
-                if (frame && object.rightEdge < frame->right - corner.x)
-                    object.clip->right = corner.x + object.rightEdge;
+                object.clip = clipOf(object, corner, frame);
                 if (object.image) object.packedBitmap = owner.bitmaps[*object.image];
                 const RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
                                   object.rect.right - object.insets.right,
@@ -333,6 +339,7 @@ private:
     const bool withEmptyCells_;
     PageTexts& texts_ = memory_->texts;
     PageContent page_;
+    LONG width_ = 0;  // inside the margins
     std::vector<ObjectFormat> formats_;
     std::vector<PageBorder> borders_;
     std::vector<GridLineStyle> gridLineStyles_;

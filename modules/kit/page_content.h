@@ -86,7 +86,8 @@ struct PageBorder {
 // A section's background, a line, a box or an object. A page has hundreds, so they own no memory.
 struct PageItem {
     RECT rect;
-    // The inside of the subreport that it belongs to, at whose edges it ends.
+    // At whose edges it ends: the inside of the subreport that it belongs to, or the page's right margin, if
+    // it reaches into that.
     std::optional<RECT> clip;
     RECT insets;
     PageBorder border;

@@ -471,6 +471,19 @@ TEST(HtmlExport, CutsOnlyWhatStandsOutOfASubreport) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("clip-path:inset(0pt 30pt 0pt -100pt)"));
 }
 
+TEST(HtmlExport, EndsAtTheRightMarginAsPaperDoes) {
+    ExportedSales sales(1);
+    constexpr LONG width = 12240 - 2 * 1000;
+    sales.report().page().setMargins({1000, 1000, 1000, 1000});
+    sales.addText(u"whole", sales.details(), {width - 3000, 0, width, 240});
+    EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
+    sales.addText(u"cut", sales.details(), {width - 1000, 0, width + 200, 240});
+    sales.addText(u"outside", sales.details(), {width + 50, 0, width + 400, 240});
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, HasSubstr("clip-path:inset(-50pt 10pt "));
+    EXPECT_THAT(html, Not(HasSubstr("outside")));
+}
+
 TEST(HtmlExport, PrintsEachPageOnItsOwnPaper) {
     ExportedSales sales(60);
     sales.report().page().setMargins({1000, 1000, 1000, 1000});
