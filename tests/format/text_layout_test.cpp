@@ -39,6 +39,7 @@ TEST_F(TextLines, BreakBetweenWordsAndInsideThemOnlyWhereTheyMust) {
         {u"", "/"},
         {u"one two three four", "one two /three four/"},
         {u"one\r\n\r\ntwo", "one//two/"},
+        {u"one\vtwo\u2028three", "one/two/three/"},
         {u"well-considered", "well-/considered/"},
         {u"one two\u00A0three", "one /two\u00A0three/"},
         {u"mmmmmmmmmm", "mmmmmm/mmmm/"},

@@ -33,6 +33,7 @@ TEST(RichTextDocumentTest, ReadsTexts) {
     const std::pair<TextView, std::string> cases[] = {
         {u"{\\rtf1 a\\par b\\par}", "a / b"},
         {u"{\\rtf1 a\r\nb\\line c\\par\\par d}", "ab / c /  / d"},
+        {u"{\\rtf1 a\\page b\\sect c\\column d}", "a / b / c / d"},
         {u"{\\rtf1 a{\\b b}{\\b c}\\b d\\plain e}", "a|bcd|e"},
         {u"{\\rtf1{\\info{\\title T}}{\\*\\unknown x{y}}a{\\pict ffff}b}", "ab"},
         {u"{\\rtf1 \\{a\\}\\\\ \\tab\\~\\emdash}", "{a}\\ \t\\u00A0\\u2014"},

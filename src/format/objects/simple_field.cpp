@@ -117,11 +117,11 @@ ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, 
 }
 
 void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
-    const auto isControl = [](char16_t character) { return character == u'\t' || isLineBreak(character); };
+    const auto isControl = [](char16_t character) { return character == u'\t' || beginsNewLine(character); };
     if (displayString() || std::ranges::any_of(text_.view(), isControl)) {
         wholeString_ = text_.view();
         const TextView whole = displayString() ? *displayString() : wholeString_;
-        CString line = whole.substr(0, whole.find_first_of(u"\r\n"));
+        CString line(TextView(whole.begin(), std::ranges::find_if(whole, beginsNewLine)));
         line.replace(u"\t", u" ");
         text_.assign(line);
     }

@@ -44,11 +44,11 @@ void StyledText::appendToParagraph(TextView text, const TextStyle& style) {
 
 void StyledText::append(TextView text, const TextStyle& style) {
     for (;;) {
-        const auto end = static_cast<std::size_t>(std::ranges::find_if(text, isLineBreak) - text.begin());
+        const auto end = static_cast<std::size_t>(std::ranges::find_if(text, beginsNewLine) - text.begin());
         appendToParagraph(text.substr(0, end), style);
         if (end == text.size()) return;
-        const bool isPair = end + 1 < text.size() && isLineBreak(text[end + 1]) && text[end + 1] != text[end];
-        text.remove_prefix(end + (isPair ? 2 : 1));
+        text.remove_prefix(end);
+        text.remove_prefix(std::max<std::size_t>(newlineLength(text), 1));
         beginParagraph(paragraphs_.back().format, style, paragraphs_.back().followsLetters);
     }
 }

@@ -37,6 +37,10 @@ constexpr bool isLowSurrogate(char16_t c) noexcept {
 constexpr bool isLineBreak(char16_t c) noexcept {
     return c == u'\r' || c == u'\n';
 }
+// In texts that are shown, as word processors, old systems and the web write them.
+constexpr bool beginsNewLine(char16_t c) noexcept {
+    return (c >= u'\n' && c <= u'\r') || c == u'\u0085' || c == u'\u2028' || c == u'\u2029';
+}
 
 // Space, tab and the blanks of other scripts; no line breaks.
 inline bool isBlankChar(char16_t c) noexcept {
