@@ -61,7 +61,10 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
     for (std::size_t i = 0; i < 3; ++i) {
         const TextView part = orders[format.order % 3][i];
         if (part.empty()) continue;
-        picture.append(picture.empty() ? u"" : literalIn(separator)).append(part);
+        if (!picture.empty()) picture += literalIn(separator);
+        // Else the day would only make the name of the weekday before it longer.
+        if (picture.ends_with(part.front())) picture += u"\"\"";
+        picture += part;
         separator = separatorsBehind[i];
     }
     return picture;
@@ -104,8 +107,8 @@ std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const Ex
     enum { dateThenTime, timeThenDate, dateOnly, timeOnly };
     constexpr std::uint16_t ownForm = 2;
     const bool isDateTime = type == exportDateTime;
-    const bool isOwn =
-        isDateTime ? !formats.common->useSystemDefaults : formats.date->systemDefaultType == ownForm;
+    const bool isOwn = (isDateTime && !formats.common->useSystemDefaults) ||
+                       (moment.day && formats.date->systemDefaultType == ownForm);
     const std::uint16_t order = isDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
     const std::u16string date = !moment.day || order == timeOnly       ? u""
                                 : isOwn || !isWholeDate(*formats.date) ? dateFormatOf(*formats.date)

@@ -98,6 +98,9 @@ ErrorNumber RDDateFieldFormat::evaluateInto(DSRecordCursor* records, const Evalu
         result = result.windowsDefaultType == DateWindowsDefaultType::longDate
                      ? defaults.systemLongDateFormat().date()
                      : defaults.systemFormat().date();
+    } else if (conditions_.isAnyActive()) {
+        // What formulas have changed is a form of its own.
+        result.windowsDefaultType = DateWindowsDefaultType::notUsed;
     }
     return errors::none;
 }
