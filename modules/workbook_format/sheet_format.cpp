@@ -10,6 +10,7 @@
 #include "kit/table_job.h"
 #include "platform/printing/device_settings.h"
 #include "platform/text/characters.h"
+#include "workbook_format/column_places.h"
 #include "workbook_format/value_formats.h"
 #include "workbook_format/workbook.h"
 
@@ -21,12 +22,6 @@ enum FormatIndex : std::uint32_t { laidOut = 7, tabular = 8, asOptionsSay = 9 };
 
 constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
                                           false, true, {},    1,   0,     0, 1, {}};
-
-bool isAlignedRight(const ExportObjectRecord& object) {
-    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
-    return object.kind == exportFieldObject &&
-           isNumber(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
-}
 
 // By the published code of its size; 0 for one that has none.
 WORD paperCodeOf(const ExportReportRecord& report) {
@@ -62,7 +57,8 @@ private:
     void start() override {
         Objects columns = fullestRow(true);
         if (columns.empty()) columns = fullestRow(false);
-        assignColumns(columns);
+        const std::size_t inFront = addColumnsInFront(columns);
+        assignColumns(columns, inFront);
         for (const ExportObjectRecord* column : columns)
             middles_.push_back(std::int64_t{column->left} + column->width / 2);
         columnWidths_ = widthsOf(columns);
@@ -94,51 +90,59 @@ private:
     template <class Visit>
     void forEachPlan(Visit visit) {
         for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
-            if (!mayBeShown(*area->options)) continue;
+            const ExportSectionOptionsRecord& options = *area->options;
+            const bool waitsForUser = !options.shownWithoutDrillDown && !options.shownWithoutDrillDownFormula;
+            if (waitsForUser || !mayBeShown(options)) continue;
             for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
                 if (mayBeShown(*section->options)) visit(*area, planOf(*area, *section));
             }
         }
     }
+    // Of those objects that may be shown.
+    template <class Visit>
+    void forEachRow(Visit visit) {
+        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
+            for (Objects row : plan.rows) {
+                std::erase_if(row, [](const auto* one) { return !mayBeShown(*one->format); });
+                visit(area, row);
+            }
+        });
+    }
 
     // The objects of the row that has the most, in the area that the options name or in any.
     Objects fullestRow(bool ofNamedArea) {
         Objects fullest;
-        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
-            if (ofNamedArea && !givesColumns(area)) return;
-            for (Objects row : plan.rows) {
-                std::erase_if(row, [](const auto* one) { return !mayBeShown(*one->format); });
-                if (row.size() > fullest.size()) fullest = std::move(row);
-            }
+        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
+            if ((!ofNamedArea || givesColumns(area)) && row.size() > fullest.size()) fullest = row;
         });
         return fullest;
     }
 
-    // A total stands under the values that it sums: each object gets the column nearest to the edge at which
-    // it is aligned.
-    void assignColumns(const Objects& columns) {
-        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
-            for (const Objects& row : plan.rows) {
-                // Where nothing stands beside it, a text may reach beyond the table.
-                std::size_t next = Workbook::columnsInSheet;
-                for (const ExportObjectRecord* object : row | std::views::reverse) {
-                    const std::size_t column = nearestOf(columns, *object);
-                    // Texts of details take one column each, so that their rows can be sorted.
-                    const bool mayGrow = area.code != exportDetails;
-                    const bool growsLeft = mayGrow && isAlignedRight(*object);
-                    places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
-                    next = column;
-                }
+    // For labels that would push totals away from the values above them. Answers how many.
+    std::size_t addColumnsInFront(Objects& columns) {
+        Objects inFront;
+        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
+            const std::size_t missing = isWanted(area) ? columnsMissingFor(row, columns) : 0;
+            if (missing > inFront.size()) inFront.assign(row.begin(), row.begin() + missing);
+        });
+        columns.insert(columns.begin(), inFront.begin(), inFront.end());
+        return inFront.size();
+    }
+
+    void assignColumns(const Objects& columns, std::size_t inFront) {
+        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
+            const std::vector<std::size_t> columnsOfRow = columnsFor(row, columns, inFront);
+            // Where nothing stands beside it, a text may reach beyond the table.
+            std::size_t next = Workbook::columnsInSheet;
+            for (std::size_t i = row.size(); i-- > 0;) {
+                // Texts of details take one column each, so that their rows can be sorted.
+                const bool mayGrow = area.code != exportDetails;
+                const bool growsLeft = mayGrow && isAlignedRight(*row[i]);
+                const std::size_t column = columnsOfRow[i];
+                places_[row[i]] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
+                next = column;
             }
         });
-    }
-    static std::size_t nearestOf(const Objects& columns, const ExportObjectRecord& object) {
-        const auto edgeOf = [byRight = isAlignedRight(object)](const ExportObjectRecord* one) {
-            return std::int64_t{one->left} + (byRight ? one->width : 0);
-        };
-        const auto nearest = std::ranges::min_element(
-            columns, {}, [&](const auto* column) { return std::abs(edgeOf(column) - edgeOf(&object)); });
-        return static_cast<std::size_t>(nearest - columns.begin());
     }
 
     bool hasTablesInside() {
@@ -170,11 +174,13 @@ private:
     }
 
     // The tabular form is the details under the headings of their columns.
+    bool isWanted(const ExportAreaRecord& area) const {
+        return area.code == exportPageHeader ? wanted_.hasColumnHeadings
+                                             : area.code == exportDetails || !isTabular_;
+    }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
-        const bool isWanted = area.code == exportPageHeader ? wanted_.hasColumnHeadings
-                                                            : area.code == exportDetails || !isTabular_;
-        if (isWanted) TableJob::writeSection(walker, area, section, sectionOptions);
+        if (isWanted(area)) TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
     void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) override {

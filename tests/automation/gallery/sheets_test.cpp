@@ -159,6 +159,10 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
     addDate().DateWindowsDefaultType(host::qvUseWindowsLongDate);
     addDate().DayType(host::qvNoDay).DateFirstSeparator(".");
     addDate().ConditionFormula(host::qvYearFormatConditionFormulaType, "qvNoYear");
+    add("CDateTime(2025, 3, 7, 0, 0, 0)")
+        .ConditionFormula(host::qvYearFormatConditionFormulaType, "qvShortYear")
+        .ConditionFormula(host::qvDateTimeOrderConditionFormulaType, "qvDateOnly");
+    addDate().DateOrder(host::qvDayMonthYear).LeadingDayType(host::qvShortLeadingDay);
     const auto weekday = addDate().YearType(host::qvNoYear).MonthType(host::qvNoMonth).DayType(host::qvNoDay);
     weekday.LeadingDayType(host::qvLongLeadingDay);
     addTime().HourType(host::qvNoHour);
@@ -174,7 +178,8 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
 for cell in sheet.row(0):
     form = book.format_map[book.xf_list[cell.xf_index].format_key].format_str
     print(repr(cell.value) if cell.ctype == xlrd.XL_CELL_TEXT else form.replace('\\', '')))"),
-              "yyyy-mm-dd\nm.yyyy\nm/d\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  3/7/2025'\n'05'\n");
+              "yyyy-mm-dd\nm.yyyy\nm/d\nm/d/yy\nddd\"\"d/m/yyyy\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  "
+              "3/7/2025'\n'05'\n");
 }
 
 TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
@@ -226,6 +231,21 @@ TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
               "[(0, 1, 0, 2), (0, 1, 2, 4), (2, 3, 1, 3)] "
               "['Harbour Lane 5\\nPortsmouth', '', 'Delivered to\\nthe back door'] ['A title', '', ''] "
               "['', 'Please pay\\nwithin a month', ''] ['', '', 'Thank you']\n");
+}
+
+TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
+    report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
+    for (const char* field : {"{Orders.Product}", "{Orders.Quantity}", "{Orders.Id}"}) add(field);
+    const auto footer = sectionOf(report, "GF1");
+    footer.AddTextObject("Total of", 0, 0).Width(600);
+    footer.AddFieldObject(report.GroupNameFields()[1], 600, 0).Width(800);
+    footer.AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 1400, 0).Width(1400);
+    const std::string columns = "for row in sheet.get_rows(): print(*(cell.ctype for cell in row))";
+    EXPECT_EQ(read(columns), "0 1 2 2\n1 1 2 0\n");
+
+    // Details that nobody sees have no columns.
+    report.Areas().Item("D").HideForDrillDown(true);
+    EXPECT_EQ(read(columns), "1 1 2\n");
 }
 
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {

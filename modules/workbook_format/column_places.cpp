@@ -1,0 +1,64 @@
+#include "workbook_format/column_places.h"
+
+#include <algorithm>
+#include <span>
+
+#include "kit/plain_values.h"
+
+namespace varnock::kit {
+
+namespace {
+
+bool isNumeric(const ExportObjectRecord& object) {
+    return object.kind == exportFieldObject &&
+           isNumber(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
+}
+
+// Counted from the first of the columns; in front of it below 0.
+std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
+                                     std::span<const ExportObjectRecord* const> columns) {
+    constexpr std::int64_t sameEdge = 50;
+    std::vector<std::ptrdiff_t> places;
+    std::ptrdiff_t kept = -1;  // the last number that stays, by its place in the row
+    for (const ExportObjectRecord* object : row) {
+        const auto distance = [object, byRight = isAlignedRight(*object)](const ExportObjectRecord* column) {
+            const auto edgeOf = [byRight](const ExportObjectRecord& one) {
+                return std::int64_t{one.left} + (byRight ? one.width : 0);
+            };
+            return std::abs(edgeOf(*column) - edgeOf(*object));
+        };
+        const auto nearest = std::ranges::min_element(columns, {}, [&](const ExportObjectRecord* column) {
+            return std::pair(distance(column), column != object);
+        });
+        const std::ptrdiff_t wanted = nearest - columns.begin();
+        const std::ptrdiff_t number = std::ssize(places);
+        const bool hasRoom = kept < 0 || wanted - places[kept] >= number - kept;
+        const bool stays = hasRoom && isNumeric(*object) && distance(*nearest) <= sameEdge;
+        places.push_back(stays || places.empty() ? wanted : std::max(wanted, places.back() + 1));
+        if (!stays) continue;
+        kept = number;
+        for (std::ptrdiff_t i = number; i > 0 && places[i - 1] >= places[i]; --i)
+            places[i - 1] = places[i] - 1;
+    }
+    return places;
+}
+
+}  // namespace
+
+bool isAlignedRight(const ExportObjectRecord& object) {
+    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
+    return isNumeric(object);
+}
+
+std::size_t columnsMissingFor(const ObjectRow& row, const ObjectRow& columns) {
+    return row.empty() ? 0 : std::max<std::ptrdiff_t>(-placesOf(row, columns).front(), 0);
+}
+
+std::vector<std::size_t> columnsFor(const ObjectRow& row, const ObjectRow& columns, std::size_t inFront) {
+    std::vector<std::size_t> numbers;
+    for (const std::ptrdiff_t place : placesOf(row, std::span(columns).subspan(inFront)))
+        numbers.push_back(inFront + place);
+    return numbers;
+}
+
+}  // namespace varnock::kit
