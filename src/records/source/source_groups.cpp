@@ -90,6 +90,18 @@ ErrorNumber DSDataSourceBase::exportSummaryValues(TslvStream& stream, GroupTreeR
     }
     request.hasData = totaller->recordCount() > 0;
     request.hasFurtherRanges = !reportContext().includesDetails();
+    DSDataSource& holder = recordHolder();
+    if (!holder.plan().groupSelection.empty()) {
+        request.showsGroup = [&holder](const TotallerGroup& group, bool& isShown) {
+            const CountedPtr<DSRecordValueCache> record(new DSRecordValueCache);
+            const DWORD first = group.firstRecord();
+            const ErrorNumber error = holder.fetchRecord(
+                {.record = first, .applyGroupSelection = true, .bound = first + group.recordCount() - 1},
+                *record, nullptr);
+            isShown = !record->isAtEnd();
+            return error;
+        };
+    }
     request.adjustPath = [this](GroupPath& path) { path = toReportGroupPath(path); };
     const ErrorNumber error = totaller->writeGroupTree(stream, request);
     return error ? setError(sourceErrors::groupTree, error) : errors::none;

@@ -47,6 +47,11 @@ public:
         if (start >= count) return setError(totallerErrors::levelOutOfRange);
         std::optional<TotallerGroup> child = parent.getChild(start);
         for (DWORD i = start; i < end && budget > 0; ++i, child = child->getNext()) {
+            bool isShown = true;
+            if (request_.showsGroup) {
+                if (ErrorNumber error = request_.showsGroup(*child, isShown)) return error;
+            }
+            if (!isShown) continue;
             if (ErrorNumber error = depth == level_ ? writeGroup(*child) : writeBelow(*child)) return error;
             if (budget != unlimited) --budget;
         }

@@ -52,6 +52,8 @@ struct GroupTreeRequest {
     bool hasData = true;
     // The groups of the last level lead on to another data source.
     bool hasFurtherRanges = false;
+    // Groups that the report leaves out keep their numbers, and aren't listed; all are without a function.
+    std::function<ErrorNumber(const TotallerGroup& group, bool& isShown)> showsGroup;
     // From a path of this totaller to what the viewer calls it; the same without a function.
     std::function<void(GroupPath& path)> adjustPath;
     std::function<ErrorNumber(TslvStream& stream)> writeFormats;

@@ -142,9 +142,13 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
         page.RenderEPF(qvUISafeArrayType);
         EXPECT_EQ(engine.ValueFormatOptions(), options);
     }
-    const Value groups =
-        engine.RenderTotallerHTML(arrayOf(), 0, 1, omitted, arrayOf(), true, "/r", qvUISafeArrayType);
-    EXPECT_THAT(groups.as<std::string>(), HasSubstr("Vanilla"));
+    const auto groups = [&] {
+        return engine.RenderTotallerHTML(arrayOf(), 0, 1, omitted, arrayOf(), true, "/r", qvUISafeArrayType)
+            .as<std::string>();
+    };
+    EXPECT_THAT(groups(), HasSubstr("Vanilla"));
+    report.GroupSelectionFormula("Sum({Orders.Quantity}, {Orders.Product}) > 0 and {Orders.Product} < 'B'");
+    EXPECT_THAT(groups(), testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Vanilla"))));
 }
 
 TEST_F(Viewers, AnswerTheSinkThatAsked) {
