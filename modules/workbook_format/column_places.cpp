@@ -9,9 +9,18 @@ namespace varnock::kit {
 
 namespace {
 
+const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
+    return object.kind == exportFieldObject
+               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
+               : nullptr;
+}
 bool isNumeric(const ExportObjectRecord& object) {
-    return object.kind == exportFieldObject &&
-           isNumber(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
+    const ExportDescriptorRecord* field = fieldOf(object);
+    return field && isNumber(field->valueType);
+}
+// The number of a page has nothing to do with what is above it.
+bool mayBeTotal(const ExportObjectRecord& object) {
+    return isNumeric(object) && fieldOf(object)->kind != exportSpecialVariable;
 }
 
 // Counted from the first of the columns; in front of it below 0.
@@ -33,7 +42,7 @@ std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
         const std::ptrdiff_t wanted = nearest - columns.begin();
         const std::ptrdiff_t number = std::ssize(places);
         const bool hasRoom = kept < 0 || wanted - places[kept] >= number - kept;
-        const bool stays = hasRoom && isNumeric(*object) && distance(*nearest) <= sameEdge;
+        const bool stays = hasRoom && mayBeTotal(*object) && distance(*nearest) <= sameEdge;
         places.push_back(stays || places.empty() ? wanted : std::max(wanted, places.back() + 1));
         if (!stays) continue;
         kept = number;
