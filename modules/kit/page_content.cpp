@@ -321,9 +321,10 @@ private:
                 object.rect = movedBy(object.rect, corner);
                 object.clip = clipOf(object, corner, frame);
                 if (object.image) object.packedBitmap = owner.bitmaps[*object.image];
-                const RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
-                                  object.rect.right - object.insets.right,
-                                  object.rect.bottom - object.insets.bottom};
+                RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
+                            object.rect.right - object.insets.right,
+                            object.rect.bottom - object.insets.bottom};
+                if (object.clip) inside.right = std::min(inside.right, object.clip->right);
                 const auto subreport = object.subreportPage && !frame
                                            ? reportOfSubreportPage_.find(*object.subreportPage)
                                            : reportOfSubreportPage_.end();

@@ -479,6 +479,9 @@ TEST(HtmlExport, EndsAtTheRightMarginAsPaperDoes) {
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
     sales.addText(u"cut", sales.details(), {width - 1000, 0, width + 200, 240});
     sales.addText(u"outside", sales.details(), {width + 50, 0, width + 400, 240});
+    const PageDesigner inner =
+        sales.addSubreportOfOrders(sales.details(), {width - 2000, 300, width + 1000, 540});
+    inner.addText(u"outside", inner.details(), {2100, 0, 2900, 240});
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html, HasSubstr("clip-path:inset(-50pt 10pt "));
     EXPECT_THAT(html, Not(HasSubstr("outside")));
