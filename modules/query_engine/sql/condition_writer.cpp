@@ -66,13 +66,14 @@ std::optional<ValueCell> cellOfNumber(double number) {
 // where there is only the number itself.
 std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
+    // Queries may name thousands, and cells take long to work out.
+    if (std::abs(number) <= 1e15 && number == std::floor(number)) return {};
     const std::optional<ValueCell> cell = cellOfNumber(number);
     if (!cell || std::abs(number) > greatest) return cell;
-    const double first = std::ceil(cell->first.real);
-    const double next = std::ceil(cell->next.real);
-    if (first == number && next == number + 1) return {};
-    return ValueCell{QEValue::ofInteger(static_cast<std::int64_t>(first)),
-                     QEValue::ofInteger(static_cast<std::int64_t>(next))};
+    const auto whole = [](const QEValue& edge) {
+        return QEValue::ofInteger(static_cast<std::int64_t>(std::ceil(edge.real)));
+    };
+    return ValueCell{whole(cell->first), whole(cell->next)};
 }
 
 class ConditionWriter {
