@@ -32,8 +32,10 @@ RDFormulaFieldDefinition* asFormula(const FieldReference& slot) {
 
 }  // namespace
 
-RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction)
-    : condition_(condition),
+RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction,
+                               FieldClaim claim)
+    : claim_(claim),
+      condition_(condition),
       sortDirection_(direction),
       specifiedOthersName_(defaultOthersName()),
       topNOthersName_(defaultOthersName()) {
@@ -41,7 +43,8 @@ RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition
     if (needsRecordOrder()) sortDirection_ = QVSortDirection::recordOrder;
 }
 
-RDGroupOptions::RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions() {
+RDGroupOptions::RDGroupOptions(const RDGroupOptions& other, FieldClaim claim)
+    : RDGroupOptions(nullptr, 0, QVSortDirection::ascending, claim) {
     copySettings(other);
 }
 

@@ -25,9 +25,11 @@ class RDGroupOptions : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDGroupOptions)
 
     RDGroupOptions() : RDGroupOptions(nullptr, 0, QVSortDirection::ascending) {}
-    RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction);
+    RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction,
+                   FieldClaim claim = FieldClaim::use);
     // A copy is not attached. Attached options keep their own fields and owner unless the source has some.
-    RDGroupOptions(const RDGroupOptions& other);
+    RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions(other, other.claim_) {}
+    RDGroupOptions(const RDGroupOptions& other, FieldClaim claim);
     RDGroupOptions& operator=(const RDGroupOptions& other);
     ~RDGroupOptions() override;
 
@@ -146,10 +148,12 @@ private:
     void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                 bool& hasGroups);
 
+    // On all fields.
+    const FieldClaim claim_ = FieldClaim::use;
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;
     WORD groupNumber_ = 0xFFFF;
-    FieldReference conditionField_;
+    FieldReference conditionField_{claim_};
     LONG condition_;
     QVSortDirection sortDirection_;
     std::unique_ptr<RDValueRangeList> specifiedGroups_;
@@ -159,15 +163,15 @@ private:
     CString topNOthersName_;
     WORD topNExtra_ = 0;
     double topNValue_ = 0;
-    FieldReference groupNameField_;
-    FieldReference orderFormula_;
-    FieldReference groupNameFormula_;
+    FieldReference groupNameField_{claim_};
+    FieldReference orderFormula_{claim_};
+    FieldReference groupNameFormula_{claim_};
     bool useGroupNameFormula_ = false;
     WORD extraSettings_[2] = {};  // saved, but not used
     ReportInterface* report_ = nullptr;
     RDGroupAreaPair* ownerGroup_ = nullptr;
-    FieldReference parentIdField_;
-    FieldReference instanceIdField_;
+    FieldReference parentIdField_{claim_};
+    FieldReference instanceIdField_{claim_};
     SortPairs sortPairs_;
 };
 

@@ -13,7 +13,7 @@ class RDReportObject;
 class AnalysisGroupItem {
 public:
     AnalysisGroupItem() = default;
-    explicit AnalysisGroupItem(const RDGroupOptions& options) : options_(options) {}
+    explicit AnalysisGroupItem(const RDGroupOptions& options) : options_(options, FieldClaim::hold) {}
 
     const RDGroupOptions& options() const noexcept { return options_; }
     // The records outside its specified groups were dropped.
@@ -37,7 +37,8 @@ public:
 private:
     bool hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const;
 
-    RDGroupOptions options_;
+    // Fields that the report's groups no longer need aren't in use because of these.
+    RDGroupOptions options_{nullptr, 0, QVSortDirection::ascending, FieldClaim::hold};
 };
 
 using AnalysisGroupItems = std::vector<AnalysisGroupItem>;

@@ -14,7 +14,9 @@ namespace varnock {
 
 // --- Groups
 
-DSGroupSubtotalInfo::DSGroupSubtotalInfo(const RDGroupOptions& groupOptions) : options(groupOptions) {}
+// The totals outlast a change of the report's groups, whose former fields are then in use no more.
+DSGroupSubtotalInfo::DSGroupSubtotalInfo(const RDGroupOptions& groupOptions)
+    : options(groupOptions, FieldClaim::hold) {}
 
 RDFieldDefinition* DSGroupSubtotalInfo::groupField() const noexcept {
     return options.sortDirection() == QVSortDirection::specifiedOrder ? options.orderFormula()

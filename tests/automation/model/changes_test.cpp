@@ -293,6 +293,18 @@ TEST_F(ChangedReport, NamesGroupsByTheTypeOfTheirNewField) {
     expectPrinted(testing::AllOf(testing::Contains("1/2024"), testing::Contains("8/2025")));
 }
 
+// Its records, which were read with that field, are kept.
+TEST_F(ChangedReport, NoLongerUsesTheFormerFieldOfAGroup) {
+    addFormula(report, "Twice", "2 * {L.Amount}");
+    put("D", "{L.Region}");
+    report.AddGroup(0, "{@Twice}", qvGCAnyValue, qvAscendingOrder);
+    const auto rowSize = [&] { return report.GetNextRows(0, 1).result.as<std::vector<Value>>().size(); };
+    EXPECT_EQ(rowSize(), 3u);
+    areaOf(report, "GF1").GroupConditionField(columnOf(report, "Region"));
+    EXPECT_EQ(rowSize(), 1u);
+    report.FormulaFields().Delete("Twice");
+}
+
 TEST_F(ChangedReport, KeepsTheLinesOfATextAndTheirSpacing) {
     const auto text = sectionOf(report, "RH").AddTextObject("Street 1\r\nTown\nLand", 0, 0);
     text.Height(1000).SetLineSpacing(0, qvMultipleSpacing);
