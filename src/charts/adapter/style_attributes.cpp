@@ -317,11 +317,12 @@ constexpr StyleBinding styleBindings[] = {
     {chart::is3DType, applySolidAxes, readSolidAxes},
 };
 
+// Values beside a share are in percent too, since one axis measures them all.
 bool showsShares(const RDAnalysisObject& chart) {
     std::vector<RDFieldDefinition*> shown = chart.drawnSummaries();
     if (const auto* cells = objectCast<RDCrossTabValueGridDefinition>(chart.getValueGridDefinition()))
         shown = {cells->getSummaryField()};
-    return !shown.empty() && std::ranges::all_of(shown, [](const RDFieldDefinition* field) {
+    return std::ranges::any_of(shown, [](const RDFieldDefinition* field) {
         const auto* summary = objectCast<RDSummaryFieldDefinition>(field);
         return summary && summary->isAnyPercentage();
     });

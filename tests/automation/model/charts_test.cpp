@@ -211,6 +211,7 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
 TEST_F(HostCharts, PercentFormatsTakeSharesAsTheyAreAndOtherValuesAsPartsOfOne) {
     report = newReport({"Orders"});
     const auto chart = addChart(qvDetailGraph, "{Orders.Product}", "{Orders.Quantity}");
+    summariesOf(chart).Add("{Orders.Quantity}");
     chart.DataPoint(qvShowValue).DataValueNumberFormat(qvPercentNoDecimal);
     const std::pair<QVSummaryType, const char*> cases[] = {
         {qvSTDPercentage, "100.0 * sum(Quantity) / (SELECT sum(Quantity) FROM Orders)"},
