@@ -36,7 +36,7 @@ bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& o
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }
 
-// As in `PFSpanningDrawing`.
+// That of its area in `PFAreaWorkEntry`.
 WORD flowLevelOf(const RDSection& section) {
     return section.code().kind == AreaPairKind::page ? 0 : static_cast<WORD>(section.getLevel() + 1);
 }
@@ -151,10 +151,10 @@ ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order,
                                                   bool opensColumn) {
     const PFFormattedPageContent& section = *sections_[index];
     for (const PFSpanningDrawing& span : spanning_) {
-        const bool beganHidden =
-            (section.hiddenLevels_ & PFFormattedPage::levelBit(span.startFlowLevel)) != 0;
+        const WORD startLevel = flowLevelOf(*span.object->getSection());
+        const bool beganHidden = (section.hiddenLevels_ & PFFormattedPage::levelBit(startLevel)) != 0;
         const bool mayGoOn = opensPage || (opensColumn && span.object->getSection()->isInColumnLayout());
-        const bool beganEarlier = mayGoOn && span.startFlowLevel != 0;
+        const bool beganEarlier = mayGoOn && startLevel != 0;
         if (order <= span.startOrder || order > span.endOrder || !(beganHidden || beganEarlier) ||
             isOpen(*span.object)) {
             continue;

@@ -125,7 +125,7 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
     pageCountMovesSections_ |= !isPageFooter && haveFormulasOfPageCount(collected);
     for (const auto& section : area.sections()) {
-        PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section, flowLevel));
+        PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section));
         added.usesVariables |= optionsUseVariables;
         added.hasCountingFormats |= optionsCount;
         entry.usesVariables |= added.usesVariables;
@@ -135,7 +135,7 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     return entry;
 }
 
-PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD flowLevel) {
+PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section) {
     const RDReportDefinition& report = *section.getReportDefinition();
     PFSectionWorkEntry entry;
     entry.section = &section;
@@ -152,7 +152,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
         if (!isSoundDrawing(drawing, start, end)) continue;
         entry.drawings.push_back(&drawing);
         if (end == start) continue;
-        spanningDrawings_.push_back({&drawing, start, end, flowLevel});
+        spanningDrawings_.push_back({&drawing, start, end});
         // Later pages show it as its formulas have it here.
         entry.mustFormatWhenCounting |=
             drawing.getObjectFormat().hasConditions() || drawing.getBorderFormat().hasConditions();

@@ -55,7 +55,6 @@ struct PFSpanningDrawing {
     // In the order of the report's sections.
     LONG startOrder;
     LONG endOrder;
-    WORD startFlowLevel;
 };
 
 class PFReportWorkLists {
@@ -80,7 +79,7 @@ public:
 
 private:
     PFAreaWorkEntry buildAreaEntry(RDArea& area, WORD level, WORD flowLevel);
-    PFSectionWorkEntry buildSectionEntry(RDSection& section, WORD flowLevel);
+    PFSectionWorkEntry buildSectionEntry(RDSection& section);
 
     std::vector<PFAreaWorkEntry> headers_;
     std::vector<PFAreaWorkEntry> footers_;
