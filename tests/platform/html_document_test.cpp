@@ -43,6 +43,9 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"<b>x<i>y</b>z", "body(b(x, i(y)), i(z))"},
         {u"a<br/>b<!-- <b> -->", "body(a, br, b)"},
         {u"<a <?x?> id=1>b</a><a <% x %>>c</a><a <?php x ?>>d</a>", "body(a id=1(b), a(c), a(d))"},
+        {u"<div>a<tr>b</tr><TR><th>c</TR>d</div>", "body(div(a, table(tr(td(b))), table(tr(th(c))), d))"},
+        {u"<table><tr><td>a</table><!-- <tr> -->b", "body(table(tr(td(a))), b)"},
+        {u"a <style>b {}</style>c<p>d<style>", "body(a c, p(d), style)"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
 }

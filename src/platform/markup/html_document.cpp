@@ -16,10 +16,19 @@ namespace varnock {
 namespace {
 
 // The parser takes one call a level, and opens text styles that were never closed again in each paragraph.
-// Before it runs, this estimates both, rather too high than too low.
-class NestingCheck {
+// Before it runs, this estimates both, rather too high than too low. On its way, it changes what the parser
+// would tear apart.
+class ParserInput {
 public:
-    explicit NestingCheck(std::string_view text) : text_(text) {}
+    explicit ParserInput(std::string_view text) : text_(text) {}
+
+    // For the parser, once the text is known to be sound. It moves rows outside tables behind what follows
+    // and loses texts outside their cells, so such rows get both; and it takes the blank before a style sheet
+    // away, so there are none.
+    std::string takeText() {
+        replace(text_.size(), text_.size(), {});
+        return std::move(changed_);
+    }
 
     bool isSound() {
         while (next()) {
@@ -32,6 +41,8 @@ private:
     static constexpr std::size_t deepestNesting = 200;
     static constexpr std::size_t mostReopened = 50'000;
     static constexpr std::string_view commentEnd = "-->";
+    // Among the open blocks: the table of a row that had none.
+    static constexpr std::string_view ownTable = "<table>";
 
     static bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
         return std::ranges::find(names, name) != names.end();
@@ -55,6 +66,11 @@ private:
         return isOneOf(name, {"script", "style", "textarea", "title", "xmp"});
     }
 
+    void replace(std::size_t start, std::size_t end, std::string_view text) {
+        changed_.append(text_, copied_, start - copied_).append(text);
+        copied_ = end;
+    }
+
     // False at the end of the text.
     bool next() {
         const std::size_t start = position_;
@@ -68,20 +84,40 @@ private:
             position_ += 4;
             return true;
         }
-        ++position_;
+        const std::size_t tag = position_++;
         const bool isEnd = position_ < text_.size() && text_[position_] == '/';
         if (isEnd) ++position_;
         const std::string name = readName();
         if (name.empty()) return true;
+        const bool isMarkup = rawEnd_.empty();
+        const bool endsRow =
+            isMarkup && isEnd && name == "tr" && !blocks_.empty() && blocks_.back() == ownTable;
+        if (isMarkup && !isEnd && name == "style") styleSheet_ = tag;
         if (!isEnd) {
             open(name);
-        } else if (rawEnd_.empty()) {
-            close(name);
+        } else if (isMarkup) {
+            close(endsRow ? std::string(ownTable) : name);
         } else if (rawEnd_ == "</" + name) {
             rawEnd_.clear();
         }
         skipAttributes();
+        if (endsRow) replace(position_, position_, "</table>");
+        if (!isMarkup && rawEnd_.empty() && name == "style") replace(styleSheet_, position_, {});
+        if (isMarkup && !isEnd && name == "tr" && !isInTable()) {
+            blocks_.emplace_back(ownTable);
+            replace(tag, tag, "<table>");
+            if (!isBeforeCell()) replace(position_, position_, "<td>");
+        }
         return true;
+    }
+
+    bool isInTable() const {
+        return std::ranges::any_of(
+            blocks_, [](const std::string& name) { return name == "table" || name == ownTable; });
+    }
+    bool isBeforeCell() const {
+        const std::size_t next = std::min(text_.find_first_not_of(" \t\r\n", position_), text_.size());
+        return isOneOf(text_.substr(next, 3), {"<td", "<th", "<TD", "<TH"});
     }
 
     std::string readName() {
@@ -142,6 +178,9 @@ private:
     std::size_t reopened_ = 0;
     // What ends the comment or the plain text in which `position_` stands; else empty.
     std::string rawEnd_;
+    std::size_t styleSheet_ = 0;
+    std::string changed_;
+    std::size_t copied_ = 0;  // of `text_`
 };
 
 // All memory that the parser takes for one text. By itself, the parser would end the process when there is no
@@ -238,8 +277,10 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
 
 std::optional<HtmlNode> parseHtml(TextView text) {
     // Only the part before a zero character is text.
-    const std::string narrow = toUtf8(text.substr(0, text.find(u'\0')));
-    if (!NestingCheck(narrow).isSound()) return std::nullopt;
+    const std::string whole = toUtf8(text.substr(0, text.find(u'\0')));
+    ParserInput input(whole);
+    if (!input.isSound()) return std::nullopt;
+    const std::string sound = input.takeText();
     ParserMemory memory;
     // Freed with `memory`.
     const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
@@ -247,7 +288,7 @@ std::optional<HtmlNode> parseHtml(TextView text) {
     tidyOptSetBool(parser, TidyQuiet, yes);
     tidyOptSetBool(parser, TidyDropEmptyElems, no);
     tidySetInCharEncoding(parser, "utf8");
-    if (tidyParseString(parser, narrow.c_str()) < 0) return std::nullopt;
+    if (tidyParseString(parser, sound.c_str()) < 0) return std::nullopt;
     std::optional<HtmlNode> root(std::in_place);
     addChildren(*root, parser, tidyGetRoot(parser), memory);
     return root;
