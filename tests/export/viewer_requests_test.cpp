@@ -111,6 +111,21 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     }
 }
 
+TEST_F(ViewerRequests, GiveTheSamePageAfterOptionsAreWrittenBack) {
+    sales
+        .addField(sales.addFormula(u"Lines", u"'one' + Chr(13) + 'two'"), sales.details(), designs::column(2))
+        .formatToChange()
+        .canGrow = true;
+    const auto page = [&] {
+        Variant bytes;
+        EXPECT_EQ(request.renderPageEpf(nullptr, 1, false, bytes, {}, {}), S_OK) << lastErrorChain();
+        return std::string(static_cast<const char*>(bytes.array->data), bytes.array->elementCount());
+    };
+    const std::string before = page();
+    request.setValueFormatOptions(request.getValueFormatOptions());
+    EXPECT_EQ(page(), before);
+}
+
 std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {
     sales.options.formatType = ExportFormatType::commaSeparatedValues;
     sales.options.diskFileName = u"the host's own";

@@ -170,7 +170,9 @@ HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, 
     const QuestionSelection selection(document_, formula);
     CZMapDWordToDWord options;
     options.setAll(renderOptions_);
-    if (keepsLines) options.setAt(pageOption::values, pageOption::richStrings);
+    // 0 is also what hosts read while nobody has chosen.
+    if (keepsLines || getValueFormatOptions() == 0)
+        options.setAt(pageOption::values, pageOption::richStrings);
     CString path;
     const HRESULT written = writePageFile(view, page, options, path, caller);
     return finishRender(written, path, bytes);
