@@ -13,6 +13,7 @@
 #include "model/report/report_definition.h"
 #include "platform/com/safe_array.h"
 #include "records/source/data_source_base.h"
+#include "totals/spill/totaller_errors.h"
 #include "totals/tree/totaller.h"
 
 namespace varnock {
@@ -43,6 +44,12 @@ private:
 // Whether viewers are shown pages before these are counted.
 bool showsUncountedPages(const ExportRequest& request) {
     return request.getPlaceHolderOptions() & (pageOption::delayPageCount | pageOption::allowPlaceholders);
+}
+
+// Whether neither group is in the other one.
+bool isBeside(const GroupPath& a, const GroupPath& b) {
+    const WORD common = std::min(a.count(), b.count());
+    return !std::ranges::equal(a.numbers().first(common), b.numbers().first(common));
 }
 
 // A new file that stays only when `fill` succeeds.
@@ -216,12 +223,10 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
     page = 0;
     const QuestionSelection selection(document_, formula);
     const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
-    const WORD common = std::min(shown.count(), group.count());
     DWORD found = 0;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
         // A group's view shows nothing of the groups beside it, and begins with those around it.
-        if (!std::ranges::equal(shown.numbers().first(common), group.numbers().first(common)))
-            return errors::none;
+        if (isBeside(shown, group)) return errors::none;
         if (group.count() >= shown.count()) return findPageOfGroup(job, group, found);
         found = 1;
         return errors::none;
@@ -313,9 +318,13 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
         setStatus(PrintingProgress::failed);
         return returnHResult(result);
     }
+    const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        if (isBeside(shown, root)) return setError(totallerErrors::groupNotFound);
         GroupTreeRequest request;
-        request.openPath = &root;
+        // The tree of a group's view has that group for its root, also where the records are those of all.
+        request.openPath = root.count() < shown.count() ? &shown : &root;
+        request.viewLevels = shown.count();
         request.startChild = static_cast<DWORD>(std::max(startingChild, 1) - 1);
         request.levelsPastOpen = static_cast<WORD>(std::clamp<LONG>(levelCount, 0, GroupPath::deepest));
         request.maxNodesPerLevel = mostNodes;

@@ -34,7 +34,7 @@ public:
         if (depth <= openLevel) {
             const auto open = static_cast<DWORD>((*request_.openPath)[depth - 1]);
             if (open >= count) return setError(totallerErrors::levelOutOfRange);
-            if (depth == level_ && budget != unlimited) {
+            if (depth == level_ && depth > request_.viewLevels && budget != unlimited) {
                 // The open group stands in the middle of those that are shown, as far as there are any behind
                 // it.
                 start = count - open >= budget / 2 ? open - std::min(open, budget / 2)
@@ -106,7 +106,7 @@ ErrorNumber DSTotaller::writeGroupTree(TslvStream& stream, const GroupTreeReques
             for (WORD level = 1; level <= groupLevels; ++level) {
                 if (!info().getLevelInfo(level).group->hiddenForDrillDown) shownLevels |= 1u << level;
             }
-            DWORD outermostGroups = hasGroups ? root.childCount() : 0;
+            DWORD outermostGroups = !hasGroups ? 0 : request.viewLevels > 0 ? 1 : root.childCount();
             header.packed15(levelCount);
             header.int32(shownLevels);
             header.packed31(outermostGroups);

@@ -46,6 +46,8 @@ struct GroupTreeRequest {
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;
     WORD levelsPastOpen = 0;
+    // On so many levels, none but the open group is in the view.
+    WORD viewLevels = 0;
     // From the outermost level on; no limit for 0 and past the end.
     std::span<const WORD> maxNodesPerLevel;
 

@@ -151,6 +151,29 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(groups(), testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Vanilla"))));
 }
 
+TEST_F(Viewers, ShowAndFindTheSameGroupsWhoeverMakesThem) {
+    report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
+    const PageGenerator second = engine.CreatePageGenerator(arrayOf(1));
+    const auto tree = [&](const host::Value& root, const host::Value& most) {
+        return second.RenderTotallerHTML(root, 1, 0, most, arrayOf(), true, "/r", qvUISafeArrayType)
+            .as<std::string>();
+    };
+    for (const bool isGroupedByServer : {false, true}) {
+        report.Areas().Item("D").HideForDrillDown(isGroupedByServer);
+        report.Areas().Item("GH2").HideForDrillDown(isGroupedByServer);
+        report.Areas().Item("GF2").HideForDrillDown(isGroupedByServer);
+        report.PerformGroupingOnServer(isGroupedByServer).DiscardSavedData();
+        SCOPED_TRACE(isGroupedByServer);
+        for (const host::Value& most : {host::Value(omitted), host::Value(arrayOf(9, 99))}) {
+            EXPECT_THAT(tree(arrayOf(), most), testing::AllOf(HasSubstr("Assam"), HasSubstr("group=1-1"),
+                                                              testing::Not(HasSubstr("group=0")),
+                                                              testing::Not(HasSubstr("group=2"))));
+        }
+        EXPECT_THAT(failureOf([&] { tree(arrayOf(2), omitted); }).text,
+                    HasSubstr("The report has no such group."));
+    }
+}
+
 TEST_F(Viewers, AnswerTheSinkThatAsked) {
     const CountedPtr<Sink> sink(new Sink);
     const std::int64_t cookie = connect(*sink);
