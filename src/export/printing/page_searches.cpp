@@ -3,6 +3,7 @@
 #include "fields/definitions/formula_field.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
+#include "rows/context/report_context.h"
 #include "totals/tree/totaller_group.h"
 
 namespace varnock {
@@ -42,13 +43,24 @@ ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& p
     }
 }
 
+// Where the server makes the outer groups, those in them are read by sources of their own. Here the innermost
+// group around stands for them.
+bool findReadGroup(DSDataSourceBase& source, GroupPath& path, std::optional<TotallerGroup>& group) {
+    if (path.count() > source.reportContext().report().getGroupCount()) return false;
+    while (!source.getGroupForPath(path, group)) {
+        if (group || path.count() == 0) return group.has_value();
+        path = path.outer();
+    }
+    return false;
+}
+
 }  // namespace
 
-ErrorNumber findPageOfGroup(ExportPageJobContext& job, const GroupPath& path, DWORD& page) {
+ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& page) {
     page = 0;
     job.options.allowsMissingPageCount = true;
     std::optional<TotallerGroup> group;
-    if (!job.dataSource() || job.dataSource()->getGroupForPath(path, group) || !group) return errors::none;
+    if (!job.dataSource() || !findReadGroup(*job.dataSource(), path, group)) return errors::none;
     const DWORD record = group->firstRecord(false);
     const DWORD lastRecord = record + std::max<DWORD>(group->recordCount(), 1) - 1;
     SearchPlace place;

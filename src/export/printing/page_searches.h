@@ -21,7 +21,7 @@ struct SearchLimits {
 };
 
 // The page on which the group begins; 0 when there is no such group.
-ErrorNumber findPageOfGroup(ExportPageJobContext& job, const GroupPath& path, DWORD& page);
+ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& page);
 
 ErrorNumber findTextOnPages(ExportPageJobContext& job, const TextSearch& search, bool backward,
                             SearchPlace& place, const SearchLimits& limits = {});

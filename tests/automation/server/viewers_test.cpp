@@ -171,6 +171,9 @@ TEST_F(Viewers, ShowAndFindTheSameGroupsWhoeverMakesThem) {
         }
         EXPECT_THAT(failureOf([&] { tree(arrayOf(2), omitted); }).text,
                     HasSubstr("The report has no such group."));
+        EXPECT_EQ(whole.GetPageNumberForGroup(arrayOf(5, 0)), whole.GetPageNumberForGroup(arrayOf(5)));
+        EXPECT_EQ(whole.GetPageNumberForGroup(arrayOf(99, 0)), 0);
+        EXPECT_EQ(whole.GetPageNumberForGroup(arrayOf(5, 0, 0)), 0);
     }
 }
 
