@@ -191,7 +191,8 @@ inline constexpr Word columns[] = {
     {"Day", "{Orders.Day}", "Day", Word::date},
     {"Name", "{Customers.Name}", "Name", Word::text, true},
     {"Region", "{Customers.Region}", "Region", Word::text, true},
-    {"Cost", "{Orders.Units} * {Orders.Price}", "Units * Price"},
+    // Amounts that differ only by the rounding of a multiplication are the same.
+    {"Cost", "{Orders.Units} * {Orders.Price}", "round(Units * Price, 4)"},
     {"Known", "If IsNull({Orders.Units}) Then -1 Else {Orders.Units}", "coalesce(Units, -1)"},
     {"Year", "Year({Orders.Day})", "CAST(strftime('%Y', Day) AS INTEGER)"},
     {"Initial", "Left({Orders.Product}, 1)", "substr(Product, 1, 1)", Word::text},
