@@ -564,6 +564,25 @@ TEST(Pages, InAPdfFileHaveEveryRowOnceAndTheTotalsOfTheDatabase) {
                           "ORDER BY Region, Id"));
 }
 
+TEST(Pages, HaveArabicAmountsAlikeInFieldsAndTexts) {
+    setUserLocale("ar-SA");
+    const auto shown = [](bool isInText) {
+        designs::Sales sales(1);
+        RDFieldDefinition& price = sales.addFormula(u"Price", u"CCur(-1234.5)");
+        if (isInText) {
+            sales.addText(u"", sales.details(), column(0, 3000))
+                .insertFieldElement(&price, sales.font(), 0, 0);
+        } else {
+            sales.addField(price, sales.details(), column(0, 3000));
+        }
+        std::string line = textOfPdf(sales.writePdf());
+        std::erase(line, ' ');
+        return line;
+    };
+    EXPECT_EQ(shown(true), shown(false));
+    setUserLocale("en-US");
+}
+
 // Whoever hides a section or its text on later pages hides what begins there.
 TEST(Pages, CarryATextOnWithoutLosingACharacter) {
     CString whole;

@@ -50,15 +50,15 @@ public:
         LONG right = box_.right;
         if (!parts.leadingFixed.full.empty()) {
             const LONG width = widthOf(context_, parts.leadingFixed.full);
-            parts.leadingFixedSignInside ? drawAt(left, parts.leadingFixed.shown)
-                                         : drawUpTo(left + width, parts.leadingFixed.shown);
+            parts.leadingFixedSignInside ? drawAt(left, parts.leadingFixed)
+                                         : drawUpTo(left + width, parts.leadingFixed);
             left += width;
             if (left >= right) return;
         }
         if (!parts.trailingFixed.full.empty()) {
             const LONG width = widthOf(context_, parts.trailingFixed.full);
-            parts.trailingFixedSignInside ? drawUpTo(right, parts.trailingFixed.shown)
-                                          : drawAt(right - width, parts.trailingFixed.shown);
+            parts.trailingFixedSignInside ? drawUpTo(right, parts.trailingFixed)
+                                          : drawAt(right - width, parts.trailingFixed);
             right -= width;
             if (right <= left) return;
         }
@@ -105,13 +105,21 @@ public:
     }
 
 private:
-    void drawText(LONG x, TextView text, DWORD alignment, std::span<const LONG> advances = {}) {
+    void drawText(LONG x, TextView text, DWORD alignment, std::span<const LONG> advances = {},
+                  DWORD order = 0) {
         if (!draws_ || text.empty()) return;
-        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, clip_, text, advances, alignment,
-                          isTurned() ? &frame_ : nullptr);
+        context_.drawText({x, top_}, order | (isClipped_ ? textOption::clipped : 0), clip_, text, advances,
+                          alignment, isTurned() ? &frame_ : nullptr);
     }
     void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
     void drawUpTo(LONG right, TextView text) { drawText(right, text, textAlign::right); }
+    // Symbols are read from the left, like the number beside them.
+    void drawAt(LONG left, const SymbolPart& part) {
+        drawText(left, part.shown, textAlign::left, {}, textOption::tellsOrder);
+    }
+    void drawUpTo(LONG right, const SymbolPart& part) {
+        drawText(right, part.shown, textAlign::right, {}, textOption::tellsOrder);
+    }
 
     // The text with the floating symbols beside it. What would begin outside the room is left out.
     void placeGroup(LONG left, LONG right, LONG start, LONG leading, LONG width, TextView text) {
@@ -119,13 +127,13 @@ private:
         const LONG textStart = start + leading;
         const LONG textEnd = textStart + width;
         if (value_.alignment_ == QVAlignment::right) {
-            drawUpTo(right, parts.trailingFloating.shown);
+            drawUpTo(right, parts.trailingFloating);
             if (textEnd > left) drawUpTo(textEnd, text);
-            if (textStart > left) drawUpTo(textStart, parts.leadingFloating.shown);
+            if (textStart > left) drawUpTo(textStart, parts.leadingFloating);
         } else {
-            drawAt(start, parts.leadingFloating.shown);
+            drawAt(start, parts.leadingFloating);
             if (textStart < right) drawAt(textStart, text);
-            if (textEnd < right) drawAt(textEnd, parts.trailingFloating.shown);
+            if (textEnd < right) drawAt(textEnd, parts.trailingFloating);
         }
     }
 

@@ -24,6 +24,14 @@ bool showsOnlyFields(const RDParagraph& paragraph) {
            });
 }
 
+bool showsText(const RDParagraph& paragraph) {
+    return std::ranges::any_of(paragraph.elements(), [](const auto& element) {
+        if (!element->isField()) return false;
+        const RDFieldDefinition* field = static_cast<const RDFieldElement&>(*element).getFieldDefinition();
+        return field && !isNumericType(field->recordValueType());
+    });
+}
+
 class RecordTextBuilder {
 public:
     RecordTextBuilder(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
@@ -41,9 +49,13 @@ public:
             const TextStyle style = withHostsSettings(TextStyle::of(*paragraph->elements().front()));
             ParagraphFormat format = paragraph->format;
             if (set_.alignment) format.setAlignment(*set_.alignment);
-            const bool isOthersText = replacement || set_.text || showsOnlyFields(*paragraph);
-            text_.beginParagraph(format, style, isOthersText);
-            if (replacement || set_.text) {
+            const bool isReplaced = replacement || set_.text;
+            const bool isOthersText = isReplaced || showsOnlyFields(*paragraph);
+            // Numbers are read from the left, as in fields of their own.
+            const bool isNumber = isOthersText && !isReplaced && !showsText(*paragraph);
+            if (isNumber) format.rightToLeft = false;
+            text_.beginParagraph(format, style, isOthersText && !isNumber);
+            if (isReplaced) {
                 text_.append(replacement ? *replacement : *set_.text, style);
                 break;
             }

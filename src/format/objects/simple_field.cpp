@@ -232,7 +232,9 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     // A line is only cut at its left and right ends. Marks may stand out above its letters.
     box.bottom = std::max(box.bottom, box.top + font->height());
     box.top -= font->height();
-    context.drawText(start, isClipped_ ? textOption::clipped : 0, box, text_.view(), {},
+    // Numbers are read from the left, whatever letters their currency has.
+    const DWORD order = isNumericType(valueType()) ? textOption::tellsOrder : 0;
+    context.drawText(start, order | (isClipped_ ? textOption::clipped : 0), box, text_.view(), {},
                      endsAtAnchor_ ? textAlign::right : textAlign::left);
 }
 

@@ -120,7 +120,7 @@ bool CZDrawContext::drawStringUniscribe(POINT start, DWORD options, const RECT& 
                                         const RotatedFrame* frame) {
     if (text.empty()) return true;
     return drawAligned(start, options, clip, alignment, frame, [&](POINT at, DWORD how, const RECT& box) {
-        return device_->textOut(at, how, &box, text, deviceAdvances);
+        return device_->textOut(at, how | (options & textOption::tellsOrder), &box, text, deviceAdvances);
     });
 }
 
