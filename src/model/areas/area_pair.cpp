@@ -119,6 +119,14 @@ void RDGroupAreaPair::setGroupOptions(const RDGroupOptions& options) {
     if (name && name == groupOptions_.groupNameField() && name->valueType() != oldType)
         name->notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
     notifyDependants(hint::groupOptionsChanged);
+    notifyNamesakes();
+}
+
+void RDGroupAreaPair::notifyNamesakes() {
+    for (RDGroupAreaPair* group : report_->groups()) {
+        if (group != this && group->matchesGroupOptions(groupOptions_, true, false))
+            group->notifyDependants(hint::groupOptionsChanged);
+    }
 }
 
 bool RDGroupAreaPair::matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection,

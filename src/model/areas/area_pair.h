@@ -135,6 +135,9 @@ class RDGroupAreaPair : public RDAreaPair {
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
     // The dependants hear of it (`hint::groupOptionsChanged`).
     void setGroupOptions(const RDGroupOptions& options);
+    // Formulas name a group by its column, and mean the outermost of several. Those that mean another of them
+    // look again.
+    void notifyNamesakes();
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);
 

@@ -223,6 +223,7 @@ void RDReportDefinition::renumberGroups() {
     // Told only now: dependants may ask for the numbers of other groups.
     for (auto& [group, old] : renumbered)
         group->notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
+    for (const auto& [group, old] : renumbered) group->notifyNamesakes();
     const auto& charts = grids_.analysisObjects();
     for (const auto& chart : std::vector<ObservedPtr<RDAnalysisObject>>(charts.begin(), charts.end())) {
         if (chart) chart->followGroups();

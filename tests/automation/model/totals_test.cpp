@@ -132,6 +132,24 @@ TEST_F(HostTotals, PercentagesKeepTheirWholeWhenGroupsMove) {
     expectShares("Weight, City, Kind", "Weight, City");
 }
 
+TEST_F(HostTotals, AreThoseOfTheOutermostGroupByTheColumnWhateverWasPrintedBefore) {
+    groupBy({"Weight", "Kind", "City", "City", "Region"});
+    for (const char* footer : {"GF1", "GF2", "GF3", "GF4"}) areaOf(report, footer).Suppress(true);
+    addFormula(report, "Total", "Sum({L.Amount}, {L.City})");
+    put("GF5", "{@Total}");
+    const auto expectTotals = [&](const std::string& groups, const std::string& summed) {
+        expectFigures("SELECT Region, sum(sum(Amount)) OVER (PARTITION BY " + summed + ") FROM L GROUP BY " +
+                      groups + " ORDER BY " + groups);
+    };
+    expectTotals("Weight, Kind, City, Region", "Weight, Kind, City");
+    report.SwapGroups(1, 4);
+    expectTotals("City, Kind, Weight, Region", "City");
+    areaOf(report, "GH1").GroupConditionField(columnOf(report, "Weight"));
+    expectTotals("Weight, Kind, City, Region", "Weight, Kind, City");
+    areaOf(report, "GH1").GroupConditionField(columnOf(report, "City"));
+    expectTotals("City, Kind, Weight, Region", "City");
+}
+
 TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
     groupBy({"Region", "City"});
     for (const int level : {0, 1, 2}) summarize(level, "{L.Amount}", qvSTSum);
