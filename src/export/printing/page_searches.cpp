@@ -1,6 +1,7 @@
 #include "export/printing/page_searches.h"
 
 #include "fields/definitions/formula_field.h"
+#include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
 #include "rows/context/report_context.h"
