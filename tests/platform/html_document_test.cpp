@@ -57,7 +57,11 @@ TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
                                 u"<div></x>",
                                 u"<div><!--</div>-->",
                                 u"<div title=\"></div>\">",
-                                u"<div><script></div></script>"};
+                                u"<div><script></div></script>",
+                                u"<div><tr>x</div>",
+                                u"<<style></style>div>",
+                                u"<p <div>",
+                                u"<div><!x </div>"};
     for (const TextView text : endless) EXPECT_FALSE(parseHtml(repeated(text, 100'000))) << narrow(text);
     // Many elements are no fault, nor are those that end by themselves.
     for (const TextView text :

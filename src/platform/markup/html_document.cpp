@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <cstdlib>
 #include <new>
 #include <string>
@@ -183,11 +184,15 @@ private:
     std::size_t copied_ = 0;  // of `text_`
 };
 
+// The text would nest or grow without measure, though `ParserInput` took it for sound.
+struct TooMuch {};
+
 // All memory that the parser takes for one text. By itself, the parser would end the process when there is no
-// more, and it never frees some attributes.
+// more, and it never frees some attributes. As it takes memory for each element, this also sees how deep its
+// calls are.
 class ParserMemory : TidyAllocator {
 public:
-    ParserMemory() : TidyAllocator{&functions} {}
+    explicit ParserMemory(std::size_t mostBlocks) : TidyAllocator{&functions}, blocksLeft_(mostBlocks) {}
     ~ParserMemory() {
         while (first_.next != &first_) release(first_.next);
     }
@@ -215,9 +220,16 @@ private:
     static void* TIDY_CALL allocate(TidyAllocator* self, std::size_t size) {
         return reallocate(self, nullptr, size);
     }
+    // Stacks grow downwards.
+    static std::uintptr_t stackPlace() noexcept {
+        return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+    }
     // Throws through the parser, which is then given up as a whole.
     static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
-        Link& first = static_cast<ParserMemory*>(self)->first_;
+        constexpr std::uintptr_t mostStack = 1 << 20;
+        auto& memory = *static_cast<ParserMemory*>(self);
+        if (stackPlace() + mostStack < memory.stackStart_ || memory.blocksLeft_-- == 0) throw TooMuch();
+        Link& first = memory.first_;
         Link* old = block ? static_cast<Link*>(block) - 1 : nullptr;
         const Link place = old ? *old : Link{first.next, &first};
         auto* made = static_cast<Link*>(std::realloc(old, sizeof(Link) + size));
@@ -232,6 +244,8 @@ private:
 
     static constexpr TidyAllocatorVtbl functions{allocate, reallocate, free, panic};
     Link first_{&first_, &first_};
+    const std::uintptr_t stackStart_ = stackPlace();
+    std::size_t blocksLeft_;
 };
 
 // What the parser thinks of the text interests nobody.
@@ -248,7 +262,9 @@ CString textOf(TidyDoc document, TidyNode node, ParserMemory& memory) {
     return text;
 }
 
-void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory& memory) {
+void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory& memory, int depth = 0) {
+    constexpr int deepest = 1'000;  // a cell stands four levels below the one around its table
+    if (depth > deepest) throw TooMuch();
     for (TidyNode child = tidyGetChild(node); child; child = tidyGetNext(child)) {
         const TidyNodeType type = tidyNodeGetType(child);
         HtmlNode made;
@@ -265,7 +281,7 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
                 const char* value = tidyAttrValue(attribute);
                 made.attributes.emplace_back(fromUtf8(attributeName), fromUtf8(value ? value : ""));
             }
-            addChildren(made, document, child, memory);
+            addChildren(made, document, child, memory, depth + 1);
         } else {
             continue;
         }
@@ -281,17 +297,21 @@ std::optional<HtmlNode> parseHtml(TextView text) {
     ParserInput input(whole);
     if (!input.isSound()) return std::nullopt;
     const std::string sound = input.takeText();
-    ParserMemory memory;
-    // Freed with `memory`.
-    const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
-    tidySetReportFilter(parser, dropReport);
-    tidyOptSetBool(parser, TidyQuiet, yes);
-    tidyOptSetBool(parser, TidyDropEmptyElems, no);
-    tidySetInCharEncoding(parser, "utf8");
-    if (tidyParseString(parser, sound.c_str()) < 0) return std::nullopt;
-    std::optional<HtmlNode> root(std::in_place);
-    addChildren(*root, parser, tidyGetRoot(parser), memory);
-    return root;
+    try {
+        ParserMemory memory(500'000 + 8 * sound.size());
+        // Freed with `memory`.
+        const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
+        tidySetReportFilter(parser, dropReport);
+        tidyOptSetBool(parser, TidyQuiet, yes);
+        tidyOptSetBool(parser, TidyDropEmptyElems, no);
+        tidySetInCharEncoding(parser, "utf8");
+        if (tidyParseString(parser, sound.c_str()) < 0) return std::nullopt;
+        std::optional<HtmlNode> root(std::in_place);
+        addChildren(*root, parser, tidyGetRoot(parser), memory);
+        return root;
+    } catch (const TooMuch&) {
+        return std::nullopt;
+    }
 }
 
 }  // namespace varnock
