@@ -67,7 +67,7 @@ std::optional<ValueCell> cellOfNumber(double number) {
 std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
     // Queries may name thousands, and cells take long to work out.
-    if (std::abs(number) <= 1e15 && number == std::floor(number)) return {};
+    if (std::abs(number) < 1e15 && number == std::floor(number)) return {};
     const std::optional<ValueCell> cell = cellOfNumber(number);
     if (!cell || std::abs(number) > greatest) return cell;
     const auto whole = [](const QEValue& edge) {
