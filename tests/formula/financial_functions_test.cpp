@@ -1,4 +1,7 @@
 // Functions for loans, securities and depreciation give the values that spreadsheets publish for them.
+#include <random>
+#include <sstream>
+
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
 
@@ -18,6 +21,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"FV(0.06/12,10,-200,-500,1)", 2581.40337406},
         {"PV(0.08/12,240,500)", -59777.1458512},
         {"Rate(48,-200,8000)", 0.00770147248},
+        {"Rate(30,-16000,100000)", 0.158039253},
         {"NPer(0.12/12,-100,-1000,10000,1)", 59.6738657},
         {"IPmt(0.1/12,1,36,8000)", -66.6666667},
         {"PPmt(0.1/12,1,24,2000)", -75.6231860},
@@ -29,6 +33,8 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"SYD(30000,7500,10,1)", 4090.90909091},
         {"VDB(2400,300,10,0,0.875,1.5)", 315},
         {"VDB(1000,100,1,0.5,1)", 450},
+        {"VDB(10000,2000,5,0,1/12)", 4000 / 12.0},
+        {"VDB(2400,120,4.5,4,4.5,1)", 249.523809524},
         {"VDB(1000,100,1.5,0,1.5)", 900},
         {"AmorDEGRC(2400,Date(2008,8,19),Date(2008,12,31),300,1,0.15,1)", 776},
         {"AmorLINC(2400,Date(2008,8,19),Date(2008,12,31),300,1,0.15,1)", 360},
@@ -62,6 +68,9 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"PriceMat(Date(2008,2,15),Date(2008,4,13),Date(2007,11,11),0.061,0.061,0)", 99.9844989},
         {"YieldDisc(Date(2008,2,16),Date(2008,3,1),99.795,100,2)", 0.0528225720},
         {"YieldMat(Date(2008,3,15),Date(2008,11,3),Date(2007,11,8),0.0625,100.0123,0)", 0.0609543337},
+        // The 30 days of the month are over before its last one.
+        {"YieldDisc(Date(2025,12,30),Date(2025,12,31),99.99,100)", 0.0360036004},
+        {"Yield(Date(2025,12,31),Date(2026,1,1),0.05,99.99,100,2)", 0.0351253781},
         {"OddFPrice(Date(2008,11,11),Date(2021,3,1),Date(2008,10,15),Date(2009,3,1),0.0785,0.0625,100,2,1)",
          113.597717},
         {"OddFYield(Date(2008,11,11),Date(2021,3,1),Date(2008,10,15),Date(2009,3,1),0.0575,84.50,100,2,0)",
@@ -77,6 +86,41 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         const FLValue value = valueOf(fromUtf8(tested.formula));
         EXPECT_NEAR(value.engineNumber() / 100, tested.value, std::abs(tested.value) * 1e-8)
             << tested.formula;
+    }
+}
+
+TEST_F(FinancialFunctions, FindTheRateOfAnyLoanAndSavingsPlan) {
+    std::mt19937 random(1);
+    const auto between = [&](double least, double most) {
+        return std::uniform_real_distribution(least, most)(random);
+    };
+    for (int i = 0; i < 400; ++i) {
+        const int years = 2 + i % 29;
+        const double rate = between(0.001, 0.4);
+        const double grown = std::pow(1 + rate, years);
+        std::ostringstream formula;
+        formula.precision(17);
+        if (i % 2) {
+            formula << "Rate(" << years << ',' << -rate * grown / (grown - 1) << ",1)";
+        } else {
+            formula << "IRR([";
+            for (int year = 0; year < years; ++year) formula << "-1,";
+            formula << (grown - 1) * (1 + rate) / rate << "])";
+        }
+        EXPECT_NEAR(valueOf(fromUtf8(formula.str())).engineNumber() / 100, rate, 1e-6) << formula.str();
+    }
+}
+
+TEST_F(FinancialFunctions, WriteOffInMonthsWhatTheyDoInAllYears) {
+    for (const auto& [worth, life] : {std::pair<std::string, std::string>("10000,2000,", "5"),
+                                      {"10000,1000,", "5"},
+                                      {"2400,0,", "4.5"},
+                                      {"1000,900,", "3"}}) {
+        const std::string asset = "VDB(" + worth + life + ",";
+        const std::string formula = "NumberVar all := 0; NumberVar m; for m := 1 to 12 * " + life +
+                                    " do all := all + " + asset + "(m - 1) / 12, m / 12); all / " + asset +
+                                    "0, " + life + ")";
+        EXPECT_NEAR(valueOf(fromUtf8(formula)).engineNumber() / 100, 1, 1e-9) << formula;
     }
 }
 

@@ -102,6 +102,13 @@ double firstGuess(double years, double rate, double price, double redemption) {
            (100 * years + (0.5 * years + 0.25) * (price - redemption));
 }
 
+// From settlement to maturity, for yields. Where months of 30 days are over on the day before, that day
+// counts.
+double yearsLeft(const FLFunctionCall& call, double periods, int frequency) {
+    const bool isOver = std::abs(periods) < 1e-9;
+    return isOver ? (dayOf(call, 1) - dayOf(call, 0)) / 360.0 : periods / frequency;
+}
+
 template <bool yieldWanted>
 bool regularBond(FLFunctionCall& call) {
     Bond bond;
@@ -128,12 +135,13 @@ bool regularBond(FLFunctionCall& call) {
     }
     if (isLastPeriod) {
         const double paid = accrued + given / 100;
-        return call.quantityResult((repaid - paid) / paid * bond.frequency / bond.remaining());
+        return call.quantityResult((repaid - paid) / paid /
+                                   yearsLeft(call, bond.remaining(), bond.frequency));
     }
     const double years = (dayOf(call, 1) - dayOf(call, 0)) / 365.0;
-    return answerRoot(call, FLRootSolver([&](double yield) { return given - bond.price(yield); }),
-                      firstGuess(years, call.quantity(2), given, bond.redemption),
-                      evaluationErrors::numericMethodFailed);
+    return answerRoot(
+        call, FLRootSolver([&](double yield) { return given - bond.price(yield); }, -bond.frequency),
+        firstGuess(years, call.quantity(2), given, bond.redemption), evaluationErrors::numericMethodFailed);
 }
 
 template <bool modified>
@@ -204,7 +212,7 @@ bool oddFirstPeriod(FLFunctionCall& call) {
     const double given = call.quantity(5);
     if (!yieldWanted) return call.quantityResult(price(given));
     const double years = (dayOf(call, 1) - dayOf(call, 0)) / 365.25;
-    return answerRoot(call, FLRootSolver([&](double yield) { return given - price(yield); }),
+    return answerRoot(call, FLRootSolver([&](double yield) { return given - price(yield); }, -frequency),
                       firstGuess(years, call.quantity(4), given, redemption),
                       evaluationErrors::numericMethodFailed);
 }
@@ -234,7 +242,9 @@ bool oddLastPeriod(FLFunctionCall& call) {
     const double accrued = rate * (settlement.fraction - settlement.coupons);
     const double repaid = call.quantity(5) + rate * (elapsed - maturity.coupons);
     const double given = call.quantity(4);
-    if (yieldWanted) return call.quantityResult((repaid / (accrued + given) - 1) / untilMaturity * frequency);
+    if (yieldWanted)
+        return call.quantityResult((repaid / (accrued + given) - 1) /
+                                   yearsLeft(call, untilMaturity, frequency));
     return call.quantityResult(repaid / (1 + untilMaturity * given / frequency) - accrued);
 }
 

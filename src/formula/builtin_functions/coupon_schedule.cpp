@@ -63,6 +63,12 @@ DayCount countDays(LONG first, LONG second, DayCountBasis basis) {
     }
 }
 
+DayCount countSomeDays(LONG first, LONG second, DayCountBasis basis) {
+    DayCount count = countDays(first, second, basis);
+    if (count.days == 0) count.days = second - first;
+    return count;
+}
+
 LONG CouponSchedule::aligned(LONG day) const {
     const CalendarDay anchor(anchor_);
     const CalendarDay date(day);

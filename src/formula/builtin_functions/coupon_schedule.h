@@ -14,6 +14,9 @@ struct DayCount {
 };
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
+// For those who divide by the days: months of 30 days have none between the 30th and the 31st, so that of the
+// calendar counts.
+DayCount countSomeDays(LONG first, LONG second, DayCountBasis basis);
 
 // Coupons lie at whole periods before and after an anchor date, each at the end of its month if the anchor
 // is.

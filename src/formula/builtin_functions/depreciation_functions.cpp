@@ -86,12 +86,7 @@ struct Declining {
             const double whole = std::floor(time);
             return after(whole) + (after(std::ceil(time)) - after(whole)) * (time - whole);
         };
-        // At a rate of 1 the first period writes off everything, in equal parts.
-        const bool isAtOnce = rate >= 1;
-        const double first = mayNotSwitch || isAtOnce
-                                 ? between(start)
-                                 : std::min((1 - std::pow(left(), start)) * cost, most());
-        return std::max(0.0, std::min(between(end), most()) - first);
+        return std::max(0.0, between(end) - between(start));
     }
 
     double periodByPeriod() const {
@@ -109,19 +104,11 @@ struct Declining {
                     straight = (cost * std::pow(left(), i + 1) - salvage) / (life - i - 1);
                 }
             }
-            const double capped = std::min(amount, most() - accumulated);
-            accumulated += capped;
-            if (start >= i + 1) continue;
-            if (end < std::floor(start) + 1) {
-                total += (end - start) * amount;
-            } else if (i < start) {
-                total += (i + 1 - start) * capped;
-            } else if (end >= i + 1) {
-                total += capped;
-            } else {
-                const double last = (end - i) * amount;
-                total += total + last > most() ? (end - i) * capped : last;
-            }
+            // The last period may be a part of one.
+            const double length = std::min(1.0, life - i);
+            amount = std::min(amount * length, most() - accumulated);
+            accumulated += amount;
+            total += amount * std::max(0.0, std::min(end, i + 1) - std::max(start, i)) / length;
         }
         return total;
     }

@@ -11,26 +11,26 @@ namespace varnock {
 namespace {
 
 // Two dates, two positive amounts or rates, and the basis: what most of these functions begin with.
-bool readSecurity(FLFunctionCall& call, DayCount& count) {
+bool readSecurity(FLFunctionCall& call, DayCount& count, decltype(countDays)& countBetween = countDays) {
     DayCountBasis basis{};
     if (!requireEarlier(call, 0, 1) || !requirePositive(call, 2) || !requirePositive(call, 3) ||
         !readBasis(call, 4, basis)) {
         return false;
     }
-    count = countDays(dayOf(call, 0), dayOf(call, 1), basis);
+    count = countBetween(dayOf(call, 0), dayOf(call, 1), basis);
     return true;
 }
 
 bool discountRate(FLFunctionCall& call) {
     DayCount count{};
-    if (!readSecurity(call, count)) return false;
+    if (!readSecurity(call, count, countSomeDays)) return false;
     return call.quantityResult((call.quantity(3) - call.quantity(2)) / call.quantity(3) / count.fraction());
 }
 
 // The gain on what was paid, as a yearly rate: IntRate and YieldDisc.
 bool gainRate(FLFunctionCall& call) {
     DayCount count{};
-    if (!readSecurity(call, count)) return false;
+    if (!readSecurity(call, count, countSomeDays)) return false;
     return call.quantityResult((call.quantity(3) - call.quantity(2)) / call.quantity(2) / count.fraction());
 }
 
@@ -73,7 +73,8 @@ bool atMaturity(FLFunctionCall& call) {
     const double rate = call.quantity(3);
     const DayCount accrued = countDays(issue, settlement, basis);
     const double year = accrued.yearLength;
-    const double remaining = countDays(settlement, maturity, basis).days / year;
+    const double remaining =
+        (yieldWanted ? countSomeDays : countDays)(settlement, maturity, basis).days / year;
     const double interest = accrued.days * rate / year;
     const double repaid = 1 + countDays(issue, maturity, basis).days * rate / year;
     if (yieldWanted) {

@@ -1,5 +1,6 @@
 #include "formula/numeric/root_solver.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace varnock {
@@ -10,15 +11,21 @@ bool haveOppositeSigns(double a, double b) {
     return (a > 0 && b < 0) || (a < 0 && b > 0);
 }
 
+constexpr double halfWidth = 0.005;
+constexpr double growth = 0.2;
+constexpr int mostAttempts = 50;
+
 }  // namespace
 
 bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
-    constexpr double halfWidth = 0.005;
-    constexpr double growth = 0.2;
-    constexpr int mostAttempts = 50;
+    return solveNearZero(root, guess, tolerance) || solveOnBothSides(root, guess, tolerance);
+}
+
+// The bracket grows on the side where the function is nearer to zero.
+bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) const {
     double low = guess - halfWidth;
     double high = guess + halfWidth;
-    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+    for (int attempt = 0; attempt < mostAttempts && low > least_; ++attempt) {
         const double atLow = function_(low);
         const double atHigh = function_(high);
         if (haveOppositeSigns(atLow, atHigh)) return solveBracketed(root, low, high, tolerance);
@@ -26,13 +33,32 @@ bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
             root = atLow == 0 ? low : high;
             return true;
         }
-        // The bracket grows on the side where the function is nearer to zero.
         const double width = high - low;
         if (std::abs(atHigh) > std::abs(atLow)) {
             low -= growth * width;
         } else {
             high += growth * width;
         }
+    }
+    return false;
+}
+
+// A function that nears zero far from its root, as that of late payments does at high rates, leads the other
+// search away from it. So each new stretch on either side is looked at by itself.
+bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
+    double low = guess;
+    double high = guess;
+    double step = halfWidth;
+    for (int attempt = 0; attempt < mostAttempts && low > least_; ++attempt) {
+        const double lower = std::max(low - step, (low + least_) / 2);
+        const double higher = high + step;
+        if (haveOppositeSigns(function_(high), function_(higher)))
+            return solveBracketed(root, high, higher, tolerance);
+        if (haveOppositeSigns(function_(lower), function_(low)))
+            return solveBracketed(root, lower, low, tolerance);
+        low = lower;
+        high = higher;
+        step = growth * (high - low);
     }
     return false;
 }
