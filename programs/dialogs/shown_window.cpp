@@ -16,7 +16,8 @@ namespace varnock::dialogs {
 ShownWindow::~ShownWindow() {
     if (!dialog_) return;
     dialog_->hide();
-    if (QWidget* parent = dialog_->parentWidget()) parent->activateWindow();
+    QWidget* parent = dialog_->parentWidget();
+    if (parent && !parent->testAttribute(Qt::WA_ShowWithoutActivating)) parent->activateWindow();
     dialog_->deleteLater();
 }
 
@@ -47,8 +48,16 @@ void ShownWindow::apply(const wire::WindowUpdate& update) {
         const bool hasOwner = dialog_->parentWidget() || makeTransientFor(*dialog_, state_.hostWindow);
         dialog_->setWindowModality(hasOwner ? Qt::WindowModal : Qt::NonModal);
         if (QWindow* native = dialog_->windowHandle()) native->setModality(dialog_->windowModality());
+        // The user may be writing elsewhere, and a space there must press no button here.
+        dialog_->setAttribute(Qt::WA_ShowWithoutActivating, !state_.asks);
+        if (!state_.asks) {
+            for (QPushButton* button : dialog_->findChildren<QPushButton*>()) {
+                button->setAutoDefault(false);
+                button->setFocusPolicy(Qt::NoFocus);
+            }
+        }
         dialog_->show();
-        dialog_->activateWindow();
+        if (state_.asks) dialog_->activateWindow();
     }
     const auto focus = controls_.find(state_.focus);
     if (state_.focusVersion != former.focusVersion && state_.kind == wire::WindowKind::dialog &&

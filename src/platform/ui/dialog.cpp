@@ -94,7 +94,7 @@ Dialog::~Dialog() {
 
 DWORD Dialog::doModal() {
     result_.reset();
-    lackedUser_ = !create();
+    lackedUser_ = !open(true);
     if (lackedUser_) {
         writeDebugOutput(u"Nobody can be asked, so the dialog \"" + text_ + u"\" counts as cancelled.\n");
         return dialogId::cancel;
@@ -106,11 +106,12 @@ DWORD Dialog::doModal() {
     return result_.value_or(dialogId::cancel);
 }
 
-bool Dialog::create() {
+bool Dialog::open(bool asks) {
     const std::shared_ptr<DialogView> view = dialogView();
     if (!view) return false;
     onInitDialog();
-    if (!state_.focus) {
+    state_.asks = asks;
+    if (asks && !state_.focus) {
         const auto first = std::ranges::find_if(
             controls_, [this](const auto& control) { return control->takesFocus() && canBeUsed(*control); });
         if (first != controls_.end()) setFocus(**first);

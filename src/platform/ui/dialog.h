@@ -34,8 +34,8 @@ public:
     // Whether `doModal` answered Cancel because nobody could be asked.
     bool lackedUser() const noexcept { return lackedUser_; }
     // Shown until it is destroyed; the user's events are handled whenever the thread handles messages. False
-    // without a view.
-    bool create();
+    // without a view. It never takes the keyboard from what the user is doing.
+    bool create() { return open(false); }
     void endDialog(DWORD result);
 
     // Caption, size and controls.
@@ -90,6 +90,7 @@ protected:
 private:
     class Inbox;
 
+    bool open(bool asks);
     void adopt(std::unique_ptr<Control> control, DWORD id, TextView text, const RECT& units, Window* parent);
     Control& requireItem(DWORD id) const;
     bool canBeUsed(const Control& control) const noexcept;

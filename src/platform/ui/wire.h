@@ -11,7 +11,7 @@
 namespace varnock::wire {
 
 // Both ends are built together; a program of another version counts as none.
-inline constexpr LONG version = 1;
+inline constexpr LONG version = 2;
 
 using Text = std::u16string;
 
@@ -115,6 +115,7 @@ struct WindowState {
     Text caption;
     DWORD parent = 0;  // another of these windows, which takes no input meanwhile
     LONG hostWindow = 0;
+    bool asks = false;  // somebody waits for its end, so it takes the keyboard
     bool isBusy = false;
     // The view takes the place only with a version that it hasn't seen.
     DWORD placeVersion = 0;

@@ -22,7 +22,7 @@ void fields(auto& io, ControlState& v) {
        v.selectionEnd);
 }
 void fields(auto& io, WindowState& v) {
-    io(v.kind, v.caption, v.parent, v.hostWindow, v.isBusy, v.placeVersion, v.place, v.hasPosition,
+    io(v.kind, v.caption, v.parent, v.hostWindow, v.asks, v.isBusy, v.placeVersion, v.place, v.hasPosition,
        v.leastSize, v.focusVersion, v.focus, v.beeps, v.file.start, v.file.filter, v.file.extension,
        v.file.places);
 }

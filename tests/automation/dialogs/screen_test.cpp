@@ -1,6 +1,7 @@
 // Without a screen nothing waits; with one, the real dialog program asks.
 #include "platform/ui/debug_output.h"
 #include "platform/ui/file_chooser.h"
+#include "platform/ui/host_windows.h"
 #include "support/host_report.h"
 #include "support/virtual_screen.h"
 
@@ -83,6 +84,22 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(
                                          "SELECT printf('%,d.00', Id) FROM Orders WHERE CustomerId = 7")));
     user.get();
+}
+
+// The user is writing elsewhere, and some desktops give each new window the keyboard.
+TEST_F(Screens, AProgressWindowTakesNoLetters) {
+    const VirtualScreen screen;
+    const auto report = ordersByProduct().DisplayProgressDialog(true);
+    bool isWritten = false;
+    const auto formatting = sectionOf(report, "D").format([&] {
+        if (std::exchange(isWritten, true)) return;
+        VirtualScreen::waitFor("Exporting Records");
+        runShell("xdotool key a l l space y o u Return");
+        EXPECT_FALSE(isHostWindow(1)) << "the program has taken the keys";
+    });
+    EXPECT_EQ(printedRows(report), printedRows(ordersByProduct()));
+    EXPECT_TRUE(isWritten);
+    EXPECT_EQ(progressOf(report), qvPrintingCompleted);
 }
 
 TEST_F(Screens, AFolderIsChosen) {
