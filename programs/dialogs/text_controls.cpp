@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 
 #include <algorithm>
 #include <functional>
@@ -70,6 +71,17 @@ protected:
         if (hasNewValue) showText();
     }
 
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::FocusIn && watched == widget()) send(wire::EventKind::focused);
+        if (!field_ || !isForModel()) return false;
+        if (event->type() == QEvent::KeyPress) return passToModel(*static_cast<QKeyEvent*>(event));
+        if (event->type() == QEvent::MouseButtonRelease && watched == field_) sendSelection();
+        if (event->type() != QEvent::InputMethod) return false;
+        const QString characters = static_cast<QInputMethodEvent*>(event)->commitString();
+        if (!characters.isEmpty()) sendKey(wire::Key::character, false, characters);
+        return true;
+    }
+
 private:
     bool isForModel() const { return hasStyle(wire::style::keysToModel); }
 
@@ -119,17 +131,6 @@ private:
         return true;
     }
 
-    bool eventFilter(QObject* watched, QEvent* event) override {
-        if (event->type() == QEvent::FocusIn && watched == widget()) send(wire::EventKind::focused);
-        if (!field_ || !isForModel()) return false;
-        if (event->type() == QEvent::KeyPress) return passToModel(*static_cast<QKeyEvent*>(event));
-        if (event->type() == QEvent::MouseButtonRelease && watched == field_) sendSelection();
-        if (event->type() != QEvent::InputMethod) return false;
-        const QString characters = static_cast<QInputMethodEvent*>(event)->commitString();
-        if (!characters.isEmpty()) sendKey(wire::Key::character, false, characters);
-        return true;
-    }
-
     QPointer<QLineEdit> field_;
 };
 
@@ -172,10 +173,14 @@ public:
     }
 
     std::function<void()> onDropDown;
+    int leastListWidth = 0;
 
 private:
     void showPopup() override {
         onDropDown();
+        constexpr int widestList = 600;
+        const int needed = view()->sizeHintForColumn(0) + view()->verticalScrollBar()->sizeHint().width();
+        view()->setMinimumWidth(std::min(std::max(leastListWidth, needed), widestList));
         QComboBox::showPopup();
     }
 };
@@ -184,6 +189,7 @@ class ShownCombo final : public ShownText {
 public:
     ShownCombo(DWORD window, DropDownBox* box) : ShownText(window, box), box_(*box) {
         box_.onDropDown = [this] { send(wire::EventKind::droppedDown); };
+        box_.view()->installEventFilter(this);
         connect(box, &QComboBox::activated, this,
                 [this](int index) { send(wire::EventKind::selected, index); });
     }
@@ -197,13 +203,27 @@ private:
             box_.clear();
             for (const wire::Item& item : *state.items) box_.addItem(iconOf(item.icon), toQt(item.text));
         }
-        constexpr int widestList = 600;
-        box_.view()->setMinimumWidth(std::min(state.itemWidth, widestList));
+        box_.leastListWidth = state.itemWidth;
         if (hasNewValue) box_.setCurrentIndex(state.number);
         showField(hasNewValue);
     }
 
+    // On Wayland the key press that closes the list comes to the box as well, where it would end the dialog.
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched == box_.view()) {
+            if (event->type() == QEvent::ShortcutOverride)
+                lastInList_ = static_cast<QKeyEvent*>(event)->timestamp();
+            return false;
+        }
+        if (event->type() == QEvent::KeyPress && lastInList_ == static_cast<QKeyEvent*>(event)->timestamp()) {
+            lastInList_.reset();
+            return true;
+        }
+        return ShownText::eventFilter(watched, event);
+    }
+
     DropDownBox& box_;
+    std::optional<quint64> lastInList_;
 };
 
 }  // namespace
