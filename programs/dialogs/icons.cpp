@@ -29,6 +29,19 @@ void drawIcon(QPainter& painter, wire::Icon icon) {
     if (icon == database) {
         for (const qreal top : {9.5, 5.5, 1.5}) painter.drawEllipse(QRectF(2.5, top, 11, 5));
     }
+    if (icon == calendar) {
+        painter.setBrush(Qt::white);
+        painter.drawRect(QRectF(1.5, 2.5, 13, 12));
+        painter.fillRect(QRectF(2, 3, 12, 3), iconInk);
+        for (const qreal top : {8, 11}) {
+            for (const qreal left : {4, 7, 10}) painter.fillRect(QRectF(left, top, 2, 2), iconInk);
+        }
+    }
+    if (icon == clock) {
+        painter.setBrush(Qt::white);
+        painter.drawEllipse(QRectF(1.5, 1.5, 13, 13));
+        painter.drawPolyline(QPolygonF({{8, 4}, {8, 8}, {11, 10}}));
+    }
     if (icon == table) {
         painter.drawRect(QRectF(1.5, 2.5, 13, 3));
         painter.setBrush(Qt::white);
@@ -40,7 +53,7 @@ void drawIcon(QPainter& painter, wire::Icon icon) {
 }  // namespace
 
 QIcon iconOf(wire::Icon icon) {
-    if (icon == wire::Icon::none || icon > wire::Icon::module) return {};
+    if (icon == wire::Icon::none || icon > wire::Icon::clock) return {};
     static std::map<wire::Icon, QIcon> drawn;
     QIcon& made = drawn[icon];
     if (!made.isNull()) return made;

@@ -1,13 +1,12 @@
-// Labels, frames, pictures, buttons and pickers.
+// Labels, frames, pictures and buttons.
 #include "shown_control.h"
 
 #include <QCheckBox>
-#include <QDateTimeEdit>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QTimeZone>
+#include <bit>
 
 #include "icons.h"
 
@@ -145,42 +144,6 @@ private:
     QAbstractButton& button_;
 };
 
-class ShownPicker final : public ShownControl {
-public:
-    ShownPicker(DWORD window, QDateTimeEdit* edit) : ShownControl(window, edit), edit_(*edit) {
-        connect(edit, &QDateTimeEdit::dateTimeChanged, this, [this] {
-            send(wire::EventKind::picked, isDate() ? static_cast<LONG>(dateOf(0).daysTo(edit_.date()))
-                                                   : timeOf(0).secsTo(edit_.time()));
-        });
-    }
-
-private:
-    static QDate dateOf(LONG days) { return QDate(1970, 1, 1).addDays(days); }
-    static QTime timeOf(LONG seconds) { return QTime(0, 0).addSecs(seconds); }
-    bool isDate() const { return state().kind == wire::ControlKind::datePicker; }
-
-    void show(const wire::ControlState& state, bool hasNewValue) override {
-        if (!hasNewValue) return;
-            // Values have no time zone, and no hour is missing in spring.
-#if QT_VERSION >= QT_VERSION_CHECK(6, 7, 0)
-        edit_.setTimeZone(QTimeZone::UTC);
-#else
-        edit_.setTimeSpec(Qt::UTC);
-#endif
-        edit_.setCalendarPopup(isDate());
-        edit_.setDisplayFormat(toQt(state.text).replace(QStringLiteral("tt"), QStringLiteral("AP")));
-        if (isDate()) {
-            edit_.setDateRange(dateOf(state.least), dateOf(state.most));
-            edit_.setDate(dateOf(state.number));
-        } else {
-            edit_.setTimeRange(timeOf(state.least), timeOf(state.most));
-            edit_.setTime(timeOf(state.number));
-        }
-    }
-
-    QDateTimeEdit& edit_;
-};
-
 }  // namespace
 
 std::unique_ptr<ShownControl> makeControl(DWORD window, const wire::ControlState& state, QWidget* parent) {
@@ -207,9 +170,8 @@ std::unique_ptr<ShownControl> makeControl(DWORD window, const wire::ControlState
         case tree:
             return makeListControl(window, parent);
         case datePicker:
-            return std::make_unique<ShownPicker>(window, new QDateEdit(parent));
         case timePicker:
-            return std::make_unique<ShownPicker>(window, new QTimeEdit(parent));
+            return makePicker(window, parent);
         default:
             return std::make_unique<ShownLabel>(window, new QLabel(parent));
     }

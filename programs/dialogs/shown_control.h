@@ -40,6 +40,12 @@ std::unique_ptr<ShownControl> makeControl(DWORD window, const wire::ControlState
 std::unique_ptr<ShownControl> makeTextControl(DWORD window, const wire::ControlState& state, QWidget* parent);
 // Lists and trees.
 std::unique_ptr<ShownControl> makeListControl(DWORD window, QWidget* parent);
+// Buttons that drop a calendar or a clock.
+std::unique_ptr<ShownControl> makePicker(DWORD window, QWidget* parent);
+// Tool tips are always markup.
+inline QString plainTip(const QString& text) {
+    return QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped());
+}
 // Shows the whole text of an item that is cut.
 void addTitleTips(QAbstractItemView& list);
 

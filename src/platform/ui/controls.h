@@ -79,7 +79,7 @@ private:
     bool isChecked_ = false;
 };
 
-// Picks days since 1970, or seconds since midnight. Its text is the picture by which it shows them.
+// A small button from which the user picks days since 1970, or seconds since midnight.
 class DateTimePicker : public Control {
 public:
     using Control::Control;

@@ -59,6 +59,8 @@ enum class Icon : DWORD {
     table,
     field,
     module,
+    calendar,
+    clock,
     question,
     warning,
     error
@@ -93,7 +95,7 @@ struct ControlState {
     // The user may have changed what follows since the model last heard of it, so the view takes it only with
     // a version that it hasn't seen.
     DWORD valueVersion = 0;
-    Text text;  // of a picker: its picture, as "d.M.yyyy"
+    Text text;
     // The check mark, the selected item, the days since 1970 or the seconds since midnight.
     LONG number = 0;
     LONG selectionStart = 0;

@@ -2,14 +2,10 @@
 
 #include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/text/locale_text.h"
-#include "platform/locale/locale_items.h"
 
 namespace varnock {
 
 namespace {
-
-constexpr LONG timePickerWidth = 85;
 
 LONG firstPickerDay() {
     return makeDayNumber(1970, 1, 1);
@@ -23,25 +19,25 @@ PromptSlot::PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& r
       edit_(dialog.item(ids.edit)),
       combo_(dialog.item<ComboBox>(ids.combo)),
       datePicker_(dialog.item<DateTimePicker>(ids.datePicker)),
-      timePicker_(dialog.item<DateTimePicker>(ids.timePicker)) {
+      timePicker_(dialog.item<DateTimePicker>(ids.timePicker)),
+      place_(edit_.place()) {
     listenTo(edit_);
     listenTo(combo_);
     combo_.onSelected = [this] {
         select(combo_.selection());
         onChanged();
     };
-    datePicker_.setText(localeItem(userDefaultLocale, locale_item::shortDatePicture));
-    timePicker_.setText(localeItem(userDefaultLocale, locale_item::timePicture));
     datePicker_.onPicked = timePicker_.onPicked = [this] {
         takeFromPickers();
         onChanged();
     };
-    arrange(false, false, false);
+    arrange(false, false);
 }
 
 void PromptSlot::listenTo(Control& field) {
     field.onTextChanged = [this] {
         value_ = {};
+        updatePickers();
         onChanged();
     };
     field.onKey = [this](wire::Key key, bool withShift, TextView characters) {
@@ -77,21 +73,14 @@ void PromptSlot::showMasked() {
 
 void PromptSlot::configure(Setup setup) {
     setup_ = std::move(setup);
-    usesPickers_ = false;
     combo_.resetContent();
     edit_.setText({});
     for (const CPromptValueData& choice : setup_.choices) combo_.addString(itemTextOf(choice));
     editor().setStyle(usesCombo() ? controlStyle::listOnly : controlStyle::readOnly, setup_.isReadOnly);
     editor().setStyle(controlStyle::password, rules_.isPassword());
     editor().setStyle(controlStyle::keysToModel, !rules_.mask().empty() && !setup_.isReadOnly);
-    clear();
-    if (!isMomentType(rules_.type())) return;
-    const bool isTime = rules_.type() == ValueType::time;
-    datePicker_.setRange(rules_.earliest().day - firstPickerDay(), rules_.latest().day - firstPickerDay());
-    timePicker_.setRange(isTime ? rules_.earliest().seconds : 0,
-                         isTime ? rules_.latest().seconds : secondsPerDay - 1);
-    showInPickers(PromptMoment::now());
     placePickers();
+    clear();
 }
 
 CString PromptSlot::itemTextOf(const CPromptValueData& choice) const {
@@ -99,30 +88,41 @@ CString PromptSlot::itemTextOf(const CPromptValueData& choice) const {
     return rules_.mask().empty() ? choice.getDisplayText() : choice.valueText;
 }
 
-void PromptSlot::arrange(bool visible, bool enabled, bool usesPickers) {
-    usesPickers_ = usesPickers;
-    edit_.show(visible && !usesPickers && !usesCombo());
-    combo_.show(visible && !usesPickers && usesCombo());
-    datePicker_.show(visible && usesPickers && rules_.type() != ValueType::time);
-    timePicker_.show(visible && usesPickers && rules_.type() != ValueType::date);
+void PromptSlot::arrange(bool visible, bool enabled) {
+    edit_.show(visible && !usesCombo());
+    combo_.show(visible && usesCombo());
+    datePicker_.show(visible && setup_.hasPickers && rules_.type() != ValueType::time);
+    timePicker_.show(visible && setup_.hasPickers && rules_.type() != ValueType::date);
     for (Control* control : std::initializer_list<Control*>{&edit_, &combo_, &datePicker_, &timePicker_})
         control->enable(enabled);
-    if (!visible || !enabled || !usesPickers) return;
-    const ValueCopy value = entered().value;
-    const PromptMoment moment = value ? PromptMoment::of(rules_.type(), value.get()) : PromptMoment();
-    if (value && moment >= rules_.earliest() && moment <= rules_.latest()) showInPickers(moment);
-    takeFromPickers();
 }
 
+// At the end of the field, which is shorter then.
 void PromptSlot::placePickers() {
-    RECT date = edit_.place();
-    RECT time = date;
-    if (rules_.type() == ValueType::dateTime) date.right = time.left = time.right - timePickerWidth;
-    datePicker_.move(date);
-    timePicker_.move(time);
+    RECT field = place_;
+    const auto place = [&](DateTimePicker& picker) {
+        RECT button = field;
+        button.left = field.right -= picker.place().width();
+        picker.move(button);
+    };
+    if (setup_.hasPickers) {
+        const bool isTime = rules_.type() == ValueType::time;
+        datePicker_.setRange(rules_.earliest().day - firstPickerDay(),
+                             rules_.latest().day - firstPickerDay());
+        timePicker_.setRange(isTime ? rules_.earliest().seconds : 0,
+                             isTime ? rules_.latest().seconds : secondsPerDay - 1);
+        if (rules_.type() != ValueType::date) place(timePicker_);
+        if (!isTime) place(datePicker_);
+    }
+    edit_.move(field);
+    combo_.move(field);
 }
 
-void PromptSlot::showInPickers(PromptMoment moment) {
+// They begin at the moment that the slot shows, if it shows one.
+void PromptSlot::updatePickers() {
+    if (!setup_.hasPickers) return;
+    const ValueCopy value = entered().value;
+    const PromptMoment moment = value ? PromptMoment::of(rules_.type(), value.get()) : PromptMoment::now();
     datePicker_.setValue(moment.day - firstPickerDay());
     timePicker_.setValue(moment.seconds);
 }
@@ -134,7 +134,6 @@ void PromptSlot::takeFromPickers() {
 }
 
 void PromptSlot::focus(std::optional<LONG> position) {
-    if (usesPickers_) return dialog_.setFocus(rules_.type() == ValueType::time ? timePicker_ : datePicker_);
     dialog_.setFocus(editor());
     if (!position) return;
     if (masked_) masked_->select({*position, *position});
@@ -171,19 +170,21 @@ bool PromptSlot::hasDefault(TextView valueText) const {
     return index != ItemBox::none && setup_.choices[static_cast<std::size_t>(index)].value;
 }
 
-void PromptSlot::showText(TextView valueText) {
+void PromptSlot::showText(TextView valueText, const ValueCopy& value) {
     masked_.reset();
-    value_ = {};
-    if (!editor().hasStyle(controlStyle::keysToModel)) return editor().setText(valueText);
-    masked_.emplace(rules_.mask(), valueText);
-    showMasked();
+    value_ = value;
+    if (editor().hasStyle(controlStyle::keysToModel)) {
+        masked_.emplace(rules_.mask(), valueText);
+        return showMasked();
+    }
+    editor().setText(valueText);
+    updatePickers();
 }
 
 void PromptSlot::set(const PromptedValue& shown) {
     if (const LONG index = findChoice(shown.text); index != ItemBox::none) return select(index);
     combo_.select(ItemBox::none);
-    showText(shown.text);
-    value_ = shown.value;
+    showText(shown.text, shown.value);
 }
 
 void PromptSlot::offer(const PromptedValue& shown) {
@@ -201,13 +202,18 @@ void PromptSlot::select(LONG index) {
     if (setup_.showsDescriptionOnly) combo_.setText(combo_.item(index));
 }
 
+void PromptSlot::suggest() {
+    if (usesCombo() || !setup_.hasPickers) return select(0);
+    const ValueCopy now = rules_.presentMoment();
+    set({rules_.textOf(now.get()), now});
+}
+
 void PromptSlot::clear() {
     combo_.select(ItemBox::none);
     showText({});
 }
 
 void PromptSlot::moveOn() {
-    if (usesPickers_) return;
     select(selection() == ItemBox::none ? ItemBox::none : std::min(selection() + 1, combo_.count() - 1));
 }
 

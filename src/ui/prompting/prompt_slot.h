@@ -1,4 +1,5 @@
-// The place for one value in the prompting dialog: an edit field, a combo box or pickers, whichever fits.
+// The place for one value in the prompting dialog: an edit field or a combo box, and buttons that pick
+// days and times.
 #pragma once
 
 #include "platform/ui/dialog.h"
@@ -41,6 +42,7 @@ public:
         std::vector<CPromptValueData> choices{};
         bool showsDescriptionOnly = false;
         bool isReadOnly = false;
+        bool hasPickers = false;
     };
 
     // The rules are those of whichever parameter is shown.
@@ -50,8 +52,7 @@ public:
 
     // For another parameter; the slot is empty then.
     void configure(Setup setup);
-    // With pickers, a slot that is enabled always has a value.
-    void arrange(bool visible, bool enabled, bool usesPickers);
+    void arrange(bool visible, bool enabled);
     // The character at the position is selected.
     void focus(std::optional<LONG> position = {});
 
@@ -69,6 +70,8 @@ public:
     // Like `set`, but a value that is no choice becomes one.
     void offer(const PromptedValue& shown);
     void select(LONG index);
+    // The first choice. Without choices, pickers offer the present day and time.
+    void suggest();
     void clear();
     // After its value went into the list: to the next choice, or empty.
     void moveOn();
@@ -81,12 +84,12 @@ private:
     Control& editor() const noexcept { return usesCombo() ? combo_ : edit_; }
     LONG findChoice(TextView valueText) const;
     CString itemTextOf(const CPromptValueData& choice) const;
-    void showText(TextView valueText);
+    void showText(TextView valueText, const ValueCopy& value = {});
     void listenTo(Control& field);
     void showMasked();
     void editMasked(const std::function<void()>& change);
     void placePickers();
-    void showInPickers(PromptMoment moment);
+    void updatePickers();
     void takeFromPickers();
 
     Dialog& dialog_;
@@ -95,11 +98,11 @@ private:
     ComboBox& combo_;
     DateTimePicker& datePicker_;
     DateTimePicker& timePicker_;
+    const RECT place_;
     Setup setup_;
     std::optional<MaskedText> masked_;
     // Of the text in the edit field; none once the user has typed.
     ValueCopy value_;
-    bool usesPickers_ = false;
 };
 
 }  // namespace varnock

@@ -136,8 +136,7 @@ bool PromptedParameter::fillMissingAnswer(bool hasPickers) const {
     } else if (type == ValueType::boolean) {
         value = {type, &no};
     } else if (isMomentType(type) && hasPickers) {
-        const PromptMoment now = PromptMoment::of(type, PromptMoment::now().asValue(type).get());
-        value = std::max(rules.earliest(), std::min(now, rules.latest())).asValue(type);
+        value = rules.presentMoment();
     }
     if (value) answer().setSingleValue(value.get());
     return static_cast<bool>(value);

@@ -57,13 +57,19 @@ PromptingDialog::PromptingDialog(Handle hostWindow,
 void PromptingDialog::onInitDialog() {
     using namespace prompt_item;
     parameterList_.onSelected = [this] { onParameterSelected(); };
-    valueList_.onSelected = discrete_.onChanged = start_.onChanged =
-        end_.onChanged = [this] { updateButtons(); };
-    item(addDiscrete).onClicked = [this] { onAddDiscrete(); };
-    item(addRange).onClicked = [this] { onAddRange(); };
+    valueList_.onSelected = [this] { updateButtons(); };
+    discrete_.onChanged = [this] {
+        isDiscretePending_ = true;
+        updateButtons();
+    };
+    start_.onChanged = end_.onChanged = item(includeStart).onClicked = item(includeEnd).onClicked = [this] {
+        isRangePending_ = true;
+        updateButtons();
+    };
+    item(addDiscrete).onClicked = [this] { addDiscreteEntry(); };
+    item(addRange).onClicked = [this] { addRangeEntry(); };
     item(deleteEntry).onClicked = [this] { onDelete(); };
     item(setToNull).onClicked = [this] { onNullClicked(); };
-    item(pickFromDefaults).onClicked = [this] { arrange(); };
     for (const DWORD id : {noLowerBound, noUpperBound})
         item(id).onClicked = [this, id] { onBoundClicked(id); };
     for (const PromptedParameter& parameter : parameters_) parameterList_.addString(parameter.listText());
@@ -97,12 +103,12 @@ void PromptingDialog::showParameter(std::size_t index) {
     shownIndex_ = index;
     parameterList_.select(static_cast<LONG>(index));
     rules_ = PromptValueRules(shown().field().valueType(), shown().options());
-    const PromptSlot::Setup setup = shown().slotSetup(rules_);
+    PromptSlot::Setup setup = shown().slotSetup(rules_);
+    setup.hasPickers = hasPickers_ && isMomentType(rules_.type()) && !setup.isReadOnly;
     discrete_.configure(shown().takesDiscreteValues() ? setup : PromptSlot::Setup());
     for (PromptSlot* bound : {&start_, &end_})
         bound->configure(shown().takesRanges() ? setup : PromptSlot::Setup());
     setChecked(prompt_item::setToNull, shown().isNull());
-    setChecked(prompt_item::pickFromDefaults, !setup.choices.empty());
     showTexts();
     loadAnswer();
     arrange();
@@ -136,11 +142,10 @@ void PromptingDialog::showTexts() {
 void PromptingDialog::loadAnswer() {
     const PromptedParameter& parameter = shown();
     const DSPromptingVarValue& answer = parameter.answer();
-    entries_.clear();
-    valueList_.resetContent();
+    clearEntries();
     setRangeFlags(rangeFlag::closed);
     if (parameter.isNull()) return;
-    for (PromptSlot* slot : {&discrete_, &start_, &end_}) slot->select(0);
+    for (PromptSlot* slot : {&discrete_, &start_, &end_}) slot->suggest();
 
     if (parameter.isGroup()) {
         for (const LONG member : parameter.trueMembers()) {
@@ -160,6 +165,12 @@ void PromptingDialog::loadAnswer() {
             if (parameter.hasValueList()) addToList(discreteEntry());
         }
     }
+}
+
+void PromptingDialog::clearEntries() {
+    entries_.clear();
+    valueList_.resetContent();
+    isDiscretePending_ = isRangePending_ = false;
 }
 
 PromptedValue PromptingDialog::promptedValue(const void* value) const {
@@ -190,7 +201,6 @@ void PromptingDialog::arrange() {
     const bool isInUse = !isChecked(setToNull);
     const bool hasStart = isInUse && !isChecked(noLowerBound);
     const bool hasEnd = isInUse && !isChecked(noUpperBound);
-    const bool mayPick = hasPickers_ && isMomentType(rules_.type());
     const auto offer = [this](std::initializer_list<DWORD> ids, bool visible, bool enabled) {
         for (const DWORD id : ids) {
             item(id).show(visible);
@@ -198,9 +208,6 @@ void PromptingDialog::arrange() {
         }
     };
     offer({setToNull}, parameter.allowsNull(), true);
-    offer({pickFromDefaults},
-          mayPick && !parameter.options().disallowEditing && !parameter.field().defaultValues().empty(),
-          isInUse);
     offer({discreteLabel}, hasDiscrete, isInUse);
     offer({addDiscrete}, hasDiscrete && hasList, isInUse);
     offer({rangeSeparator}, hasDiscrete && hasRanges, true);
@@ -212,10 +219,9 @@ void PromptingDialog::arrange() {
     endHeader_.show(hasList);
     endHeader_.enable(isInUse);
 
-    const bool usesPickers = mayPick && !isChecked(pickFromDefaults);
-    discrete_.arrange(hasDiscrete, isInUse, usesPickers);
-    start_.arrange(hasRanges, hasStart, usesPickers);
-    end_.arrange(hasRanges, hasEnd, usesPickers);
+    discrete_.arrange(hasDiscrete, isInUse);
+    start_.arrange(hasRanges, hasStart);
+    end_.arrange(hasRanges, hasEnd);
     updateButtons();
 }
 
@@ -238,9 +244,8 @@ void PromptingDialog::focusFirstSlot() {
 
 void PromptingDialog::onNullClicked() {
     const bool isNull = isChecked(prompt_item::setToNull);
-    for (PromptSlot* slot : {&discrete_, &start_, &end_}) slot->select(isNull ? ItemBox::none : 0);
-    entries_.clear();
-    valueList_.resetContent();
+    for (PromptSlot* slot : {&discrete_, &start_, &end_}) isNull ? slot->clear() : slot->suggest();
+    clearEntries();
     arrange();
 }
 
@@ -251,11 +256,13 @@ void PromptingDialog::onBoundClicked(DWORD clicked) {
         const bool isLower = box == noLowerBound;
         setChecked(box, isMissing);
         setChecked(isLower ? includeStart : includeEnd, !isMissing);
-        (isLower ? start_ : end_).select(isMissing ? ItemBox::none : 0);
+        PromptSlot& slot = isLower ? start_ : end_;
+        isMissing ? slot.clear() : slot.suggest();
     };
     const DWORD other = clicked == noLowerBound ? noUpperBound : noLowerBound;
     setBound(clicked, isChecked(clicked));
     if (isChecked(clicked) && isChecked(other)) setBound(other, false);
+    isRangePending_ = true;
     arrange();
 }
 

@@ -39,6 +39,7 @@ private:
     void showParameter(std::size_t index);
     void showTexts();
     void loadAnswer();
+    void clearEntries();
     PromptedValue promptedValue(const void* value) const;
     void showRange(const DSPromptingVarValue::Range& range);
     void setRangeFlags(BYTE flags);
@@ -51,8 +52,10 @@ private:
     // --- Taking what was entered (prompting_entries.cpp). What fails has told the user why.
     Entry discreteEntry() const;
     Entry rangeEntry() const;
-    void onAddDiscrete();
-    void onAddRange();
+    bool addDiscreteEntry();
+    bool addRangeEntry();
+    // What was entered counts, though nobody has pressed its Add button.
+    bool addPendingEntries();
     void onDelete();
     // Adds what the slots show to the value list; an entry that is there is only selected.
     void addToList(const Entry& entry);
@@ -64,7 +67,7 @@ private:
     const std::vector<PromptedParameter> parameters_;
     std::size_t shownIndex_ = 0;
     PromptValueRules rules_;
-    // Pickers can't show the years of an era.
+    // Calendars can't show the years of an era.
     const bool hasPickers_;
     PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};
     PromptSlot start_{*this, prompt_item::startSlot, rules_};
@@ -74,6 +77,9 @@ private:
     Control& endHeader_ = add(ControlKind::label, dialogId::none, {}, {}, controlStyle::noPrefix);
     // In the order of the value list.
     std::vector<Entry> entries_;
+    // Whether the user has entered something since the last entry was added.
+    bool isDiscretePending_ = false;
+    bool isRangePending_ = false;
 };
 
 namespace prompt_message {

@@ -32,26 +32,39 @@ PromptingDialog::Entry PromptingDialog::rangeEntry() const {
             isChecked(noUpperBound) ? PromptedValue() : end_.entered(), static_cast<BYTE>(flags)};
 }
 
-void PromptingDialog::onAddDiscrete() {
-    if (!makeCanonical(discrete_)) return;
+bool PromptingDialog::addDiscreteEntry() {
+    if (!makeCanonical(discrete_)) return false;
     addToList(discreteEntry());
+    isDiscretePending_ = false;
     discrete_.moveOn();
     discrete_.focus();
     updateButtons();
+    return true;
 }
 
-void PromptingDialog::onAddRange() {
+bool PromptingDialog::addRangeEntry() {
     const bool hasStart = !isChecked(prompt_item::noLowerBound);
     const bool hasEnd = !isChecked(prompt_item::noUpperBound);
     ValueCopy lower, upper;
     if ((hasStart && !makeCanonical(start_)) || (hasEnd && !makeCanonical(end_)) ||
         !readRange(rangeEntry(), lower, upper))
-        return;
+        return false;
     addToList(rangeEntry());
+    isRangePending_ = false;
     start_.moveOn();
     end_.moveOn();
     (hasStart ? start_ : end_).focus();
     updateButtons();
+    return true;
+}
+
+bool PromptingDialog::addPendingEntries() {
+    using namespace prompt_item;
+    const bool hasDiscrete = !discrete_.text().empty();
+    const bool hasRange =
+        !start_.text().empty() || !end_.text().empty() || isChecked(noLowerBound) || isChecked(noUpperBound);
+    return (!isDiscretePending_ || !hasDiscrete || addDiscreteEntry()) &&
+           (!isRangePending_ || !hasRange || addRangeEntry());
 }
 
 void PromptingDialog::onDelete() {
@@ -123,6 +136,7 @@ bool PromptingDialog::commit() {
         parameter.setNull();
         return true;
     }
+    if (parameter.hasValueList() && !addPendingEntries()) return false;
     const std::vector<Entry> entries =
         parameter.hasValueList() ? entries_
                                  : std::vector{parameter.takesRanges() ? rangeEntry() : discreteEntry()};

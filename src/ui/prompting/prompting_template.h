@@ -8,7 +8,6 @@ namespace varnock::prompt_item {
 
 inline constexpr DWORD parameterList = 17588;
 inline constexpr DWORD promptText = 17382;
-inline constexpr DWORD pickFromDefaults = 17515;
 inline constexpr DWORD setToNull = 17653;
 inline constexpr DWORD discreteLabel = 17657;
 inline constexpr PromptSlot::Ids discreteSlot{17806, 17655, 17399, 17400};

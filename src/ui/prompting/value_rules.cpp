@@ -86,6 +86,11 @@ PromptValueRules::PromptValueRules(ValueType type, const ParameterOptions& optio
                       options.maximumTime, options.maximumDateTime);
 }
 
+ValueCopy PromptValueRules::presentMoment() const {
+    const PromptMoment now = PromptMoment::of(type_, PromptMoment::now().asValue(type_).get());
+    return std::max(earliest_, std::min(now, latest_)).asValue(type_);
+}
+
 CString PromptValueRules::textOf(const void* value) const {
     return promptTextOf(type_, value);
 }

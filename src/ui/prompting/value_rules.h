@@ -40,6 +40,8 @@ public:
     // The limits of a date or time: the parameter's own, or else the widest that a picker can show.
     PromptMoment earliest() const noexcept { return earliest_; }
     PromptMoment latest() const noexcept { return latest_; }
+    // Or the nearest to it within the limits.
+    ValueCopy presentMoment() const;
 
     // None for a text that is acceptable. A value that is given isn't read back from its text.
     std::optional<Refusal> validate(TextView text, ValueCopy value = {}) const;

@@ -63,8 +63,9 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              for (const char* text : {"0.125", " .5", "0.50", "0.25"}) add(dialog, text);
              EXPECT_THAT(dialog.items(valueList), ElementsAre("0.125", "0.50", "0.25"));
              dialog.click(deleteEntry);
+             dialog.type(discreteSlot.edit, "1");
          },
-         "Quantity IN (10, 40)"},
+         "Quantity IN (10, 40, 80)"},
         {qvNumberField, range, "{Orders.Quantity} = {?p}",
          [](auto& dialog) {
              dialog.type(startSlot.edit, "20");
@@ -83,8 +84,10 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              dialog.type(endSlot.edit, "10");
              dialog.click(addRange);
              EXPECT_THAT(dialog.items(valueList), ElementsAre("40.00", "(|10.00]"));
+             dialog.click(noUpperBound);
+             dialog.type(startSlot.edit, "70");
          },
-         "Quantity = 40 OR Quantity <= 10"},
+         "Quantity = 40 OR Quantity <= 10 OR Quantity >= 70"},
         {qvStringField,
          [](Parameter p) {
              p.AddDefaultValue("Sea salt, 25 kg").AddDefaultValue("Olive oil, 5 l");
@@ -95,6 +98,12 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              EXPECT_EQ(dialog.text(discreteSlot.combo), "Sea salt, 25 kg");
              dialog.select(discreteSlot.combo, "Olive oil, 5 l - Oil");
          },
+         "Product = 'Olive oil, 5 l'"},
+        {qvStringField,
+         [&](Parameter p) {
+             several(p.AddDefaultValue("Sea salt, 25 kg").AddDefaultValue("Olive oil, 5 l"));
+         },
+         "{Orders.Product} = {?p}", [](auto& dialog) { dialog.select(discreteSlot.combo, "Olive oil, 5 l"); },
          "Product = 'Olive oil, 5 l'"},
         {qvStringField, [](Parameter p) { p.EditMask(">L<LL???"); }, "{Orders.Product} startswith {?p}",
          [](auto& dialog) {
@@ -108,10 +117,18 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
          [](auto& dialog) {
              constexpr LONG firstOfJune2025 = 20240;
              dialog.use(startSlot.datePicker, {.kind = wire::EventKind::picked, .first = firstOfJune2025});
+             EXPECT_EQ(dialog.text(startSlot.edit), "6/1/2025");
              dialog.click(noUpperBound);
-             EXPECT_FALSE(dialog.canUse(endSlot.datePicker) || dialog.canUse(startSlot.edit));
+             EXPECT_FALSE(dialog.canUse(endSlot.datePicker) || dialog.canUse(endSlot.edit));
          },
          "Ordered >= '2025-06-01'"},
+        {qvDateField, plain, "{Orders.Ordered} = {?p}",
+         [](auto& dialog) {
+             dialog.type(discreteSlot.edit, "June 2025?");
+             dialog.click(dialogId::ok);
+             dialog.type(discreteSlot.edit, "6/1/2025");
+         },
+         "Ordered = '2025-06-01'", "Please enter a date value.\nFor example: \"12/31/2001\"."},
         {qvBooleanField, plain, "({Orders.Quantity} > 30) = {?p}",
          [](auto& dialog) { dialog.select(discreteSlot.combo, "False"); }, "Quantity <= 30"},
     };
