@@ -26,10 +26,8 @@ private:
         const QModelIndex item = list_.indexAt(help.pos());
         const QRect inSight = list_.visualRect(item) & list_.viewport()->rect();
         const bool isCut = item.isValid() && list_.sizeHintForIndex(item).width() > inSight.width();
-        // Tool tips are always markup.
-        const QString tip =
-            QStringLiteral("<p style='white-space:pre'>%1</p>").arg(item.data().toString().toHtmlEscaped());
-        QToolTip::showText(help.globalPos(), isCut ? tip : QString(), list_.viewport(), inSight);
+        const QString tip = isCut ? plainTip(item.data().toString()) : QString();
+        QToolTip::showText(help.globalPos(), tip, list_.viewport(), inSight);
         return true;
     }
 

@@ -57,7 +57,25 @@ private:
         QFont font = label_.font();
         font.setBold(hasStyle(bold));
         label_.setFont(font);
-        label_.setText(toQt(state.text));
+        const QString text = toQt(state.text);
+        const bool isWhole = isOneLine || hasRoom(text);
+        label_.setText(isWhole ? text : beginningOf(text));
+        label_.setToolTip(isWhole ? QString() : plainTip(text));
+    }
+
+    bool hasRoom(const QString& text) const {
+        const QRect room(0, 0, state().place.width(), state().place.height());
+        return label_.fontMetrics().boundingRect(room, Qt::TextWordWrap, text).height() <= room.height();
+    }
+    // As much as there is room for, with a sign that there is more.
+    QString beginningOf(const QString& text) const {
+        const auto cut = [&](qsizetype length) { return text.left(length) + QChar(0x2026); };
+        qsizetype length = 0;
+        for (auto step = static_cast<qsizetype>(std::bit_ceil(static_cast<std::size_t>(text.size())));
+             step > 0; step /= 2) {
+            if (length + step < text.size() && hasRoom(cut(length + step))) length += step;
+        }
+        return cut(length);
     }
 
     QLabel& label_;

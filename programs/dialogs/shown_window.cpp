@@ -95,23 +95,33 @@ private:
     void arrange(const wire::WindowState& state, bool isMoved) override {
         if (isMoved) place(state);
         QWidget* last = nullptr;
-        std::vector<QLabel*> labels;
+        QLabel* label = nullptr;
+        QString question;
         for (const auto& [key, control] : controls_) {
             QWidget* widget = control->widget();
             const RECT& at = control->state().place;
             widget->setGeometry(at.left, at.top, at.width(), at.height());
-            if (control->state().kind == wire::ControlKind::label &&
-                !control->hasStyle(wire::style::noPrefix))
-                labels.push_back(static_cast<QLabel*>(widget));
+            if (control->state().kind == wire::ControlKind::label && !widget->isHidden()) {
+                if (control->hasStyle(wire::style::noPrefix))
+                    question = toQt(control->state().text);
+                else
+                    label = static_cast<QLabel*>(widget);
+            }
             if (widget->focusPolicy() == Qt::NoFocus) continue;
             if (last) QWidget::setTabOrder(last, widget);
             last = widget;
             if (widget->isHidden()) continue;
-            // The access key of a label leads to the next control.
-            for (QLabel* label : std::exchange(labels, {})) {
-                if (label->buddy() != widget) label->setBuddy(widget);
-            }
+            nameFor(*widget, std::exchange(label, nullptr));
+            if (!qobject_cast<QAbstractButton*>(widget)) widget->setAccessibleDescription(question);
         }
+    }
+
+    // The access key of a label leads to the next control, which screen readers call by the label's text.
+    static void nameFor(QWidget& widget, QLabel* label) {
+        if (!label) return;
+        if (label->buddy() != &widget) label->setBuddy(&widget);
+        // Qt names no lists.
+        if (qobject_cast<QAbstractItemView*>(&widget)) widget.setAccessibleName(label->text().remove(u'&'));
     }
 
     void place(const wire::WindowState& state) {
