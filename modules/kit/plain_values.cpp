@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/base/exact_number.h"
+
 namespace varnock::kit {
 
 namespace {
@@ -84,9 +86,11 @@ double numberOf(std::uint16_t type, const void* value) {
             return storedValue<std::uint32_t>(value);
         default: {
             const auto hundredths = storedValue<double>(value);
-            const std::optional<std::int64_t> units = unitsOf(hundredths);
+            if (const std::optional<std::int64_t> units = unitsOf(hundredths))
+                return static_cast<double>(*units);
             // 0 has no sign outside.
-            return units ? static_cast<double>(*units) : hundredths / 100 + 0.0;
+            const double number = hundredths / 100 + 0.0;
+            return std::abs(number) < 1e15 ? roundToExactDigits(number) : number;
         }
     }
 }

@@ -18,7 +18,7 @@ constexpr bool isMoment(std::uint16_t type) {
     return type == exportDate || type == exportTime || type == exportDateTime;
 }
 
-// Of a value of any type of numbers.
+// Of a value of any type of numbers: what its digits read as, so that others find it by them.
 double numberOf(std::uint16_t type, const void* value);
 bool truthOf(const void* value);
 

@@ -67,7 +67,6 @@ inline constexpr WORD dimensions = 0x0200;
 inline constexpr WORD blankCell = 0x0201;
 inline constexpr WORD numberCell = 0x0203;
 inline constexpr WORD textCell = 0x0204;
-inline constexpr WORD truthCell = 0x0205;
 inline constexpr WORD row = 0x0208;
 inline constexpr WORD sheetWindow = 0x023E;
 inline constexpr WORD style = 0x0293;

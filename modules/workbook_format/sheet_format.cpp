@@ -8,6 +8,7 @@
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
+#include "platform/base/exact_number.h"
 #include "platform/printing/device_settings.h"
 #include "platform/text/characters.h"
 #include "workbook_format/column_places.h"
@@ -284,7 +285,9 @@ private:
         } else if (!cell.value) {
             workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
-            workbook_->addTruth(truthOf(cell.value), look);
+            const std::u16string words = truthFormatOf(services, *cell.field);
+            look.numberFormat = words;
+            workbook_->addNumber(truthOf(cell.value), look);
         } else if (!addAsNumber(services, cell, look)) {
             text_.clear();
             appendShown(text_, services.shown(*cell.field, cell.value));
@@ -350,6 +353,7 @@ private:
             number = numberOf(cell.valueType(), cell.value);
             if (!std::isfinite(number)) return false;
             if (formats.number->displayReverseSign) number = -number;
+            if (isPercentage(*formats.number)) number = roundToExactDigits(number / 100);
             picture = numberFormatOf(*formats.number);
         } else {
             // Sheets count days from the end of 1899, and miscount those before March 1900.

@@ -10,21 +10,25 @@ namespace varnock::kit {
 
 namespace {
 
-// Letters of the report must not become codes of the format.
-std::u16string literalIn(ExportText text) {
+// Letters of the report must not become codes of the format, but for that `code`.
+std::u16string literalIn(ExportText text, char16_t code = 0) {
     std::u16string escaped;
-    for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) escaped += {u'\\', unit};
+    for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) {
+        if (unit != code) escaped += u'\\';
+        escaped += unit;
+    }
     return escaped;
 }
 
+enum CurrencySymbolType { noSymbol, fixedSymbol };
+
 std::u16string withSymbol(const std::u16string& number, const ExportNumberFormatRecord& format) {
-    enum { noSymbol, fixed };
     if (format.currencySymbolType == noSymbol) return number;
-    const std::u16string symbol = literalIn(format.currencySymbol);
+    const std::u16string symbol = literalIn(format.currencySymbol, isPercentage(format) ? u'%' : u'\0');
     const bool isLeading = format.currencyPosition <= 1;
     if (!isLeading) return number + symbol;
     // A fixed one stands at the left edge, and blanks fill the cell up to the number.
-    return symbol + (format.currencySymbolType == fixed ? u"* " : u"") + number;
+    return symbol + (format.currencySymbolType == fixedSymbol ? u"* " : u"") + number;
 }
 
 std::u16string withSign(const std::u16string& number, const ExportNumberFormatRecord& format) {
@@ -85,6 +89,13 @@ std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
 
 }  // namespace
 
+bool isPercentage(const ExportNumberFormatRecord& format) {
+    // Many languages have a blank before it.
+    constexpr TextView signs[] = {u"%", u" %", u"\u00A0%", u"\u202F%"};
+    return format.currencySymbolType != noSymbol && format.currencySymbol &&
+           std::ranges::find(signs, TextView(format.currencySymbol)) != std::end(signs);
+}
+
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
     std::u16string number = format.thousandsSeparators ? u"#,##" : u"";
     number += format.useLeadingZero || format.decimalPlaces == 0 ? u'0' : u'#';
@@ -101,6 +112,16 @@ std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
         return positive + u';' + negative + u';' + withSymbol(literalIn(format.zeroValueString), format);
     // Spreadsheets put a minus before all by themselves.
     return negative == u"\\-" + positive ? positive : positive + u';' + negative;
+}
+
+std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field) {
+    const auto wordFor = [&](std::int16_t value) {
+        std::u16string word;
+        appendShown(word, services.shown(field, &value));
+        return literalIn(word.c_str());
+    };
+    const std::u16string yes = wordFor(1);
+    return yes + u';' + yes + u';' + wordFor(0);
 }
 
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats) {

@@ -145,10 +145,6 @@ void Workbook::addNumber(double number, const CellLook& look) {
     addCell(biff::numberCell, look, [&](BiffRecord& record) { record.real(number); });
 }
 
-void Workbook::addTruth(bool truth, const CellLook& look) {
-    addCell(biff::truthCell, look, [&](BiffRecord& record) { record.byte(truth).byte(0); });
-}
-
 void Workbook::addBlank(const CellLook& look) {
     addCell(biff::blankCell, look, [](BiffRecord&) {});
 }

@@ -34,7 +34,6 @@ public:
     std::size_t column() const noexcept { return column_; }
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
-    void addTruth(bool truth, const CellLook& look);
     // How many the text takes between these columns.
     std::int64_t linesIn(TextView text, const ExportFontRecord& font, std::size_t first, std::size_t end) {
         return lines_.count(text, &font, roomIn(first, end));

@@ -113,10 +113,12 @@ inline Values valuesOfWorkbook(const std::string& file) {
     Values values;
     for (Reader reader(runShell(R"py(/usr/bin/python3 -X utf8 -c "
 import sys, xlrd
-for row in xlrd.open_workbook(sys.argv[1]).sheet_by_index(0).get_rows():
+book = xlrd.open_workbook(sys.argv[1], formatting_info=True)
+for row in book.sheet_by_index(0).get_rows():
     for cell in row:
+        isShare = '%' in book.format_map[book.xf_list[cell.xf_index].format_key].format_str
         print(xlrd.xldate.xldate_as_datetime(cell.value, 0).date() if cell.ctype == 3 else
-              '%.15g' % cell.value if cell.ctype == 2 else cell.value)
+              '%.15g' % (cell.value * (100 if isShare else 1)) if cell.ctype == 2 else cell.value)
 " )py" + file));
          !reader.isAtEnd();)
         values.push_back(reader.until("\n"));

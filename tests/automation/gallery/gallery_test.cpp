@@ -70,7 +70,7 @@ for row in xlrd.open_workbook(path).sheet_by_index(0).get_rows():
     for cell in row:
         v = cell.value
         if cell.ctype == xlrd.XL_CELL_DATE: v = xlrd.xldate_as_datetime(v, 0).strftime('%-m/%-d/%Y')
-        if cell.ctype == xlrd.XL_CELL_NUMBER: v = f'{v:.0f} {v:.1f}% ' + (f'${v:,.2f}' if v >= 0 else f'(${-v:,.2f})')
+        if cell.ctype == xlrd.XL_CELL_NUMBER: v = f'{v:.0f} {100 * v:.1f}% ' + (f'${v:,.2f}' if v >= 0 else f'(${-v:,.2f})')
         print(v))"}};
     const auto report = (this->*GetParam().make)();
     report.ExportOptions().UseReportNumberFormat(true).UseReportDateFormat(true);

@@ -130,6 +130,14 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
             .CurrencyPositionType(position);
     }
     add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
+    // A price in full, a share that a spreadsheet can reckon with, and truths that it can count.
+    add("0.007");
+    add("31.66")
+        .CurrencySymbol(" %")
+        .CurrencySymbolType(host::qvCSTFloatingSymbol)
+        .CurrencyPositionType(host::qvTrailingCurrencyOutsideNegative);
+    add("1 = 1").BooleanOutputType(host::qvYesOrNo);
+    add("1 = 2").BooleanOutputType(host::qvTOrF);
     const std::string moment = "CDateTime(2025, 3, 7, 9, 5, 6)";
     add(moment);
     add(moment)
@@ -144,6 +152,10 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "-5.0 \\€#,##0.00;\\€\\-#,##0.00\n"
               "-5.0 #,##0.00\\€\n"
               "-5.0 \\€* #,##0.00;\\€* \\-#,##0.00\n"
+              "0.007 #,##0.00\n"
+              "0.3166 #,##0.00\\ %\n"
+              "1.0 \\Y\\e\\s;\\Y\\e\\s;\\N\\o\n"
+              "0.0 \\T;\\T;\\F\n"
               "45723.378541666665 yyyy\\-mm\\-dd h:mm:ss AM/PM\n"
               "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
 }
