@@ -248,6 +248,32 @@ const TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const Expor
     return plan;
 }
 
+std::vector<TableJob::Row> TableJob::rowsOf(const ExportReportRecord& report) {
+    std::vector<Row> rows;
+    forEachPlan(report, [&](const ExportAreaRecord& area, const Plan& plan) {
+        for (const Objects& objects : plan.rows) {
+            Row& row = rows.emplace_back(&area, objects);
+            std::erase_if(row.objects, [](const auto* one) { return !mayBeShown(*one->format); });
+        }
+    });
+    return rows;
+}
+
+TableJob::Objects TableJob::fullestOf(const std::vector<Row>& rows,
+                                      const std::function<bool(const ExportAreaRecord&)>& isMeant) {
+    const Objects* fullest = nullptr;
+    for (const auto& [area, objects] : rows) {
+        if (isMeant(*area) && (!fullest || objects.size() > fullest->size())) fullest = &objects;
+    }
+    return fullest ? *fullest : Objects();
+}
+
+TableJob::Objects TableJob::columnsOf(const std::vector<Row>& rows, const Objects& others) {
+    const Objects ofDetails = fullestOf(rows, [](const auto& area) { return area.code == exportDetails; });
+    if (!ofDetails.empty()) return ofDetails;
+    return others.empty() ? fullestOf(rows, [](const auto&) { return true; }) : others;
+}
+
 std::optional<TableCell> TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
     TableCell cell;
     cell.object = &object;
@@ -282,6 +308,7 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
 void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                             const ExportSectionRecord& section,
                             const ExportSectionOptionsRecord& sectionOptions) {
+    if (begun_.insert(&walker.report()).second) beginReport(walker.report());
     const Services& services = walker.services();
     const Plan& plan = planOf(area, section);
     // Kept, since a subreport asks for the options of its own sections.

@@ -2,7 +2,9 @@
 // the fields and texts from left to right, and below them the section's cross-tabs and subreports.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "kit/area_walker.h"
 
@@ -38,6 +40,8 @@ protected:
     virtual void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) = 0;
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;
+    // Before the first section of the report, or of a subreport.
+    virtual void beginReport(const ExportReportRecord&) {}
 
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
@@ -49,12 +53,37 @@ protected:
         Objects blocks;
     };
     const Plan& planOf(const ExportAreaRecord& area, const ExportSectionRecord& section);
+    // Of the sections that may be shown.
+    template <class Visit>
+    void forEachPlan(const ExportReportRecord& report, Visit visit) {
+        for (const ExportAreaRecord* area : std::span(report.areas, report.areaCount)) {
+            const ExportSectionOptionsRecord& options = *area->options;
+            const bool waitsForUser = !options.shownWithoutDrillDown && !options.shownWithoutDrillDownFormula;
+            if (waitsForUser || !mayBeShown(options)) continue;
+            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
+                if (mayBeShown(*section->options)) visit(*area, planOf(*area, *section));
+            }
+        }
+    }
+
+    struct Row {
+        const ExportAreaRecord* area;
+        Objects objects;
+    };
+    // With those objects that may be shown.
+    std::vector<Row> rowsOf(const ExportReportRecord& report);
+    // The objects of the row that has the most, in the areas that are meant.
+    static Objects fullestOf(const std::vector<Row>& rows,
+                             const std::function<bool(const ExportAreaRecord&)>& isMeant);
+    // Those that make the table's columns: of the details, or where these show nothing, `others` or any.
+    static Objects columnsOf(const std::vector<Row>& rows, const Objects& others = {});
 
 private:
     // None for an object that takes no column.
     std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
 
     std::unordered_map<const ExportSectionRecord*, Plan> plans_;
+    std::unordered_set<const ExportReportRecord*> begun_;
     std::u16string text_;
 };
 

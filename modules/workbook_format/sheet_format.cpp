@@ -5,13 +5,13 @@
 #include <cmath>
 #include <ranges>
 
+#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
 #include "platform/base/exact_number.h"
 #include "platform/printing/device_settings.h"
 #include "platform/text/characters.h"
-#include "workbook_format/column_places.h"
 #include "workbook_format/value_formats.h"
 #include "workbook_format/workbook.h"
 
@@ -56,10 +56,7 @@ public:
 
 private:
     void start() override {
-        Objects columns = fullestRow(true);
-        if (columns.empty()) columns = fullestRow(false);
-        const std::size_t inFront = addColumnsInFront(columns);
-        assignColumns(columns, inFront);
+        const Objects columns = placeObjects(report());
         for (const ExportObjectRecord* column : columns)
             middles_.push_back(std::int64_t{column->left} + column->width / 2);
         columnWidths_ = widthsOf(columns);
@@ -77,7 +74,7 @@ private:
                                    .bottom = report().bottomMargin});
     }
 
-    bool givesColumns(const ExportAreaRecord& area) const {
+    bool isNamed(const ExportAreaRecord& area) const {
         // By the kinds of areas as hosts number them.
         constexpr std::uint16_t codes[] = {exportDetails,     exportReportHeader, exportPageHeader,
                                            exportGroupHeader, exportDetails,      exportGroupFooter,
@@ -87,68 +84,49 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
-    // Of the sections that may be shown.
-    template <class Visit>
-    void forEachPlan(Visit visit) {
-        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
-            const ExportSectionOptionsRecord& options = *area->options;
-            const bool waitsForUser = !options.shownWithoutDrillDown && !options.shownWithoutDrillDownFormula;
-            if (waitsForUser || !mayBeShown(options)) continue;
-            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                if (mayBeShown(*section->options)) visit(*area, planOf(*area, *section));
-            }
-        }
+    // Gives the report's objects their columns, and answers the objects that give these their widths.
+    Objects placeObjects(const ExportReportRecord& ofReport) {
+        std::vector<Row> rows = rowsOf(ofReport);
+        std::erase_if(rows, [this](const Row& row) { return !isWanted(*row.area); });
+        const Objects named = fullestOf(rows, [this](const auto& area) { return isNamed(area); });
+        Objects columns = columnsOf(rows, named);
+        const std::size_t inFront = addColumnsInFront(rows, columns);
+        for (const Row& row : rows) placeRow(row, columns, inFront);
+        if (named.size() == columns.size() - inFront) std::ranges::copy(named, columns.begin() + inFront);
+        return columns;
     }
-    // Of those objects that may be shown.
-    template <class Visit>
-    void forEachRow(Visit visit) {
-        forEachPlan([&](const ExportAreaRecord& area, const Plan& plan) {
-            for (Objects row : plan.rows) {
-                std::erase_if(row, [](const auto* one) { return !mayBeShown(*one->format); });
-                visit(area, row);
-            }
-        });
-    }
-
-    // The objects of the row that has the most, in the area that the options name or in any.
-    Objects fullestRow(bool ofNamedArea) {
-        Objects fullest;
-        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
-            if ((!ofNamedArea || givesColumns(area)) && row.size() > fullest.size()) fullest = row;
-        });
-        return fullest;
+    void beginReport(const ExportReportRecord& begun) override {
+        if (&begun != &report()) placeObjects(begun);
     }
 
     // For labels that would push totals away from the values above them. Answers how many.
-    std::size_t addColumnsInFront(Objects& columns) {
+    static std::size_t addColumnsInFront(const std::vector<Row>& rows, Objects& columns) {
         Objects inFront;
-        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
-            const std::size_t missing = isWanted(area) ? columnsMissingFor(row, columns) : 0;
-            if (missing > inFront.size()) inFront.assign(row.begin(), row.begin() + missing);
-        });
+        for (const auto& [area, objects] : rows) {
+            const std::size_t missing = columnsMissingFor(objects, columns);
+            if (missing > inFront.size()) inFront.assign(objects.begin(), objects.begin() + missing);
+        }
         columns.insert(columns.begin(), inFront.begin(), inFront.end());
         return inFront.size();
     }
 
-    void assignColumns(const Objects& columns, std::size_t inFront) {
-        forEachRow([&](const ExportAreaRecord& area, const Objects& row) {
-            const std::vector<std::size_t> columnsOfRow = columnsFor(row, columns, inFront);
-            // Where nothing stands beside it, a text may reach beyond the table.
-            std::size_t next = Workbook::columnsInSheet;
-            for (std::size_t i = row.size(); i-- > 0;) {
-                // Texts of details take one column each, so that their rows can be sorted.
-                const bool mayGrow = area.code != exportDetails;
-                const bool growsLeft = mayGrow && isAlignedRight(*row[i]);
-                const std::size_t column = columnsOfRow[i];
-                places_[row[i]] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
-                next = column;
-            }
-        });
+    void placeRow(const Row& row, const Objects& columns, std::size_t inFront) {
+        const std::vector<std::size_t> columnsOfRow = columnsFor(row.objects, columns, inFront);
+        // Where nothing stands beside it, a text may reach beyond the table.
+        std::size_t next = Workbook::columnsInSheet;
+        for (std::size_t i = columnsOfRow.size(); i-- > 0;) {
+            // Texts of details take one column each, so that their rows can be sorted.
+            const bool mayGrow = row.area->code != exportDetails;
+            const bool growsLeft = mayGrow && isAlignedRight(*row.objects[i]);
+            const std::size_t column = columnsOfRow[i];
+            places_[row.objects[i]] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
+            next = column;
+        }
     }
 
     bool hasTablesInside() {
         bool hasTables = false;
-        forEachPlan([&](const auto&, const Plan& plan) { hasTables |= !plan.blocks.empty(); });
+        forEachPlan(report(), [&](const auto&, const Plan& plan) { hasTables |= !plan.blocks.empty(); });
         return hasTables;
     }
 
@@ -296,7 +274,7 @@ private:
         }
     }
 
-    // An object's columns. Cells of grids and subreports have none, and follow each other.
+    // An object's columns. Cells of grids have none, and follow each other.
     struct Place {
         std::size_t column;
         std::size_t next;  // the first column that is not for this object

@@ -453,9 +453,15 @@ TEST(SheetExport, PutsTotalsUnderTheirValues) {
     showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
     sales.addText(u"Total", sales.footer(0), designs::column(0));
     sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), designs::column(2));
-    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
-                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].row_values(3))"),
-              "['Total', '', 6.0]\n");
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.footer(0), {0, 300, 6000, 300});
+    inner.addField(inner.field(u"Orders.Region"), inner.details(), designs::column(0));
+    inner.addField(inner.field(u"Orders.Id"), inner.details(), designs::column(1));
+    inner.addField(inner.total(0, u"Orders.Id"), inner.footer(0), designs::column(1));
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
+import xlrd
+sheet = xlrd.open_workbook(path).sheets()[0]
+print(sheet.row_values(3), sheet.row_values(sheet.nrows - 1)))"),
+              "['Total', '', 6.0] ['', 6.0, '']\n");
 }
 
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {

@@ -248,6 +248,7 @@ TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
 TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     for (const char* field : {"{Orders.Product}", "{Orders.Quantity}", "{Orders.Id}"}) add(field);
+    sectionOf(report, "PH").AddTextObject("Sold", 2300, 0).Width(400);
     const auto footer = sectionOf(report, "GF1");
     footer.AddTextObject("Total of", 0, 0).Width(600);
     footer.AddFieldObject(report.GroupNameFields()[1], 600, 0).Width(800);
@@ -255,11 +256,14 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     sectionOf(report, "PF").AddTextObject("Page", 0, 0).Width(300);
     sectionOf(report, "PF").AddSpecialVarFieldObject(host::qvSVTPageNumber, 300, 0).Width(300);
     const std::string columns = "for row in sheet.get_rows(): print(*(cell.ctype for cell in row))";
-    EXPECT_EQ(read(columns), "0 1 2 2\n1 1 2 0\n0 1 2 0\n");
+    for (const auto area : {host::qvDetail, host::qvGroupFooter}) {
+        report.ExportOptions().ExcelAreaType(area);
+        EXPECT_EQ(read(columns), "0 0 1 0\n0 1 2 2\n1 1 2 0\n0 1 2 0\n");
+    }
 
     // Details that nobody sees have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
-    EXPECT_EQ(read(columns), "1 1 2\n1 2 0\n");
+    EXPECT_EQ(read(columns), "0 0 1\n1 1 2\n1 2 0\n");
 }
 
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {

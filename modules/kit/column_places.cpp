@@ -1,4 +1,4 @@
-#include "workbook_format/column_places.h"
+#include "kit/column_places.h"
 
 #include <algorithm>
 #include <span>
@@ -23,6 +23,12 @@ bool mayBeTotal(const ExportObjectRecord& object) {
     return isNumeric(object) && fieldOf(object)->kind != exportSpecialVariable;
 }
 
+// As a heading may stand anywhere above the values of its column.
+bool isWithin(const ExportObjectRecord& object, const ExportObjectRecord& column) {
+    return object.left >= column.left &&
+           std::int64_t{object.left} + object.width <= std::int64_t{column.left} + column.width;
+}
+
 // Counted from the first of the columns; in front of it below 0.
 std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
                                      std::span<const ExportObjectRecord* const> columns) {
@@ -31,6 +37,7 @@ std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
     std::ptrdiff_t kept = -1;  // the last number that stays, by its place in the row
     for (const ExportObjectRecord* object : row) {
         const auto distance = [object, byRight = isAlignedRight(*object)](const ExportObjectRecord* column) {
+            if (!isNumeric(*object) && isWithin(*object, *column)) return std::int64_t{0};
             const auto edgeOf = [byRight](const ExportObjectRecord& one) {
                 return std::int64_t{one.left} + (byRight ? one.width : 0);
             };
