@@ -218,7 +218,7 @@ std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
     return GridReader(grid, table).read();
 }
 
-const TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSectionRecord& section) {
+TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSectionRecord& section) {
     const auto [known, isNew] = plans_.try_emplace(&section);
     Plan& plan = known->second;
     if (!isNew) return plan;

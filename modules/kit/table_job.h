@@ -52,7 +52,8 @@ protected:
         std::vector<Objects> rows;
         Objects blocks;
     };
-    const Plan& planOf(const ExportAreaRecord& area, const ExportSectionRecord& section);
+    // Stays as the job leaves it.
+    Plan& planOf(const ExportAreaRecord& area, const ExportSectionRecord& section);
     // Of the sections that may be shown.
     template <class Visit>
     void forEachPlan(const ExportReportRecord& report, Visit visit) {

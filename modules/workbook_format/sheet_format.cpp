@@ -56,6 +56,7 @@ public:
 
 private:
     void start() override {
+        if (isTabular_) keepOnlyHeadings();
         const Objects columns = placeObjects(report());
         for (const ExportObjectRecord* column : columns)
             middles_.push_back(std::int64_t{column->left} + column->width / 2);
@@ -82,6 +83,36 @@ private:
         if (area.code != codes[wanted_.areaKind < std::size(codes) ? wanted_.areaKind : 0]) return false;
         return (area.code != exportGroupHeader && area.code != exportGroupFooter) ||
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
+    }
+
+    // Titles, dates and page numbers don't belong above columns that are added up or filtered: of each
+    // section of the page header stays the last row that has as many texts as any.
+    void keepOnlyHeadings() {
+        std::size_t most = 1;
+        const auto forEachHeader = [this](auto visit) {
+            forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
+                if (area.code == exportPageHeader) visit(plan);
+            });
+        };
+        forEachHeader([&most](Plan& plan) {
+            for (Objects& row : plan.rows) {
+                std::erase_if(row,
+                              [](const auto* one) { return !isWords(*one) || !mayBeShown(*one->format); });
+                most = std::max(most, row.size());
+            }
+        });
+        forEachHeader([most](Plan& plan) {
+            Objects headings;
+            for (const Objects& row : plan.rows) {
+                if (row.size() == most) headings = row;
+            }
+            plan = {{headings}, {}};
+        });
+    }
+    static bool isWords(const ExportObjectRecord& object) {
+        return object.kind == exportTextObject ||
+               (object.kind == exportFieldObject &&
+                isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType));
     }
 
     // Gives the report's objects their columns, and answers the objects that give these their widths.
@@ -159,6 +190,7 @@ private:
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
+        isPageHeader_ = area.code == exportPageHeader && &walker.report() == &report();
         if (isWanted(area)) TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
@@ -174,7 +206,7 @@ private:
         gridColour_.reset();
         colouredObject_ = nullptr;
         services_ = nullptr;
-        workbook_->beginRow();
+        workbook_->beginRow(isPageHeader_);
     }
     void endRow() override {
         if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
@@ -359,6 +391,7 @@ private:
     std::vector<LONG> columnWidths_;
     std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page
     // Of the present row.
+    bool isPageHeader_ = false;
     const ExportSectionRecord* section_ = nullptr;
     Objects boxes_;
     COLORREF sectionColour_ = noColour;

@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <ranges>
 
+#include "platform/base/byte_order.h"
 #include "platform/com/interface_object.h"
 #include "platform/storage/storage.h"
 #include "platform/text/code_page.h"
@@ -76,13 +78,40 @@ Workbook::Workbook(std::vector<LONG> columnWidths) : columnWidths_(std::move(col
     requireFile(cellFile_.createTemporary(), temporaryFile);
 }
 
-void Workbook::beginRow() {
+void Workbook::beginRow(bool isHeading) {
     endRow();
+    if (std::exchange(isHeading_, isHeading)) keepHeading();
     if (sheets_.back().rowCount == rowsInSheet || cells_.size() >= 64 << 10) flushCells();
-    if (sheets_.back().rowCount == rowsInSheet) sheets_.emplace_back();
+    if (sheets_.back().rowCount == rowsInSheet) beginSheet();
     ++sheets_.back().rowCount;
     column_ = 0;
     rowStart_ = cells_.size();
+}
+
+void Workbook::keepHeading() {
+    // Else no row would be left for anything else.
+    if (headings_.size() == rowsInSheet / 2) return;
+    Heading& heading = headings_.emplace_back(cells_.substr(rowStart_), column_);
+    const Sheet& sheet = sheets_.back();
+    for (const MergedCells& range : sheet.merged | std::views::reverse) {
+        if (range.row != sheet.rowCount - 1) break;
+        heading.merged.push_back(range);
+    }
+}
+
+void Workbook::beginSheet() {
+    Sheet& sheet = sheets_.emplace_back();
+    for (const Heading& heading : headings_) {
+        const auto row = static_cast<WORD>(sheet.rowCount++);
+        std::size_t record = cells_.size();
+        cells_ += heading.cells;
+        // Each record begins with its type, its length and its row.
+        for (; record < cells_.size(); record += 4 + loadLittle<WORD>(&cells_[record + 2]))
+            storeLittle(&cells_[record + 4], row);
+        for (const MergedCells& range : heading.merged)
+            sheet.merged.push_back({row, range.first, range.last});
+        sheet.columnCount = std::max(sheet.columnCount, heading.columnCount);
+    }
 }
 
 // The record of a row's height stands before its cells.

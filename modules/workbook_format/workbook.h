@@ -2,8 +2,6 @@
 // to come before them.
 #pragma once
 
-#include <array>
-
 #include "kit/output.h"
 #include "workbook_format/cell_lines.h"
 #include "workbook_format/cell_styles.h"
@@ -26,8 +24,8 @@ public:
     // In twips; the last one holds for all further columns.
     explicit Workbook(std::vector<LONG> columnWidths);
 
-    // A full sheet is followed by a new one.
-    void beginRow();
+    // A full sheet is followed by a new one, which begins with the rows of the first that are headings.
+    void beginRow(bool isHeading = false);
     // Never back.
     void skipTo(std::size_t column);
     // Where the next cell goes.
@@ -46,11 +44,19 @@ public:
     void writeTo(Output& out, const SheetPage& page);
 
 private:
+    struct MergedCells {
+        WORD row, first, last;
+    };
     struct Sheet {
         DWORD rowCount = 0;
         WORD columnCount = 0;
         std::uint64_t cellBytes = 0;
-        std::vector<std::array<WORD, 3>> merged;  // row, first and last column
+        std::vector<MergedCells> merged;
+    };
+    struct Heading {
+        std::string cells;
+        WORD columnCount;
+        std::vector<MergedCells> merged;
     };
 
     template <class Fill>
@@ -58,6 +64,8 @@ private:
     LONG roomIn(std::size_t first, std::size_t end) const;
     void makeRoomFor(const CellLook& look, std::int64_t lines, TextView text = {});
     void endRow();
+    void keepHeading();
+    void beginSheet();
     void flushCells();
     std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;
     void appendSharedStrings(std::string& bytes) const;
@@ -69,6 +77,8 @@ private:
     CellLines lines_;
     std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record
     std::vector<Sheet> sheets_{1};
+    std::vector<Heading> headings_;
+    bool isHeading_ = false;
     WORD column_ = 0;
     WORD rowHeight_ = 0;  // in twips; 0 for the usual one
     std::size_t rowStart_ = 0;

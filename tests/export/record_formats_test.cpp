@@ -420,6 +420,7 @@ TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {
     sales.query("UPDATE Orders SET City = '=1+1', Note = printf('%.40000c', 'ä') WHERE Id = 70000");
     showOrders(sales, {u"Orders.Id", u"Orders.City", u"Orders.Day", u"Orders.Amount", u"Orders.Note"});
     designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {});
+    sales.addText(u"Number", sales.pageHeader(), designs::column(0));
     EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
 import xlrd
 book = xlrd.open_workbook(path, formatting_info=True)
@@ -427,9 +428,11 @@ first, second = book.sheets()
 id, city, day, amount, note = second.row(second.nrows - 1)
 print(first.nrows, second.nrows, [cell.ctype for cell in (id, city, day, amount, note)])
 print(first.cell_value(1, 0), first.cell_value(1, 1), sep='|')
+print(second.cell_value(0, 0))
 print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemode).date(), amount.value, note.value.count('ä'), note.value[-1], sep='|'))"),
-              "65536 4470 [2, 1, 3, 2, 1]\n" +
+              "65536 4472 [2, 1, 3, 2, 1]\n" +
                   sales.query("SELECT Region, sum(Amount) FROM Orders WHERE Region = 'East';"
+                              "SELECT 'Number';"
                               "SELECT Id, City, Day, Amount, 32766, '…' FROM Orders WHERE Id = 70000"));
 }
 

@@ -52,6 +52,15 @@ TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
             "Thank you,Page 1\n");
 }
 
+TEST_F(HostSheets, HaveOnlyHeadingsAboveTheirDetailsInTheTabularForm) {
+    sectionOf(report, "PH").AddSpecialVarFieldObject(host::qvSVTPrintDate, 7800, 0);
+    exportTo(report, folder.path("out"), host::qvEFTExcel80Tabular);
+    folder.write("reader.py", "import xlrd\nfor row in xlrd.open_workbook('" + folder.path("out") +
+                                  "').sheet_by_index(0).get_rows(): print(row[0].value, row[3].value)");
+    EXPECT_EQ(runShell("/usr/bin/python3 " + folder.path("reader.py")),
+              "Number Price\n10001.0 71.4\n10002.0 58.75\n10003.0 46.2\n");
+}
+
 TEST_F(HostSheets, HaveTheColoursAndThePageOfTheReport) {
     folder.write("reader.py", "path = '" + folder.path("out") + R"('
 import struct, xlrd
