@@ -70,6 +70,10 @@ std::size_t columnsMissingFor(const ObjectRow& row, const ObjectRow& columns) {
     return row.empty() ? 0 : std::max<std::ptrdiff_t>(-placesOf(row, columns).front(), 0);
 }
 
+bool hasTotal(const ObjectRow& row) {
+    return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
+}
+
 std::vector<std::size_t> columnsFor(const ObjectRow& row, const ObjectRow& columns, std::size_t inFront) {
     std::vector<std::size_t> numbers;
     for (const std::ptrdiff_t place : placesOf(row, std::span(columns).subspan(inFront)))

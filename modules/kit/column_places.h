@@ -17,7 +17,10 @@ bool isAlignedRight(const ExportObjectRecord& object);
 // of all others.
 std::size_t columnsMissingFor(const ObjectRow& row, const ObjectRow& columns);
 
+// Whether it has a number that may be a total of the values above it.
+bool hasTotal(const ObjectRow& row);
+
 // As many as are `inFront` of the columns are only for what has no other.
-std::vector<std::size_t> columnsFor(const ObjectRow& row, const ObjectRow& columns, std::size_t inFront);
+std::vector<std::size_t> columnsFor(const ObjectRow& row, const ObjectRow& columns, std::size_t inFront = 0);
 
 }  // namespace varnock::kit

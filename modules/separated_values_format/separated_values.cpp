@@ -1,6 +1,7 @@
 // Separated values in UTF-8, quoted as RFC 4180 says. Texts are always quoted, so that an empty one differs
 // from a null.
 #define KIT_RECORD_POSITIONS
+#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
@@ -32,13 +33,41 @@ public:
     }
 
 private:
+    // The cells of a row follow each other, but totals stand below their values, and headings above them
+    // where some column has none. No column is added in front for a label that has no room there.
+    void beginReport(const ExportReportRecord& begun) override {
+        const std::vector<Row> rows = rowsOf(begun);
+        const Objects columns = columnsOf(rows);
+        const Objects headings =
+            fullestOf(rows, [](const auto& area) { return area.code == exportPageHeader; });
+        for (const auto& [area, objects] : rows) {
+            const bool isPlaced =
+                hasTotal(objects) || (objects == headings && objects.size() < columns.size());
+            if (area->code == exportDetails || !isPlaced || columnsMissingFor(objects, columns) > 0) continue;
+            const std::vector<std::size_t> columnsOfRow = columnsFor(objects, columns);
+            for (std::size_t i = 0; i < objects.size(); ++i) columns_[objects[i]] = columnsOfRow[i];
+        }
+    }
+    void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
+                      const ExportSectionOptionsRecord& sectionOptions) override {
+        isDetail_ = area.code == exportDetails;
+        TableJob::writeSection(walker, area, section, sectionOptions);
+    }
+
     void beginRow(const ExportSectionRecord&, std::uint32_t) override {
         row_.clear();
-        isFirstCell_ = true;
+        column_ = 0;
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
-        if (!std::exchange(isFirstCell_, false)) row_ += separator_;
+        std::size_t column = column_;
+        if (!isDetail_) {
+            const auto own = columns_.find(cell.object);
+            if (own != columns_.end()) column = std::max(column, own->second);
+        }
+        for (; column_ <= column; ++column_) {
+            if (column_ > 0) row_ += separator_;
+        }
         const std::size_t start = row_.size();
         if (cell.text) {
             appendUtf8(row_, *cell.text);
@@ -84,7 +113,9 @@ private:
     bool plainValuesNeedCare_;
     std::string row_;
     std::u16string shown_;
-    bool isFirstCell_ = true;
+    std::unordered_map<const ExportObjectRecord*, std::size_t> columns_;  // of those that are placed
+    bool isDetail_ = false;
+    std::size_t column_ = 0;  // of the next cell
 };
 
 constexpr ExportFormat commas = formatEntry(u"Comma-separated values (CSV)", byCommas, exportKindRecords);

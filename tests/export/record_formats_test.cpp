@@ -451,9 +451,11 @@ TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
     }
 }
 
-TEST(SheetExport, PutsTotalsUnderTheirValues) {
+TEST(RecordExports, PutTotalsUnderTheirValues) {
     ExportedSales sales(3);
     showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
+    sales.addText(u"Region", sales.pageHeader(), designs::column(0));
+    sales.addText(u"Number", sales.pageHeader(), designs::column(2));
     sales.addText(u"Total", sales.footer(0), designs::column(0));
     sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), designs::column(2));
     const PageDesigner inner = sales.addSubreportOfOrders(sales.footer(0), {0, 300, 6000, 300});
@@ -463,8 +465,11 @@ TEST(SheetExport, PutsTotalsUnderTheirValues) {
     EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
 import xlrd
 sheet = xlrd.open_workbook(path).sheets()[0]
-print(sheet.row_values(3), sheet.row_values(sheet.nrows - 1)))"),
+print(sheet.row_values(4), sheet.row_values(sheet.nrows - 1)))"),
               "['Total', '', 6.0] ['', 6.0, '']\n");
+    EXPECT_THAT(sales.textAs(commaSeparatedValues),
+                AllOf(testing::StartsWith("\"Region\",,\"Number\"\r\n"), HasSubstr("\r\n\"Total\",,6\r\n"),
+                      testing::EndsWith("\r\n,6\r\n")));
 }
 
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
