@@ -21,6 +21,15 @@ constexpr WORD usualCellStyle = 15;
 
 }  // namespace
 
+WORD cellLines::of(const ExportBorderRecord& border) {
+    // For no line, a single, double, dashed and dotted one.
+    constexpr WORD codes[] = {0, 1, 6, 3, 4};
+    WORD lines = 0;
+    for (const std::uint16_t side : {border.bottom, border.top, border.right, border.left})
+        lines = static_cast<WORD>(lines << 4 | codes[side < std::size(codes) ? side : 0]);
+    return lines;
+}
+
 WORD CellStyles::colourNumberOf(COLORREF colour) {
     colour &= 0xFFFFFF;
     if (const std::optional<WORD> number = colours_.numberOf(colour, paletteSize))
@@ -59,7 +68,9 @@ WORD CellStyles::numberOf(const CellLook& look) {
                       alignment,
                       look.background ? colourNumberOf(*look.background) : WORD{0},
                       look.wraps,
-                      look.rightToLeft};
+                      look.rightToLeft,
+                      look.lines,
+                      look.lines ? colourNumberOf(look.lineColour) : WORD{0}};
     // The last thousand are kept for bare number formats, without which a date would show as a number.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
     if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false, false}, 4000);
@@ -104,8 +115,8 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .byte(0)
             .byte((style.numberFormat ? shrinkToFit : 0) | (style.rightToLeft ? readFromRight : 0))
             .byte(isOfCells ? allAttributes : 0)
-            .dword(0)
-            .dword(style.background ? solidFill : 0)
+            .dword(style.lines | style.lineColour << 16 | style.lineColour << 23)
+            .dword(style.lineColour | style.lineColour << 7 | (style.background ? solidFill : 0))
             .word((style.background ? style.background : windowText) | windowBackground << 7);
     };
     for (WORD i = 0; i <= usualCellStyle; ++i) addStyle({}, i == usualCellStyle);

@@ -12,11 +12,19 @@
 
 namespace varnock::kit {
 
+// The lines around a cell: four bits for each side.
+namespace cellLines {
+inline constexpr WORD left = 0x000F, right = 0x00F0;
+WORD of(const ExportBorderRecord& border);
+}  // namespace cellLines
+
 struct CellLook {
     const ExportFontRecord* font = nullptr;
     TextView numberFormat;  // as spreadsheets write it; empty for the general one
     std::uint16_t alignment = exportAlignDefault;
     std::optional<COLORREF> background;
+    WORD lines = 0;
+    COLORREF lineColour = 0;
     bool wraps = false;
     bool rightToLeft = false;
 };
@@ -53,6 +61,8 @@ private:
     struct Style {
         WORD font, numberFormat, alignment, background;
         bool wraps, rightToLeft;
+        WORD lines = 0;
+        WORD lineColour = 0;
         friend auto operator<=>(const Style&, const Style&) = default;
     };
 

@@ -204,7 +204,7 @@ private:
         sectionColour_ = backColour;
         isRowOfGrid_ = false;
         gridColour_.reset();
-        colouredObject_ = nullptr;
+        borderedObject_ = nullptr;
         services_ = nullptr;
         workbook_->beginRow(isPageHeader_);
     }
@@ -244,7 +244,7 @@ private:
     // As on pages, the object's own shows only together with its content.
     COLORREF backgroundOf(const TableCell& cell) {
         const bool isEmpty = !cell.text && !cell.value;
-        const COLORREF own = isEmpty ? noColour : ownColourOf(*cell.object);
+        const COLORREF own = isEmpty ? noColour : ownBorderOf(*cell.object).backColour;
         if (own != noColour) return own;
         if (!cell.grid) return colourBehind(*cell.object);
         if (cell.groupColour != noColour) return cell.groupColour;
@@ -255,10 +255,9 @@ private:
         return *gridColour_;
     }
     // Most cells of a grid share their object's record with the one before.
-    COLORREF ownColourOf(const ExportObjectRecord& object) {
-        if (std::exchange(colouredObject_, &object) != &object)
-            ownColour_ = services_->borderOf(object).backColour;
-        return ownColour_;
+    const ExportBorderRecord& ownBorderOf(const ExportObjectRecord& object) {
+        if (std::exchange(borderedObject_, &object) != &object) ownBorder_ = services_->borderOf(object);
+        return ownBorder_;
     }
     COLORREF colourBehind(const ExportObjectRecord& object) const {
         return colourBehind(std::int64_t{object.left} + object.width / 2, rowMiddle_);
@@ -282,6 +281,10 @@ private:
         CellLook look;
         look.background = colourOf(backgroundOf(cell));
         if (!cell.object) return workbook_->addBlank(look);
+        if (!cell.grid && (cell.text || cell.value)) {
+            look.lines = cellLines::of(ownBorderOf(*cell.object));
+            look.lineColour = ownBorder_.borderColour;
+        }
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
         // On pages only numbers stand at the right by default; a workbook would put dates there, too.
@@ -291,7 +294,9 @@ private:
             const Room room = roomFor(*cell.object);
             look.wraps = mayWrap(services, *cell.object, room.isWhole);
             look.rightToLeft = isReadFromRight(text_);
-            workbook_->addText(text_, look, look.wraps ? room.columns : 1);
+            const bool isFramed = look.lines || ownBorder_.backColour != noColour;
+            workbook_->addText(text_, look, look.wraps ? room.columns : 1,
+                               !cell.grid && isFramed ? columnsBehind(*cell.object) : 1);
         } else if (!cell.value) {
             workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
@@ -329,6 +334,16 @@ private:
         std::int64_t width = widthOf(first);
         while ((width < object.width || growsLeft) && end < next) width += widthOf(end++);
         return {end - first, width >= object.width};
+    }
+    // How many the object covers on paper, from the next cell on.
+    std::size_t columnsBehind(const ExportObjectRecord& object) const {
+        const auto own = places_.find(&object);
+        const std::size_t first = workbook_->column();
+        const std::size_t end = own == places_.end() ? 0 : std::min(own->second.next, middles_.size());
+        std::size_t count = 1;
+        while (first + count < end && middles_[first + count] < std::int64_t{object.left} + object.width)
+            ++count;
+        return count;
     }
     LONG widthOf(std::size_t column) const {
         return columnWidths_[std::min(column, columnWidths_.size() - 1)];
@@ -397,8 +412,8 @@ private:
     COLORREF sectionColour_ = noColour;
     bool isRowOfGrid_ = false;
     std::optional<COLORREF> gridColour_;  // behind its groups
-    const ExportObjectRecord* colouredObject_ = nullptr;
-    COLORREF ownColour_ = noColour;
+    const ExportObjectRecord* borderedObject_ = nullptr;
+    ExportBorderRecord ownBorder_{};
     const Services* services_ = nullptr;
     std::int64_t rowMiddle_ = 0;
     std::size_t widestRow_ = 0;

@@ -178,7 +178,7 @@ void Workbook::addBlank(const CellLook& look) {
     addCell(biff::blankCell, look, [](BiffRecord&) {});
 }
 
-void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
+void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::size_t covered) {
     std::u16string cut;
     if (text.size() > longestCellText) {
         cut = text.substr(0, longestCellText - 1);
@@ -194,6 +194,12 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
         Sheet& sheet = sheets_.back();
         sheet.merged.push_back({static_cast<WORD>(sheet.rowCount - 1), column_, static_cast<WORD>(end - 1)});
     }
+    const std::size_t coveredEnd = merges ? end : std::min<std::size_t>(column_ + covered, columnsInSheet);
+    const auto linesAt = [&, first = column_, whole = look.lines](std::size_t column) {
+        return static_cast<WORD>(whole & ~(column > first ? cellLines::left : 0) &
+                                 ~(column + 1 < coveredEnd ? cellLines::right : 0));
+    };
+    look.lines = linesAt(column_);
     makeRoomFor(look, lines, text);
     if (text.size() <= longestOwnText) {
         addCell(biff::textCell, look, [&](BiffRecord& record) { record.word(text.size()).characters(text); });
@@ -202,7 +208,10 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns) {
                 [&](BiffRecord& record) { record.dword(sharedStrings_.size()); });
         sharedStrings_.emplace_back(text);
     }
-    if (merges) skipTo(end);
+    while (column_ < coveredEnd) {
+        look.lines = linesAt(column_);
+        addBlank(look);
+    }
 }
 
 void Workbook::appendSharedStrings(std::string& bytes) const {

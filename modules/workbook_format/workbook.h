@@ -37,8 +37,9 @@ public:
         return lines_.count(text, &font, roomIn(first, end));
     }
     // What is longer than a cell may be ends with "…". A text that wraps may take the room of several
-    // columns, whose cells become one; the next cell goes behind them.
-    void addText(TextView text, CellLook look, std::size_t columns = 1);
+    // columns, whose cells become one; the next cell goes behind them. The colour and the lines of the look
+    // are those of all cells that are `covered`.
+    void addText(TextView text, CellLook look, std::size_t columns = 1, std::size_t covered = 1);
     void addBlank(const CellLook& look);
 
     void writeTo(Output& out, const SheetPage& page);
