@@ -196,7 +196,9 @@ private:
             index_ == withTabs ? joinByTabs(row) : placeInCells(row);
             writeLine(line_);
         }
-        if (index_ == paginated && linesPerPage_ == 0 && !isLast) thread_.bytes() << "\f";
+        if (index_ != paginated || isLast) return;
+        thread_.bytes() << "\f";
+        lineCount_ = 0;
     }
 
     void joinByTabs(std::span<const Fragment> row) {
@@ -235,8 +237,8 @@ private:
 
     const std::uint32_t index_;
     std::int64_t charactersPerInch_;
-    std::uint64_t linesPerPage_;  // 0 for the report's own pages
-    std::uint64_t lineCount_ = 0;
+    std::uint64_t linesPerPage_;   // 0 for as many as there are
+    std::uint64_t lineCount_ = 0;  // of the page
     std::u16string line_;
     // Uses the members above, and so ends first.
     PageThread thread_{

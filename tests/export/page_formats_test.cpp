@@ -190,13 +190,19 @@ TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
 }
 
 TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
-    ExportedSales sales(3);
+    ExportedSales sales(4);
     sales.addField(sales.field(u"Orders.Region"), sales.details(), {0, 0, 1200, 240});
     sales.addField(sales.field(u"Orders.Amount"), sales.details(), {1200, 0, 2400, 240});
+    // The report's own pages count, too.
+    sales.details().setConditionFormula(
+        addCondition(sales.fields(), ConditionId::newPageAfter, u"{Orders.Id} = 1"),
+        ConditionId::newPageAfter);
     sales.options.numberOfLinesPerPage = 2;
     EXPECT_EQ(sales.textAs(paginatedText),
-              "West          229.75\r\nSouth         209.50\r\n\fNorth         189.25\r\n");
-    EXPECT_EQ(sales.textAs(tabSeparatedText), "West\t229.75\r\nSouth\t209.50\r\nNorth\t189.25\r\n");
+              "West          229.75\r\n\fSouth         209.50\r\nNorth         189.25\r\n\f"
+              "East          169.00\r\n");
+    EXPECT_EQ(sales.textAs(tabSeparatedText),
+              "West\t229.75\r\nSouth\t209.50\r\nNorth\t189.25\r\nEast\t169.00\r\n");
     sales.query("UPDATE Orders SET Region = '東京e' || char(0x301)");
     sales.request.discardSavedData();
     EXPECT_THAT(sales.textAs(text), testing::StartsWith("東京e\u0301         229.75"));
