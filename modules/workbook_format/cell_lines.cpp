@@ -37,7 +37,8 @@ std::int64_t CellLines::countParagraph(TextView text, LONG room) {
     LONG wordStart = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const LONG start = i ? ends_[i - 1] : 0;
-        if (breaks[i]) wordStart = start;
+        // Not every program breaks a text behind a slash.
+        if (breaks[i] && text[i - 1] != u'/') wordStart = start;
         // Blanks at the end of a line take no room.
         if (ends_[i] - lineStart <= room || isBreakingSpace(text[i])) continue;
         // A word that is wider than the cell is divided.

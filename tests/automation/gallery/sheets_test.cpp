@@ -212,13 +212,16 @@ TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
     add("Trim(ReplicateString('WOMAN ', 12))", 2000)
         .ConditionFormula(host::qvEnableCanGrowConditionFormulaType, "True");
     add("'This field is one line high'");
+    // Three lines, as not all spreadsheets would end one behind the slash.
+    sectionOf(report, "RF").AddTextObject("Go AAAA/BBBB CC", 0, 0).Width(1400).Height(500);
     EXPECT_EQ(read(R"(
 for row in range(sheet.nrows):
     print(sheet.rowinfo_map[row].height if row in sheet.rowinfo_map else 'usual height')
     for cell in sheet.row(row):
         if cell.value: print(repr(cell.value)[:19], book.xf_list[cell.xf_index].alignment.text_wrapped))"),
               "usual height\n'A title that is wi 0\n"
-              "1500\n'Ann\\nEurope\\nWest' 1\n'WOMAN WOMAN WOMAN  1\n'This field is one  0\n");
+              "1500\n'Ann\\nEurope\\nWest' 1\n'WOMAN WOMAN WOMAN  1\n'This field is one  0\n750\n'Go "
+              "AAAA/BBBB CC' 1\n");
 }
 
 TEST_F(SheetCells, AreAlignedAndBrokenAsOnPagesWhereverTheyStand) {
