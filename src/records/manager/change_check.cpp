@@ -89,21 +89,22 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeChe
     ReportState now;
     if (const RecordRun* former = source.formerRun(); former && !isSearching_) {
         if (ErrorNumber error = compare(*former->analysis, now)) return error;
-        if (source.isWaiting() || (former->analysis != source.run().analysis && source.canKeep(*former, now)))
+        if (source.isWaiting() ||
+            (former->analysis != source.run().analysis && !source.effectsOf(*former, now).readsDatabase))
             source.takeFormerBack();
     }
     FirstPassAnalysisObject* const seen = source.run().analysis.get();
     const bool isOfSet = seen == &dataSet.analysis();
     now = ofSet;
     if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
-    const bool keepsRecords = source.canKeep(source.run(), now);
-    if (!check && !keepsRecords) {
+    const auto readsDatabase = [&] { return source.effectsOf(source.run(), now).readsDatabase; };
+    if (!check && readsDatabase()) {
         source.markOutOfDate();
         return errors::none;
     }
     // A file has no room for other columns than those of the set.
-    if ((!check || check->forFile) && keepsRecords && !isOfSet && source.hasSavedRecords() &&
-        !hasColumnsOf(source, *ofSet.analysis)) {
+    if ((!check || check->forFile) && !isOfSet && source.hasSavedRecords() &&
+        !hasColumnsOf(source, *ofSet.analysis) && !readsDatabase()) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
             if (ErrorNumber error = source.takeColumnsOf(*ofSet.analysis)) return error;
             now.analysis = ofSet.analysis;

@@ -102,8 +102,8 @@ public:
     // --- Changes of the report (report_changes.cpp).
     void markFormulasDirty() noexcept;
     void setSelectionPending() noexcept;
-    // Whether the report can be shown with the records of that run. `now` is what has become of it since.
-    bool canKeep(const RecordRun& run, const ReportState& now) const;
+    // What has to be done again of that run. `now` is what has become of its report since.
+    ChangeEffects effectsOf(const RecordRun& run, const ReportState& now) const;
     // Throws away what doesn't hold any more, and prepares the next pass. What that reads goes by `ofSet`.
     ErrorNumber handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet);
     // It is in line with the report as that was last checked.
@@ -266,16 +266,12 @@ private:
 
     // --- report_changes.cpp
     ErrorNumber applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet, DiagnosticsEvent& event);
-    void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout, bool keptVariables,
-                       bool selectionChanged, DiagnosticsEvent& event);
+    void invalidateParts(const ChangeEffects& effects, DiagnosticsEvent& event);
     ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
-    // Other records than those that the run's view has selected.
-    bool maySelectOthers(const RecordRun& run, const ReportState& now) const;
     // That of the analysis, and the plan for it.
     void takeLayout();
     void decideTwoPasses();
-    bool needsArrivalOrder() const;
     void forgetEarlierRecords();
     // Also that of the former run.
     void forgetData();
@@ -283,9 +279,6 @@ private:
     void setRecordsAside();
     ErrorNumber compareWithFormerRun();
     void invalidateSavedRecords();
-    void invalidateFormulas();
-    void invalidateFilter();
-    void invalidateSort();
     void invalidateTotaller();
 
     // --- older_records.cpp

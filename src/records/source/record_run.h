@@ -23,7 +23,28 @@ struct RunValidity {
     bool all() const noexcept { return view() && totaller; }
 };
 
+// What has to be done again of a run after a change of the report.
+struct ChangeEffects {
+    // The path of a drill-down may lead to another group: its records are no longer those that it shows.
+    bool losesGroup = false;
+    bool readsDatabase = false;
+    // Once more, as they came.
+    bool readsKeptRecords = false;
+    bool constants = false;
+    bool formulas = false;
+    bool selection = false;
+    bool sorting = false;
+    bool totals = false;
+    bool grids = false;
+    // Formulas may give other values than those that were handed out.
+    bool formulaValues = false;
+};
+
 struct RecordRun {
+    bool hasValuesOfRejected() const noexcept {
+        return valid.formulasOfRejected || !(view->hasRecordFilter() || view->lostRecordFilter());
+    }
+
     // The report as it was. None before the first check for changes.
     CountedPtr<FirstPassAnalysisObject> analysis;
     // That of the analysis when changes were last handled, and the plan for it.

@@ -44,39 +44,69 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     return cleanUpAfterError(error);
 }
 
-bool DSDataSource::canKeep(const RecordRun& run, const ReportState& now) const {
+// Each effect has one statement, which names all that asks for it.
+ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& now) const {
     using enum DataChange;
-    if (now.changes.has(databaseFields, constantDatabaseFields, linking) ||
-        (now.changes.has(grouping) && now.changes.has(groupingRequiresRefresh)))
-        return false;
-    const SRSavedRecords* records = run.previousRecords ? run.previousRecords.get() : run.records.get();
+    const ReportChangeSet& changes = now.changes;
     const RecordLayout& layout = *now.analysis->layout();
-    if (records && run.isUnicode && records->layout().databaseLength() != layout.databaseLength() &&
-        !(run.previousRecords && records->layout().hasAllColumnsOf(layout)))
-        return false;
-    // Groups in the database's order are made of its rows as it has them.
-    if (records && records->cameSorted() && !layout.groupOrdinals().empty()) return false;
-    // Grouped records lack the fields by which the database has selected them.
-    return !run.valid.savedRecords || root_ || now.analysis->selectionUsesOnlyReadFields() ||
-           (run.valid.filter && !maySelectOthers(run, now));
+    const DSKeyList& keys = now.analysis->sortKeys();
+    const RecordPlan plan(*context_, layout, parameters());
+    const SRSavedRecords* records = run.previousRecords ? run.previousRecords.get() : run.records.get();
+
+    const bool lacksColumns = records && run.isUnicode &&
+                              records->layout().databaseLength() != layout.databaseLength() &&
+                              !(run.previousRecords && records->layout().hasAllColumnsOf(layout));
+    const bool hasFormulas = layout.formulaLength() > 0 || run.layout->formulaLength() > 0;
+    const bool formulasChanged = run.formulasDirty || changes.has(constantFormulas, recurringFormulas) ||
+                                 layout.formulaLength() != run.layout->formulaLength();
+    const bool selectsByFormulas = plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
+
+    ChangeEffects effects;
+    effects.losesGroup = isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN);
+    effects.constants =
+        run.formulasDirty || changes.has(constantFormulas) || run.layout != now.analysis->layout();
+    effects.selection = run.selectionPending ||
+                        changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter) ||
+                        (formulasChanged && selectsByFormulas);
+    // Formulas run only for selected records, and may carry values from one of these to the next.
+    effects.formulas =
+        (formulasChanged && hasFormulas) ||
+        (effects.selection && !root_ &&
+         (plan.keepsVariables || (hasFormulas && (run.plan.keepsVariables || !run.hasValuesOfRejected()))));
+    effects.sorting = changes.has(sorting) || (records && !records->keys().isEqual(keys)) ||
+                      ((effects.formulas || !run.valid.formulas) && keys.hasFormulaKey());
+    effects.totals = effects.formulas || effects.selection || changes.has(constantFormulas) ||
+                     changes.needsTotalsRebuild();
+    effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
+    effects.formulaValues = run.formulasDirty || changes.has(formulaValues);
+    // Groups in the database's order are made of its rows as it has them, and grouped records lack the fields
+    // by which it has selected them.
+    effects.readsDatabase =
+        changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
+        lacksColumns || (records && records->cameSorted() && !layout.groupOrdinals().empty()) ||
+        (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
+         !now.analysis->selectionUsesOnlyReadFields());
+    // Saved records are stored sorted. What depends on the order in which they came can't be redone there.
+    effects.readsKeptRecords =
+        !root_ && (((effects.formulas || !run.valid.formulas) && plan.keepsVariables) ||
+                   ((effects.totals || !run.valid.totaller) && !layout.groupOrdinals().empty()));
+    return effects;
 }
 
 ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet,
                                        DiagnosticsEvent& event) {
-    using enum DataChange;
-    const ReportChangeSet& changes = now.changes;
     // Stored records are opened before anything is done to them. Damaged ones are then read anew.
-    if (changes.hasChanges() || run_.selectionPending || run_.formulasDirty || !run_.valid.view() ||
+    if (now.changes.hasChanges() || run_.selectionPending || run_.formulasDirty || !run_.valid.view() ||
         !run_.isUnicode || (run_.records && run_.records->awaitsExpansion())) {
         if (ErrorNumber error = loadSoundData()) return error;
     }
     abandonSeparatePass();
-    const bool selectionChanged = maySelectOthers(run_, now);
-    if (run_.formulasDirty || changes.has(formulaValues)) ++age_.formulas;
-    if (isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN)) {
+    const ChangeEffects effects = effectsOf(run_, now);
+    if (effects.formulaValues) ++age_.formulas;
+    if (effects.losesGroup) {
         event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();
-    } else if (!canKeep(run_, now)) {
+    } else if (effects.readsDatabase) {
         event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
         setRecordsAside();
     } else if (!run_.valid.savedRecords) {
@@ -89,23 +119,20 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
         if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     }
 
-    const RecordLayoutPtr formerLayout = run_.layout;
-    const bool keptVariables = run_.plan.keepsVariables;
     takeLayout();
     if (!run_.isUnicode) {
         if (ErrorNumber error = widenRecords(oldestRecords)) return error;
     }
     run_.analysis->dropPreviousState();
-    if (run_.valid.savedRecords)
-        keepWhatHolds(changes, *formerLayout, keptVariables, selectionChanged, event);
-    if (run_.valid.savedRecords && needsArrivalOrder()) {
-        if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
+    if (run_.valid.savedRecords) {
+        invalidateParts(effects, event);
+        if (ErrorNumber error = effects.readsKeptRecords ? moveSavedRecordsToPrevious() : errors::none)
+            return error;
     }
     if (!run_.valid.savedRecords) run_.isPreSorted = willRecordsComeSorted();
 
     fillSpecialValues();
-    if (!run_.valid.formulas || run_.formulasDirty || changes.has(constantFormulas) ||
-        formerLayout != run_.layout) {
+    if (!run_.valid.formulas || effects.constants) {
         // Unless valid formulas change variables, the final ones are as the constant formulas leave them.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
@@ -124,19 +151,6 @@ bool DSDataSource::willRecordsComeSorted() const {
     return !root_ && !run_.previousRecords && run_.analysis->decideSortPushDown();
 }
 
-bool DSDataSource::maySelectOthers(const RecordRun& run, const ReportState& now) const {
-    using enum DataChange;
-    const RecordLayout& layout = *now.analysis->layout();
-    if (run.selectionPending || now.changes.has(recordSelection, viewTimeSelection) ||
-        (now.changes.has(grouping) && now.changes.has(groupingRequiresRefilter)))
-        return true;
-    const bool formulasChanged = run.formulasDirty || now.changes.has(constantFormulas, recurringFormulas) ||
-                                 run.layout->formulaLength() != layout.formulaLength();
-    if (!formulasChanged) return false;
-    const RecordPlan plan(*context_, layout, parameters());
-    return plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
-}
-
 void DSDataSource::takeLayout() {
     run_.layout = run_.analysis->layout();
     run_.plan = RecordPlan(*context_, *run_.layout, parameters());
@@ -146,55 +160,42 @@ void DSDataSource::takeLayout() {
     }
 }
 
-// The records stay, but what doesn't fit the changes counts as invalid.
-void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
-                                 bool keptVariables, bool selectionChanged, DiagnosticsEvent& event) {
-    using enum DataChange;
-    const bool formulasChanged = run_.formulasDirty || changes.has(recurringFormulas) ||
-                                 formerLayout.formulaLength() != run_.layout->formulaLength() ||
-                                 (changes.has(constantFormulas) && run_.layout->formulaLength() > 0);
-    // Formulas run only for selected records, and may carry values from one of these to the next.
-    if (!run_.view->hasRecordFilter() && !run_.view->lostRecordFilter()) run_.valid.formulasOfRejected = true;
-    const bool hasOtherValues =
-        run_.layout->formulaLength() > 0 && (keptVariables || !run_.valid.formulasOfRejected);
-    const bool seesOtherRecords = selectionChanged && !root_ && (hasOtherValues || run_.plan.keepsVariables);
-    if (formulasChanged || seesOtherRecords) {
+// The records stay.
+void DSDataSource::invalidateParts(const ChangeEffects& effects, DiagnosticsEvent& event) {
+    run_.valid.formulasOfRejected = run_.hasValuesOfRejected();
+    if (effects.formulas) {
         event.logString(u"Invalidating Formulas", u"Recurring formula field changed");
-        invalidateFormulas();
+        const DiagnosticsEvent inner(u"Invalidating formulas");
+        run_.valid.formulas = false;
+        run_.finalVariables.reset();
     }
-    if (selectionChanged) {
+    if (effects.selection) {
         event.logString(u"Need to refilter the records", u"Causes us to re-evaluate record selection");
-        invalidateFilter();
+        run_.view->clearRecordFilter();
+        run_.valid.filter = !run_.plan.selectsRecords();
     }
-    if (changes.needsTotalsRebuild() || changes.has(constantFormulas)) {
+    if (effects.totals) {
         event.logString(u"Invalidating totaller", u"User change requires it");
         invalidateTotaller();
     }
-    if (changes.has(sorting, groupSelection))
+    if (effects.grids) {
         event.logString(u"Deleting second pass grids", u"Sort order or group selection changed");
-    if (changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields))
         getDataSourceManager().dropGridsOf(*this);
-
-    const DSKeyList& keys = run_.analysis->sortKeys();
-    if (changes.has(sorting) || !run_.records->keys().isEqual(keys) ||
-        (!run_.valid.formulas && keys.hasFormulaKey())) {
-        event.logString(u"Invalidating the sort", u"Sort order was changed");
-        invalidateSort();
     }
+    if (effects.sorting) {
+        event.logString(u"Invalidating the sort", u"Sort order was changed");
+        getDataSourceManager().clearChanged();
+        run_.view->clearSortIndex();
+        run_.valid.sort = run_.isPreSorted = false;
+        counts_.sortedBatches = 0;
+    }
+    const DSKeyList& keys = run_.analysis->sortKeys();
     if (!root_) {
         run_.valid.formulas ? run_.records->setRecordLayout(run_.layout)
                             : run_.records->resetFormulaLayout(run_.layout);
         run_.records->setModeAndKeys(keys, false);
     }
     run_.view->setKeyList(keys);
-}
-
-// Saved records are stored sorted. What depends on the order in which they came can't be redone where they
-// stand.
-bool DSDataSource::needsArrivalOrder() const {
-    if (root_) return false;
-    return (!run_.valid.formulas && run_.plan.keepsVariables) ||
-           (!run_.valid.totaller && !run_.layout->groupOrdinals().empty());
 }
 
 ErrorNumber DSDataSource::moveSavedRecordsToPrevious() {
@@ -260,27 +261,6 @@ void DSDataSource::invalidateSavedRecords() {
     counts_ = {};
     rejected_ = {};
     firstPassFinished_ = false;
-}
-
-// The formula images go when the records get their layout.
-void DSDataSource::invalidateFormulas() {
-    DiagnosticsEvent event(u"Invalidating formulas");
-    run_.valid.formulas = false;
-    run_.finalVariables.reset();
-    invalidateTotaller();
-}
-
-void DSDataSource::invalidateFilter() {
-    run_.view->clearRecordFilter();
-    run_.valid.filter = !run_.plan.selectsRecords();
-    invalidateTotaller();
-}
-
-void DSDataSource::invalidateSort() {
-    getDataSourceManager().clearChanged();
-    run_.view->clearSortIndex();
-    run_.valid.sort = run_.isPreSorted = false;
-    counts_.sortedBatches = 0;
 }
 
 void DSDataSource::invalidateTotaller() {
