@@ -31,17 +31,11 @@ constexpr const char16_t* dataChangeTexts[] = {u"Database fields changed",
                                                u"View Time Record Selection",
                                                u"Group Name Formula",
                                                u"First Pass Analysis Object",
-                                               u"Alerts"};
+                                               u"Alerts",
+                                               u"Selection values"};
 static_assert(std::size(dataChangeTexts) == ReportChangeSet::count);
 
 }  // namespace
-
-bool ReportChangeSet::hasChanges() const {
-    ReportChangeSet own = *this;
-    own.set(DataChange::groupingRequiresRefilter, false);
-    own.set(DataChange::groupingRequiresRefresh, false);
-    return own.flags_.any();
-}
 
 bool ReportChangeSet::needsTotalsRebuild() const {
     using enum DataChange;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <bitset>
+#include <initializer_list>
 
 namespace varnock {
 
@@ -35,12 +36,19 @@ enum class DataChange {
     groupNameFormula,
     analysisObject,
     // Which alerts fire is found out along with the totals.
-    alerts
+    alerts,
+    // The record selection finds other values. No comparison shows that.
+    selectionValues
 };
 
 class ReportChangeSet {
 public:
-    static constexpr std::size_t count = static_cast<std::size_t>(DataChange::alerts) + 1;
+    static constexpr std::size_t count = static_cast<std::size_t>(DataChange::selectionValues) + 1;
+
+    ReportChangeSet() = default;
+    ReportChangeSet(std::initializer_list<DataChange> changes) {
+        for (const DataChange change : changes) set(change);
+    }
 
     // Whether any of the changes given is set.
     template <class... More>
@@ -49,15 +57,25 @@ public:
     }
     void set(DataChange change, bool changed = true) { flags_[static_cast<std::size_t>(change)] = changed; }
 
-    bool hasChanges() const;
+    bool hasChanges() const { return flags_.any(); }
     bool needsTotalsRebuild() const;
     // A line for each change.
     void log(DiagnosticsEvent& event) const;
 
+    ReportChangeSet& operator|=(const ReportChangeSet& other) {
+        flags_ |= other.flags_;
+        return *this;
+    }
+    friend ReportChangeSet operator|(ReportChangeSet one, const ReportChangeSet& other) {
+        return one |= other;
+    }
     friend bool operator==(const ReportChangeSet&, const ReportChangeSet&) = default;
 
 private:
     std::bitset<count> flags_;
 };
+
+// Formulas find other values, such as those of parameters. No comparison shows that either.
+inline const ReportChangeSet otherFormulaValues{DataChange::constantFormulas, DataChange::formulaValues};
 
 }  // namespace varnock

@@ -231,7 +231,7 @@ ErrorNumber DataSourceManager::expandOlderRecords() const {
 // --- Telling all sources
 
 void DataSourceManager::markFormulasDirty() {
-    for (const auto& [handle, node] : nodes_) node.source->recordHolder().markFormulasDirty();
+    for (const auto& [handle, node] : nodes_) node.source->recordHolder().noteChanges(otherFormulaValues);
 }
 
 void DataSourceManager::markRecordSelectionChanged() {

@@ -233,7 +233,7 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
     });
     run_.records->setProgressSink(nullptr);
     if (formulasInvalid) {
-        run_.formulasDirty = true;
+        run_.pending |= otherFormulaValues;
         changesHandled_ = false;
     }
     if (error) {
@@ -246,7 +246,10 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
         return setErrorWithCause(sourceErrors::savedData, reason);
     }
     run_.view->buildBlocks();
-    if (run_.view->lostRecordFilter() && !std::exchange(run_.selectionPending, true)) changesHandled_ = false;
+    if (run_.view->lostRecordFilter()) {
+        run_.pending.set(DataChange::selectionValues);
+        changesHandled_ = false;
+    }
     return errors::none;
 }
 

@@ -100,8 +100,8 @@ public:
     void halt() noexcept { control_.halted = true; }
 
     // --- Changes of the report (report_changes.cpp).
-    void markFormulasDirty() noexcept;
-    void setSelectionPending() noexcept;
+    // Those that no comparison finds.
+    void noteChanges(const ReportChangeSet& changes) noexcept;
     // What has to be done again of that run. `now` is what has become of its report since.
     ChangeEffects effectsOf(const RecordRun& run, const ReportState& now) const;
     // Throws away what doesn't hold any more, and prepares the next pass. What that reads goes by `ofSet`.

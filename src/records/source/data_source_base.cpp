@@ -85,8 +85,7 @@ void DSDataSourceBase::takeMissingValues(const DSDataSourceParameters& run) {
 void DSDataSourceBase::parametersChanged() {
     getDataSourceManager().followParametersOf(*this);
     if (getKind() != Kind::reading) return;
-    recordHolder().markFormulasDirty();
-    recordHolder().setSelectionPending();
+    recordHolder().noteChanges(otherFormulaValues | ReportChangeSet{DataChange::selectionValues});
 }
 
 // --- What the holder of the records answers

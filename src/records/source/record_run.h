@@ -51,8 +51,8 @@ struct RecordRun {
     RecordLayoutPtr layout = RecordLayout::forFields({});
     RecordPlan plan;
     RunValidity valid;
-    bool selectionPending = false;
-    bool formulasDirty = false;
+    // That no comparison finds, or that a failed step has left undone.
+    ReportChangeSet pending;
     // The records are stored in the order in which they are printed.
     bool isPreSorted = false;
     // Texts of older files have a byte for each character.

@@ -11,14 +11,9 @@
 
 namespace varnock {
 
-void DSDataSource::markFormulasDirty() noexcept {
-    run_.formulasDirty = true;
-    if (former_) former_->formulasDirty = true;
-}
-
-void DSDataSource::setSelectionPending() noexcept {
-    run_.selectionPending = true;
-    if (former_) former_->selectionPending = true;
+void DSDataSource::noteChanges(const ReportChangeSet& changes) noexcept {
+    run_.pending |= changes;
+    if (former_) former_->pending |= changes;
 }
 
 ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet) {
@@ -27,7 +22,7 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
         forgetData();
     control_.halted = false;
 
-    const bool hasChanges = now.changes.hasChanges() || run_.selectionPending || run_.formulasDirty;
+    const bool hasChanges = (run_.pending | now.changes).hasChanges();
     // Who sorts depends on settings that are no change of the report.
     const bool isSortedOtherwise = changesHandled_ && !hasChanges && !run_.valid.savedRecords && !reader_ &&
                                    run_.isPreSorted != willRecordsComeSorted();
@@ -38,16 +33,13 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
         return errors::none;
     }
     const ErrorNumber error = guarded([&] { return applyChanges(now, ofSet, event); });
-    if (!error) return errors::none;
-    // The next check compares the report with the state that was half taken over.
-    run_.formulasDirty = true;
-    return cleanUpAfterError(error);
+    return error ? cleanUpAfterError(error) : errors::none;
 }
 
 // Each effect has one statement, which names all that asks for it.
 ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& now) const {
     using enum DataChange;
-    const ReportChangeSet& changes = now.changes;
+    const ReportChangeSet changes = run.pending | now.changes;
     const RecordLayout& layout = *now.analysis->layout();
     const DSKeyList& keys = now.analysis->sortKeys();
     const RecordPlan plan(*context_, layout, parameters());
@@ -57,17 +49,16 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                               records->layout().databaseLength() != layout.databaseLength() &&
                               !(run.previousRecords && records->layout().hasAllColumnsOf(layout));
     const bool hasFormulas = layout.formulaLength() > 0 || run.layout->formulaLength() > 0;
-    const bool formulasChanged = run.formulasDirty || changes.has(constantFormulas, recurringFormulas) ||
+    const bool formulasChanged = changes.has(constantFormulas, recurringFormulas) ||
                                  layout.formulaLength() != run.layout->formulaLength();
     const bool selectsByFormulas = plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
 
     ChangeEffects effects;
     effects.losesGroup = isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN);
-    effects.constants =
-        run.formulasDirty || changes.has(constantFormulas) || run.layout != now.analysis->layout();
-    effects.selection = run.selectionPending ||
-                        changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter) ||
-                        (formulasChanged && selectsByFormulas);
+    effects.constants = changes.has(constantFormulas) || run.layout != now.analysis->layout();
+    effects.selection =
+        changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter, selectionValues) ||
+        (formulasChanged && selectsByFormulas);
     // Formulas run only for selected records, and may carry values from one of these to the next.
     effects.formulas =
         (formulasChanged && hasFormulas) ||
@@ -78,7 +69,7 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     effects.totals = effects.formulas || effects.selection || changes.has(constantFormulas) ||
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
-    effects.formulaValues = run.formulasDirty || changes.has(formulaValues);
+    effects.formulaValues = changes.has(formulaValues);
     // Groups in the database's order are made of its rows as it has them, and grouped records lack the fields
     // by which it has selected them.
     effects.readsDatabase =
@@ -96,8 +87,8 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
 ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet,
                                        DiagnosticsEvent& event) {
     // Stored records are opened before anything is done to them. Damaged ones are then read anew.
-    if (now.changes.hasChanges() || run_.selectionPending || run_.formulasDirty || !run_.valid.view() ||
-        !run_.isUnicode || (run_.records && run_.records->awaitsExpansion())) {
+    if ((run_.pending | now.changes).hasChanges() || !run_.valid.view() || !run_.isUnicode ||
+        (run_.records && run_.records->awaitsExpansion())) {
         if (ErrorNumber error = loadSoundData()) return error;
     }
     abandonSeparatePass();
@@ -112,6 +103,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
+    // The former run has been compared with the report before these.
+    run_.pending |= now.changes;
     run_.analysis = run_.valid.savedRecords || run_.previousRecords ? now.analysis.get() : &ofSet;
     SavedRecordFile* oldestRecords = nullptr;
     if (ErrorNumber error = beginWithOldestRecords(oldestRecords)) return error;
@@ -142,7 +135,7 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     if (!isConnected_) connectFormulaInterface(true);
     decideTwoPasses();
     if (!run_.valid.all()) firstPassFinished_ = false;
-    run_.selectionPending = run_.formulasDirty = false;
+    run_.pending = {};
     changesHandled_ = true;
     return errors::none;
 }
@@ -178,10 +171,9 @@ void DSDataSource::invalidateParts(const ChangeEffects& effects, DiagnosticsEven
         event.logString(u"Invalidating totaller", u"User change requires it");
         invalidateTotaller();
     }
-    if (effects.grids) {
+    if (run_.pending.has(DataChange::sorting, DataChange::groupSelection))
         event.logString(u"Deleting second pass grids", u"Sort order or group selection changed");
-        getDataSourceManager().dropGridsOf(*this);
-    }
+    if (effects.grids) getDataSourceManager().dropGridsOf(*this);
     if (effects.sorting) {
         event.logString(u"Invalidating the sort", u"Sort order was changed");
         getDataSourceManager().clearChanged();

@@ -64,7 +64,7 @@ ErrorNumber DSDataSource::keepOnlyRecords() {
     run_.view->loseRecordFilter();
     run_.valid = {.savedRecords = true, .filter = false, .sort = false};
     run_.isPreSorted = false;
-    run_.selectionPending = run_.formulasDirty = true;
+    run_.pending = otherFormulaValues | ReportChangeSet{DataChange::selectionValues};
     return errors::none;
 }
 
@@ -137,7 +137,7 @@ ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analys
     run_.valid.filter = true;
     firstPassFinished_ = run_.valid.all();
     counts_.read = counts_.selected = run.recordCount;
-    run_.selectionPending = run_.view->lostRecordFilter();
+    run_.pending.set(DataChange::selectionValues, run_.view->lostRecordFilter());
     run_.view->setKeyList(analysis.sortKeys());
     if (ErrorNumber error = variables_->copyFrom(run_.finalVariables.get())) return error;
     if (ErrorNumber error = loadConstants(run)) return setError(sourceErrors::savedData, error);

@@ -214,10 +214,12 @@ ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundin
     if (run.finalVariables) {
         FLFormulaInterface* formulas = surroundings.document.getFormulaInterface();
         if (!formulas) return setError(errors::invalidRecord);
+        bool mustRecompute = false;
         if (ErrorNumber error =
-                run.finalVariables->load(stream, formulas->variableManager(), run.formulasDirty)) {
+                run.finalVariables->load(stream, formulas->variableManager(), mustRecompute)) {
             return error;
         }
+        if (mustRecompute) run.pending = otherFormulaValues;
     }
     if (ErrorNumber error = run.valid.savedRecords ? run.view->load(stream) : errors::none) {
         if (error != errors::recordNotFound) return error;
