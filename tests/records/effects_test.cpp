@@ -1,0 +1,83 @@
+// What is done again after each change of a report whose records have been read.
+#include "records/source/data_source.h"
+#include "support/sales_report.h"
+
+namespace varnock {
+namespace {
+
+// Who reads the database does all the rest, too.
+std::string shown(const ChangeEffects& effects) {
+    if (effects.readsDatabase) return "database";
+    std::string text;
+    for (const auto& [isDone, name] : {std::pair(effects.losesGroup, "group "),
+                                       {effects.readsKeptRecords, "records "},
+                                       {effects.constants, "constants "},
+                                       {effects.formulas, "formulas "},
+                                       {effects.selection, "selection "},
+                                       {effects.sorting, "sorting "},
+                                       {effects.totals, "totals "},
+                                       {effects.grids, "grids "},
+                                       {effects.formulaValues, "values "}}) {
+        if (isDone) text += name;
+    }
+    return text.substr(0, text.size() - !text.empty());
+}
+
+struct Row {
+    DataChange change;
+    std::string plain;
+    std::string selecting = plain;
+    std::string counting = plain;
+};
+
+TEST(ChangeEffects, AreMoreWhereFormulasSelectOrCount) {
+    using enum DataChange;
+    const Row rows[] = {
+        {databaseFields, "database"},
+        {constantDatabaseFields, "database"},
+        {summaryFields, "totals"},
+        {runningTotalFields, "grids"},
+        {recordSelection, "selection totals", "selection totals", "records formulas selection totals"},
+        {groupSelection, "grids"},
+        {grouping, "totals"},
+        {groupingRequiresRefilter, "selection totals", "selection totals",
+         "records formulas selection totals"},
+        {groupingRequiresRefresh, "database"},
+        {crossTabGrouping, "totals"},
+        {constantFormulas, "constants totals", "constants formulas selection totals",
+         "records constants formulas totals"},
+        {recurringFormulas, "", "formulas selection totals", "records formulas totals"},
+        {printTimeFormulas, "grids"},
+        {printTimeFormulaOrder, ""},
+        {formulaValues, "values"},
+        {linking, "database"},
+        {sorting, "sorting grids"},
+        {groupSorting, "totals"},
+        {topN, "totals"},
+        {rowRestriction, ""},
+        {viewTimeSelection, "selection totals", "selection totals", "records formulas selection totals"},
+        {groupNameFormula, "totals"},
+        {analysisObject, "totals"},
+        {alerts, "totals"},
+        {selectionValues, "selection totals", "selection totals", "records formulas selection totals"},
+    };
+    ASSERT_EQ(std::size(rows), ReportChangeSet::count);
+
+    SalesReport<> plain, selecting, counting;
+    selecting.addFormula(u"Key", u"{Orders.Id} mod 7");
+    selecting.select(u"{@Key} = 1");
+    counting.show(counting.addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1"),
+                  counting.details());
+    for (const auto& [report, expected] :
+         {std::pair(&plain, &Row::plain), {&selecting, &Row::selecting}, {&counting, &Row::counting}}) {
+        const DSDataSource& source = report->runToEnd().recordHolder();
+        for (const Row& row : rows) {
+            const ReportState now{source.run().analysis, {row.change}};
+            EXPECT_EQ(shown(source.effectsOf(source.run(), now)), row.*expected)
+                << "change " << static_cast<int>(row.change);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace varnock
