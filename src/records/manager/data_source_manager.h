@@ -44,7 +44,7 @@ class TslvStream;
 struct ExternalSummaries;
 
 // How a data source is brought in line with its report before a run.
-struct ChangeCheck {
+struct RunPreparation {
     // The run's parameters, if they shall follow the report's parameter fields too.
     DSReportParameters* parameters = nullptr;
     // Missing values are asked for.
@@ -77,9 +77,9 @@ public:
     DSDataSourceBase* findDataSource(const DSDataSourceParameters& parameters) const;
     DSDataSourceBase* findDataSourceByPath(const DSDataSourceParameters& parameters) const;
 
-    // --- Before a run (change_check.cpp).
+    // --- Before a run (run_preparation.cpp).
     // The source may be replaced by another for the same parameters; who keeps it holds a DataSourceUse.
-    ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const ChangeCheck& check = {});
+    ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const RunPreparation& next = {});
     // The same for all sources, before a save, as far as nothing must be read for it.
     ErrorNumber checkForSavedDataChanges();
     // For the view's run: `ready` tells whether its records are complete, `processed` whether its subreports,
@@ -263,13 +263,13 @@ private:
     void prepare(DSDataSet& dataSet) const;
     ErrorNumber compileReportFormulas(bool full);
 
-    // --- change_check.cpp
+    // --- run_preparation.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
-                          const ChangeCheck& check);
+                          const RunPreparation& next);
     // What it has said of tables and grouping.
     void forgetDatabase();
     void takeFormerRunsBack() const;
-    ErrorNumber bringInLine(DSDataSource& source, const ChangeCheck* check);
+    ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
     // Without a set, those of all.
     std::vector<DSDataSource*> readingSources(const DSDataSet* of = nullptr) const;
     static bool hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis);

@@ -52,9 +52,9 @@ ErrorNumber findSource(const RDSubreportObject& subreport, const DSReportParamet
     return errors::none;
 }
 
-ErrorNumber checkSource(RecordCursor& cursor, DSDataSourceBase*& source, const ChangeCheck& check) {
+ErrorNumber checkSource(RecordCursor& cursor, DSDataSourceBase*& source, const RunPreparation& next) {
     if (source) {
-        if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source, check))
+        if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source, next))
             return error;
     }
     // The check may have put another source in its place.

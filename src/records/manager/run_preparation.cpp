@@ -20,20 +20,20 @@
 namespace varnock {
 
 ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& source,
-                                                         const ChangeCheck& check) {
+                                                         const RunPreparation& next) {
     if (!source) return errors::none;
     DiagnosticsEvent event(u"Checking for data source changes");
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
-        if (check.parameters && (!report().subreports().areLinksComplete() ||
-                                 !check.parameters->isComplete(check.requireValues))) {
-            if (ErrorNumber failed = applyReportParameters(*check.parameters, check.requireValues))
+        if (next.parameters &&
+            (!report().subreports().areLinksComplete() || !next.parameters->isComplete(next.requireValues))) {
+            if (ErrorNumber failed = applyReportParameters(*next.parameters, next.requireValues))
                 return failed;
         }
         if (!checked) return setError(errors::notSupported);
         const auto followRun = [&](auto* follower) {
-            const auto* run = check.parameters ? check.parameters->findParameterSet(&document_) : nullptr;
+            const auto* run = next.parameters ? next.parameters->findParameterSet(&document_) : nullptr;
             if (follower && run) follower->takeMissingValues(*run);
         };
         followRun(checked.get());
@@ -41,13 +41,13 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         // A copy, since each step may end the source. A refused grouping or a verified database calls for
         // another check.
         DSDataSourceParameters parameters = checked->parameters();
-        ErrorNumber failed = checkOnce(checked, parameters, check);
-        if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, check);
+        ErrorNumber failed = checkOnce(checked, parameters, next);
+        if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, next);
         if (!checked || !needsVerifying(checked.get())) return failed;
-        return verifyAndRetry(failed, parameters, check.parameters, [&] {
+        return verifyAndRetry(failed, parameters, next.parameters, [&] {
             followRun(&parameters);
             followRun(checked.get());
-            return checkOnce(checked, parameters, check);
+            return checkOnce(checked, parameters, next);
         });
     });
     source = checked.get();
@@ -58,7 +58,8 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
 }
 
 ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
-                                         const DSDataSourceParameters& parameters, const ChangeCheck& check) {
+                                         const DSDataSourceParameters& parameters,
+                                         const RunPreparation& next) {
     if (ErrorNumber error = updateAllLevelRanges()) return error;
     if (hasSavedDataChanged()) discardAllSavedData(true);
     if (ErrorNumber error = updateLevelRanges()) return error;
@@ -67,13 +68,13 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
         if (ErrorNumber error = findDataSourceForParameters(parameters, found)) return error;
         source = found;
     }
-    return bringInLine(source->recordHolder(), &check);
+    return bringInLine(source->recordHolder(), &next);
 }
 
-// The one way in which a source follows its report. Without a `check` it reads nothing anew.
-ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeCheck* check) {
+// The one way in which a source follows its report. Without a run to come it reads nothing anew.
+ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPreparation* next) {
     if (DSDataSource* const shown = source.sourceOfRecords()) {
-        if (ErrorNumber error = bringInLine(*shown, check)) return error;
+        if (ErrorNumber error = bringInLine(*shown, next)) return error;
     }
     DSDataSet& dataSet = *nodeOf(source)->dataSet;
     const auto compare = [&](FirstPassAnalysisObject& seen, ReportState& now) {
@@ -83,8 +84,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeChe
     ReportState ofSet;
     if (ErrorNumber error = compare(dataSet.analysis(), ofSet)) return error;
     // Only now are the formulas compiled, and their times known.
-    if (ErrorNumber error = check && !check->whileLoading ? report().checkReport() : errors::none)
-        return error;
+    if (ErrorNumber error = next && !next->whileLoading ? report().checkReport() : errors::none) return error;
 
     ReportState now;
     if (const RecordRun* former = source.formerRun(); former && !isSearching_) {
@@ -98,22 +98,22 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const ChangeChe
     now = ofSet;
     if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
     const auto readsDatabase = [&] { return source.effectsOf(source.run(), now).readsDatabase; };
-    if (!check && readsDatabase()) {
+    if (!next && readsDatabase()) {
         source.markOutOfDate();
         return errors::none;
     }
     // A file has no room for other columns than those of the set.
-    if ((!check || check->forFile) && !isOfSet && source.hasSavedRecords() &&
+    if ((!next || next->forFile) && !isOfSet && source.hasSavedRecords() &&
         !hasColumnsOf(source, *ofSet.analysis) && !readsDatabase()) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
             if (ErrorNumber error = source.takeColumnsOf(*ofSet.analysis)) return error;
             now.analysis = ofSet.analysis;
-        } else if (check) {
+        } else if (next) {
             now.changes.set(DataChange::databaseFields);
         }
     }
     if (ErrorNumber error = source.handleReportChanges(now, *ofSet.analysis)) return error;
-    if (check || isOfSet) dataSet.setAnalysis(*source.run().analysis);
+    if (next || isOfSet) dataSet.setAnalysis(*source.run().analysis);
     return errors::none;
 }
 
