@@ -23,10 +23,12 @@ bool mayBeTotal(const ExportObjectRecord& object) {
     return isNumeric(object) && fieldOf(object)->kind != exportSpecialVariable;
 }
 
+std::int64_t rightEdgeOf(const ExportObjectRecord& object) {
+    return std::int64_t{object.left} + object.width;
+}
 // As a heading may stand anywhere above the values of its column.
 bool isWithin(const ExportObjectRecord& object, const ExportObjectRecord& column) {
-    return object.left >= column.left &&
-           std::int64_t{object.left} + object.width <= std::int64_t{column.left} + column.width;
+    return object.left >= column.left && rightEdgeOf(object) <= rightEdgeOf(column);
 }
 
 // Counted from the first of the columns; in front of it below 0.
@@ -39,17 +41,19 @@ std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
         const auto distance = [object, byRight = isAlignedRight(*object)](const ExportObjectRecord* column) {
             if (!isNumeric(*object) && isWithin(*object, *column)) return std::int64_t{0};
             const auto edgeOf = [byRight](const ExportObjectRecord& one) {
-                return std::int64_t{one.left} + (byRight ? one.width : 0);
+                return byRight ? rightEdgeOf(one) : one.left;
             };
             return std::abs(edgeOf(*column) - edgeOf(*object));
         };
         const auto nearest = std::ranges::min_element(columns, {}, [&](const ExportObjectRecord* column) {
             return std::pair(distance(column), column != object);
         });
-        const std::ptrdiff_t wanted = nearest - columns.begin();
+        // Such as a share beside the last total.
+        const bool isBeyond = mayBeTotal(*object) && object->left >= rightEdgeOf(*columns.back());
+        const std::ptrdiff_t wanted = isBeyond ? std::ssize(columns) : nearest - columns.begin();
         const std::ptrdiff_t number = std::ssize(places);
         const bool hasRoom = kept < 0 || wanted - places[kept] >= number - kept;
-        const bool stays = hasRoom && mayBeTotal(*object) && distance(*nearest) <= sameEdge;
+        const bool stays = hasRoom && !isBeyond && mayBeTotal(*object) && distance(*nearest) <= sameEdge;
         places.push_back(stays || places.empty() ? wanted : std::max(wanted, places.back() + 1));
         if (!stays) continue;
         kept = number;

@@ -40,13 +40,17 @@ private:
         const Objects columns = columnsOf(rows);
         const Objects headings =
             fullestOf(rows, [](const auto& area) { return area.code == exportPageHeader; });
+        std::size_t width = columns.size();
         for (const auto& [area, objects] : rows) {
             const bool isPlaced =
                 hasTotal(objects) || (objects == headings && objects.size() < columns.size());
             if (area->code == exportDetails || !isPlaced || columnsMissingFor(objects, columns) > 0) continue;
             const std::vector<std::size_t> columnsOfRow = columnsFor(objects, columns);
             for (std::size_t i = 0; i < objects.size(); ++i) columns_[objects[i]] = columnsOfRow[i];
+            width = std::max(width, columnsOfRow.back() + 1);
         }
+        // Some programs read no row that is wider than the headings.
+        if (width > columns.size() && !headings.empty()) widths_[headings.back()] = width;
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
@@ -60,6 +64,7 @@ private:
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
+        last_ = cell.object;
         std::size_t column = column_;
         if (!isDetail_) {
             const auto own = columns_.find(cell.object);
@@ -85,7 +90,12 @@ private:
         }
     }
 
-    void endRow() override { out() << row_ << "\r\n"; }
+    void endRow() override {
+        if (const auto wide = isDetail_ ? widths_.end() : widths_.find(last_); wide != widths_.end()) {
+            for (; column_ < wide->second; ++column_) row_ += separator_;
+        }
+        out() << row_ << "\r\n";
+    }
 
     void quoteFrom(std::size_t start, bool always) {
         constexpr std::size_t none = std::string::npos;
@@ -114,6 +124,8 @@ private:
     std::string row_;
     std::u16string shown_;
     std::unordered_map<const ExportObjectRecord*, std::size_t> columns_;  // of those that are placed
+    std::unordered_map<const ExportObjectRecord*, std::size_t> widths_;   // of rows that end with that object
+    const ExportObjectRecord* last_ = nullptr;
     bool isDetail_ = false;
     std::size_t column_ = 0;  // of the next cell
 };

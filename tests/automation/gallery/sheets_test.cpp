@@ -279,17 +279,20 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     footer.AddTextObject("Total of", 0, 0).Width(600);
     footer.AddFieldObject(report.GroupNameFields()[1], 600, 0).Width(800);
     footer.AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 1400, 0).Width(1400);
+    // Beside all columns.
+    footer.AddSummaryFieldObject("Sum({Orders.Quantity}, {Orders.Product})", host::qvSTDPercentage, 4200, 0,
+                                 0);
     sectionOf(report, "PF").AddTextObject("Page", 0, 0).Width(300);
     sectionOf(report, "PF").AddSpecialVarFieldObject(host::qvSVTPageNumber, 300, 0).Width(300);
     const std::string columns = "for row in sheet.get_rows(): print(*(cell.ctype for cell in row))";
     for (const auto area : {host::qvDetail, host::qvGroupFooter}) {
         report.ExportOptions().ExcelAreaType(area);
-        EXPECT_EQ(read(columns), "0 0 1 0\n0 1 2 2\n1 1 2 0\n0 1 2 0\n");
+        EXPECT_EQ(read(columns), "0 0 1 0 0\n0 1 2 2 0\n1 1 2 0 2\n0 1 2 0 0\n");
     }
 
     // Details that nobody sees have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
-    EXPECT_EQ(read(columns), "0 0 1\n1 1 2\n1 2 0\n");
+    EXPECT_EQ(read(columns), "0 0 1 0\n1 1 2 2\n1 2 0 0\n");
 }
 
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
