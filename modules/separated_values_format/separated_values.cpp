@@ -38,19 +38,26 @@ private:
     void beginReport(const ExportReportRecord& begun) override {
         const std::vector<Row> rows = rowsOf(begun);
         const Objects columns = columnsOf(rows);
-        const Objects headings =
-            fullestOf(rows, [](const auto& area) { return area.code == exportPageHeader; });
         std::size_t width = columns.size();
-        for (const auto& [area, objects] : rows) {
-            const bool isPlaced =
-                hasTotal(objects) || (objects == headings && objects.size() < columns.size());
-            if (area->code == exportDetails || !isPlaced || columnsMissingFor(objects, columns) > 0) continue;
-            const std::vector<std::size_t> columnsOfRow = columnsFor(objects, columns);
-            for (std::size_t i = 0; i < objects.size(); ++i) columns_[objects[i]] = columnsOfRow[i];
+        const auto place = [&](const Objects& row) {
+            if (columnsMissingFor(row, columns) > 0) return;
+            const std::vector<std::size_t> columnsOfRow = columnsFor(row, columns);
+            for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = columnsOfRow[i];
             width = std::max(width, columnsOfRow.back() + 1);
+        };
+        for (const auto& [area, objects] : rows) {
+            if (area->code != exportDetails && hasTotal(objects)) place(objects);
         }
-        // Some programs read no row that is wider than the headings.
-        if (width > columns.size() && !headings.empty()) widths_[headings.back()] = width;
+        for (const ExportAreaRecord* area : std::span(begun.areas, begun.areaCount)) {
+            const bool isHeader = area->code == exportReportHeader || area->code == exportPageHeader ||
+                                  area->code == exportGroupHeader;
+            if (!isHeader) continue;
+            const Objects headings = fullestOf(rows, [area](const auto& other) { return &other == area; });
+            if (headings.size() < 2) continue;
+            if (headings.size() < columns.size()) place(headings);
+            // Some programs read no row that is wider than the headings.
+            if (width > columns.size()) widths_[headings.back()] = width;
+        }
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
