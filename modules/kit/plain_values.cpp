@@ -90,7 +90,9 @@ double numberOf(std::uint16_t type, const void* value) {
                 return static_cast<double>(*units);
             // 0 has no sign outside.
             const double number = hundredths / 100 + 0.0;
-            return std::abs(number) < 1e15 ? roundToExactDigits(number) : number;
+            // Whole hundredths give the nearest number at once.
+            const bool isNearest = hundredths == std::nearbyint(hundredths) || std::abs(number) >= 1e15;
+            return isNearest ? number : roundToExactDigits(number);
         }
     }
 }

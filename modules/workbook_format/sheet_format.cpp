@@ -3,6 +3,7 @@
 #define KIT_RECORD_POSITIONS
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <ranges>
 
 #include "kit/column_places.h"
@@ -300,7 +301,8 @@ private:
         } else if (!cell.value) {
             workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
-            const std::u16string words = truthFormatOf(services, *cell.field);
+            std::u16string& words = truthFormats_[services.valueFormatsOf(*cell.field).boolean->outputType];
+            if (words.empty()) words = truthFormatOf(services, *cell.field);
             look.numberFormat = words;
             workbook_->addNumber(truthOf(cell.value), look);
         } else if (!addAsNumber(services, cell, look)) {
@@ -403,6 +405,7 @@ private:
     std::optional<Workbook> workbook_;
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
+    std::map<std::uint16_t, std::u16string> truthFormats_;  // by their output types
     std::vector<LONG> columnWidths_;
     std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page
     // Of the present row.
