@@ -1,8 +1,10 @@
 // The one reader of page data (docs/page-data.md).
 #include "kit/page_content.h"
 
+#include <algorithm>
 #include <limits>
 #include <map>
+#include <ranges>
 
 #include "kit/page_tags.h"
 #include "kit/page_texts.h"
@@ -28,6 +30,7 @@ struct PageMemory {
     KeptBytes bytes;
     PageTexts texts;
     std::deque<std::vector<LONG>> groupPaths;
+    std::deque<PageGrid> grids;
 };
 
 class PageReader {
@@ -69,11 +72,14 @@ private:
         std::span<const PageTextLine> lines;
         bool isOfField = false;
     };
+    static constexpr LONG beforeCells = -1, behindCells = std::numeric_limits<LONG>::max();
     struct Object : PageItem {
         std::optional<LONG> image;
         std::optional<LONG> subreportPage;
         // Where its section ends.
         LONG rightEdge = std::numeric_limits<LONG>::max();
+        // Of a cell. Backgrounds of a grid stand before all cells, its lines behind them.
+        LONG gridRow = beforeCells;
     };
     struct Content {
         KeptVector<Object> backgrounds, boxes, rules, objects;
@@ -92,6 +98,7 @@ private:
         contentNumber_ = content;
         report_ = nullptr;
         content_ = nullptr;
+        grid_ = nullptr;
     }
     // Ends the lines of the object before, which may move now.
     Object& addObject() {
@@ -164,6 +171,12 @@ private:
             case boxTag:
                 readDrawing(record);
                 return true;
+            case gridTag:
+                beginGridPiece(record);
+                return true;
+            case gridEndTag:
+                endGridPiece();
+                return true;
             case gridRowTag:
             case gridColumnTag:
             case gridHeadingTag:
@@ -198,6 +211,7 @@ private:
         background.border.background = readBackground(record);
         sectionCorner_ = {background.rect.left, background.rect.top};
         sectionRight_ = background.rect.right;
+        gridDescription_ = -1;
         const LONG kind = record.u8() & 0x7F;
         const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
@@ -227,6 +241,37 @@ private:
         (record.tag == boxTag ? content().boxes : content().rules).push_back(std::move(drawing));
     }
 
+    // A section shows an object of its design once, so what comes again is a further piece.
+    void beginGridPiece(DataRecord& record) {
+        record.u8();
+        record.p15();
+        record.p15();
+        const LONG description = record.p15();
+        if (std::exchange(gridDescription_, description) != description) memory_->grids.emplace_back();
+        grid_ = &memory_->grids.back();
+        gridStart_ = content().objects.size();
+    }
+
+    // The data numbers the columns of each piece anew, and has its cells behind the names of all rows and
+    // columns.
+    void endGridPiece() {
+        if (!grid_) throwDamagedData();
+        texts_.endText();
+        const std::span objects = std::span(content().objects).subspan(gridStart_);
+        const auto isCell = [](const Object& object) { return object.grid != nullptr; };
+        std::int64_t first = behindCells, last = -1;
+        for (const Object& cell : objects | std::views::filter(isCell)) {
+            first = std::min(first, cell.gridColumn);
+            last = std::max(last, cell.gridColumn);
+        }
+        for (Object& cell : objects | std::views::filter(isCell))
+            cell.gridColumn += grid_->columnCount - first;
+        if (last >= 0) grid_->columnCount += last - first + 1;
+        std::ranges::stable_sort(
+            objects, {}, [](const Object& object) { return std::pair(object.gridRow, object.gridColumn); });
+        grid_ = nullptr;
+    }
+
     void readGridBackground(DataRecord& record) {
         const RECT rect = movedBy(record.placeAndSize(), sectionCorner_);
         const std::optional<COLORREF> colour = readBackground(record);
@@ -246,6 +291,7 @@ private:
         line.border.width = std::min(line.rect.width(), line.rect.height());
         line.border.colour = style.colour;
         line.border.isInside = true;
+        line.gridRow = behindCells;
     }
 
     void readObject(DataRecord& record) {
@@ -302,8 +348,13 @@ private:
                 object.lines = description.lines.subspan(first - 1, last - first + 1);
         }
         if (tag == gridFieldTag || tag == gridWrappedTag || tag == gridFixedTextTag) {
-            record.p15();
-            record.p15();
+            const LONG row = record.p15();
+            const LONG column = record.p15();
+            // The labels of an OLAP grid are numbered, too, but stand outside.
+            if (!grid_) return;
+            object.grid = grid_;
+            object.gridRow = row;
+            object.gridColumn = column;
         }
     }
 
@@ -355,6 +406,9 @@ private:
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
+    LONG gridDescription_ = -1;
+    PageGrid* grid_ = nullptr;   // none outside of a piece
+    std::size_t gridStart_ = 0;  // among the objects
     std::span<const PageTextLine> unplacedLines_;
 };
 

@@ -83,6 +83,11 @@ struct PageBorder {
     SIZE corner;
 };
 
+// A cross-tab or an OLAP grid, with the pieces that stand beside one another on a wide page.
+struct PageGrid {
+    std::int64_t columnCount = 0;  // those of the names count, too
+};
+
 // A section's background, a line, a box or an object. A page has hundreds, so they own no memory.
 struct PageItem {
     RECT rect;
@@ -106,6 +111,9 @@ struct PageItem {
     bool isField = false;
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;
+    // Of which it is a cell, in that column; none for others.
+    const PageGrid* grid = nullptr;
+    std::int64_t gridColumn = 0;
 
     // The top of one of its lines, counted from that of the first.
     LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }
@@ -117,7 +125,7 @@ struct PageContent {
     LONG number = 1;
     bool isLast = true;
     std::optional<LONG> count;
-    // In the order of drawing; the items inside a subreport follow it.
+    // In the order of drawing; the items inside a subreport follow it. The cells of a grid come row by row.
     KeptVector<PageItem> items;
     // What the items point into.
     std::shared_ptr<const void> memory;

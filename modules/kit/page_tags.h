@@ -26,6 +26,8 @@ enum PageTag : WORD {
     fieldTag = 48,
     wrappedTag = 49,
     fixedTextTag = 51,
+    gridTag = 52,
+    gridEndTag = 53,
     gridRowTag = 54,
     gridColumnTag = 55,
     gridHeadingTag = 56,

@@ -201,8 +201,16 @@ private:
         lineCount_ = 0;
     }
 
+    // A grid has all its columns in each row, also where a cell has no value.
+    static std::int64_t countTabs(const PageItem* before, const PageItem& next) {
+        if (before && next.grid && before->grid == next.grid)
+            return std::max<std::int64_t>(next.gridColumn - before->gridColumn, 1);
+        const std::int64_t rest = before && before->grid ? before->grid->columnCount - before->gridColumn : 1;
+        return (before ? rest : 0) + next.gridColumn;
+    }
+
     void joinByTabs(std::span<const Fragment> row) {
-        bool isFirst = true;
+        const PageItem* before = nullptr;
         for (const Fragment& fragment : row) {
             // What a formula hides keeps its place, unless another cell has it.
             const auto hasItsPlace = [&](const Fragment& other) {
@@ -210,7 +218,8 @@ private:
                        standInOnePlace(other.item->rect, fragment.item->rect);
             };
             if (fragment.item->isHidden && std::ranges::any_of(row, hasItsPlace)) continue;
-            line_.append(std::exchange(isFirst, false) ? u"" : u"\t").append(fragment.text);
+            const std::int64_t tabs = countTabs(std::exchange(before, fragment.item), *fragment.item);
+            line_.append(static_cast<std::size_t>(tabs), u'\t').append(fragment.text);
         }
     }
 

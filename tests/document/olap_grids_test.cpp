@@ -445,7 +445,7 @@ TEST_F(OlapGrids, AreTextBetweenTabsWithoutTheLabelsThatAFormulaHides) {
     options.destinationType = ExportDestinationType::diskFile;
     options.diskFileName = sales.data().folder.text("out");
     EXPECT_EQ(request.exportReport(Variant(false), {}), S_OK) << lastErrorChain();
-    EXPECT_EQ(sales.data().folder.read("out"), "All\r\nAll\t47,213.00\r\n");
+    EXPECT_EQ(sales.data().folder.read("out"), "\tAll\r\nAll\t47,213.00\r\n");
 }
 
 TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {

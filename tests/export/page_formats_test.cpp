@@ -189,6 +189,26 @@ TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
     EXPECT_EQ(sales.files(), files);
 }
 
+TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
+    ExportedSales sales(3);
+    sales.query("UPDATE Orders SET Region = iif(Id = 2, 'Bonn', 'Ulm'), City = 'Q' || Id, Amount = Id");
+    RDCrossTabObject& grid =
+        sales.add(RDCrossTabObject::create(sales.header(0)), sales.header(0), {0, 0, 100, 100});
+    EXPECT_EQ(grid.addRow(sales.field(u"Orders.Region")), errors::none);
+    EXPECT_EQ(grid.addColumn(sales.field(u"Orders.City")), errors::none);
+    EXPECT_EQ(grid.addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
+              errors::none);
+    EXPECT_THAT(textOfHtml(sales.folder, sales.exportAs(html40)),
+                testing::ContainsRegex("Q3\\s+Total\\s+Bonn\\s+2.00\\s+2.00\\s+Ulm\\s+1.00\\s+3.00"));
+    // On the narrow page it takes a sheet for each column.
+    for (const LONG width : {10000, 2000}) {
+        sales.setContentSize({width, 12000});
+        EXPECT_EQ(sales.textAs(tabSeparatedText),
+                  "\tQ1\tQ2\tQ3\tTotal\r\nBonn\t\t2.00\t\t2.00\r\nUlm\t1.00\t\t3.00\t3.00\r\n"
+                  "Total\t1.00\t2.00\t3.00\t3.00\r\n");
+    }
+}
+
 TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     ExportedSales sales(4);
     sales.addField(sales.field(u"Orders.Region"), sales.details(), {0, 0, 1200, 240});
