@@ -219,7 +219,9 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
         if (!look.rules.empty()) return false;
         classes = std::move(look.classes);
     }
-    page_.append("<div class=\"").append(classes).append("\" style=\"top:");
+    page_.append("<div class=\"").append(classes);
+    if (!item.styleName.empty()) appendEscaped(page_ += ' ', item.styleName);
+    page_ += "\" style=\"top:";
     appendPoints(page_, box.top);
     page_ += "\">";
     appendEscaped(page_, text);
@@ -230,7 +232,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
 // Only a repeated picture is a background: mail programs and word processors show none.
 std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, const std::string& title) {
     if (item.packedBitmap.empty()) return {};
-    HtmlLook look{{}, cssTop(box.top)};
+    HtmlLook look{escaped(item.styleName), cssTop(box.top)};
     const std::string place = cssPlace(box) + cssClip(item, box);
     if (styles_.addPicture(look, item.packedBitmap)) {
         styles_.add(look, place);
@@ -249,7 +251,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     const bool isOneElement = item.lines.size() == 1 && first.drop == 0 && first.leftIndent == 0 &&
                               first.rightIndent == 0 && onlyRunOf(first);
     const bool isTurned = item.rotation == 90 || item.rotation == 270;
-    HtmlLook look;
+    HtmlLook look{escaped(item.styleName), {}};
     std::string content;
     std::string more;
     if (isOneElement) {

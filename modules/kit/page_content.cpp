@@ -61,6 +61,7 @@ private:
         bool isVisible;
         PageAlignment alignment;
         LONG rotation;
+        TextView styleName;
     };
     struct GridLineStyle {
         LONG style;
@@ -107,8 +108,14 @@ private:
     }
 
     bool readTable(DataRecord& record) {
-        if (record.tag == objectFormatTag) {
-            formats_.push_back({(record.u8() & 1) != 0, PageAlignment{record.p15()}, record.p15()});
+        if (record.tag == styleNameTag) {
+            styleNames_.push_back(texts_.keep(record.utf8()));
+        } else if (record.tag == objectFormatTag) {
+            ObjectFormat& format = formats_.emplace_back();
+            format.isVisible = record.u8() & 1;
+            format.alignment = PageAlignment{record.p15()};
+            format.rotation = record.p15();
+            if (const LONG name = record.i16(); name != -1) format.styleName = entryAt(styleNames_, name);
         } else if (record.tag == borderTag) {
             readBorder(record);
         } else if (record.tag == gridLineStyleTag) {
@@ -314,6 +321,7 @@ private:
         object.isField = description.isOfField;
         object.isHidden = !(flags & isVisible) && !(object.isField && format.isVisible);
         object.rotation = format.rotation;
+        object.styleName = format.styleName;
         object.groupPath = sectionGroup_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
@@ -392,6 +400,7 @@ private:
     PageTexts& texts_ = memory_->texts;
     PageContent page_;
     LONG width_ = 0;  // inside the margins
+    std::vector<TextView> styleNames_;
     std::vector<ObjectFormat> formats_;
     std::vector<PageBorder> borders_;
     std::vector<GridLineStyle> gridLineStyles_;

@@ -103,6 +103,7 @@ struct PageItem {
     std::span<const BYTE> packedBitmap;
     TextView toolTip;
     TextView link;
+    TextView styleName;
     // Of the group in whose header or footer it stands.
     std::span<const LONG> groupPath;
     // It is the caption of a subreport that opens on demand.

@@ -50,6 +50,7 @@ enum PageTag : WORD {
     gridLabelsDescriptionTag = 84,
     gridLineStyleTag = 87,
     gridLineTag = 88,
+    styleNameTag = 93,
     pieceTag = 95,
     captionTag = 96,
 };

@@ -16,10 +16,8 @@ PageExportSink::PageExportSink(ExportJob& job, DSDataSourceBase& source, void* c
                    wished(exportPagesWithUncountedStrings, pageOption::uncountedStrings) |
                    wished(exportPagesWithTextsOnly, pageOption::textsOnly) |
                    wished(exportPagesWithEmptyCells, pageOption::emptyCells);
-    if (version > ExportFormatModule::versionWithKinds) {
+    if (version > ExportFormatModule::versionWithKinds)
         values |= wished(exportPagesWithValues | exportPagesWithStyleNames, pageOption::rawValues);
-        dataOptions_.setAt(pageOption::styles, wished(exportPagesWithStyleNames, 1));
-    }
     dataOptions_.setAt(pageOption::values, values);
     dataOptions_.setAt(pageOption::image,
                        pageOption::bitmapImages | (wishes.imageOptions & exportImagesSecondSetting));
