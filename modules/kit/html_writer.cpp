@@ -12,9 +12,10 @@ namespace {
 
 constexpr std::string_view documentStyle =
     "body{margin:0;background:#e8e8e8;font:10pt sans-serif}"
-    "nav{margin:8pt;text-align:center}nav>*{margin:0 5pt}nav form{display:inline}nav span{color:#777}"
+    "nav{margin:8pt;text-align:center}nav>*{margin:0 5pt}nav form{display:inline}nav span{color:#666}"
+    // Browsers lay out a page when it comes into view: all pages of a long report would take a gigabyte.
     ".page{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
-    "-webkit-print-color-adjust:exact;print-color-adjust:exact}"
+    "-webkit-print-color-adjust:exact;print-color-adjust:exact;content-visibility:auto}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{color:inherit;text-decoration:none}"
     // Marks above letters stand out of a line's box in many scripts. Older browsers can only hide all that
