@@ -21,10 +21,7 @@ constexpr std::size_t mostPictureBytes = 16 << 20;
 std::string cssFamily(const PageFont& font) {
     std::u16string face(font.face.view());
     std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });
-    LOGFONTW wanted;
-    wanted.setFaceName(font.face);
-    wanted.lfPitchAndFamily = font.pitchAndFamily;
-    const BYTE found = FontCatalogue::match(wanted).pitchAndFamily;
+    const BYTE found = FontCatalogue::match(logicalFontOf(font)).pitchAndFamily;
     const int family = found & 0xF0;
     const bool isFixed = family == fontFamily::modern || (found & 3) == fontPitch::fixed;
     return "'" + escaped(face) + "'," +
@@ -45,6 +42,15 @@ std::string cssFont(const PageFont& font) {
 }
 
 }  // namespace
+
+LOGFONTW logicalFontOf(const PageFont& font) {
+    LOGFONTW logical;
+    logical.setFaceName(font.face);
+    logical.lfPitchAndFamily = font.pitchAndFamily;
+    logical.lfWeight = font.weight;
+    logical.lfItalic = font.italic;
+    return logical;
+}
 
 void appendPoints(std::string& css, std::int64_t twips) {
     const std::int64_t hundredths = std::abs(twips) * 5;

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "kit/page_content.h"
+#include "platform/fonts/device_font.h"
 
 namespace varnock::kit {
 
@@ -14,6 +15,8 @@ namespace varnock::kit {
 void appendPoints(std::string& css, std::int64_t twips);
 std::string points(std::int64_t twips);
 std::string cssColour(COLORREF colour);
+// Without its size.
+LOGFONTW logicalFontOf(const PageFont& font);
 
 // How one element looks: by classes, and by rules of its own.
 struct HtmlLook {

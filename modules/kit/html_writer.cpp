@@ -66,18 +66,20 @@ std::string cssAlignment(const PageTextLine& line) {
 
 // For a line that is an element of its own. What is too wide for a right-aligned field loses its beginning,
 // as on paper: the first digits of a number would pass for a whole one.
-std::string cssOverflow(const PageItem& item, const PageTextLine& line) {
-    if (!item.mayBeClipped) return ";overflow:visible";
-    const bool isCutAtLeft = line.alignment == PageAlignment::right && !line.rightToLeft;
-    return isCutAtLeft ? ";display:flex;justify-content:flex-end" : "";
+std::string cssOverflow(bool isCut, const PageTextLine& line) {
+    const std::string css = isCut ? "" : ";overflow:visible";
+    if (line.alignment == PageAlignment::centre) return css + ";display:flex;justify-content:center";
+    const bool reachesLeft = line.alignment == PageAlignment::right && !line.rightToLeft;
+    return reachesLeft ? css + ";display:flex;justify-content:flex-end" : css;
 }
 
 // For lines inside a text's element. Only half a line that a box has room for is cut off, at its lower edge.
 std::string cssOverflowOfLines(const PageItem& item, LONG height) {
     const PageTextLine& last = item.lines.back();
-    if (item.topOf(last) + last.drop + last.height <= height) return ";overflow:visible";
-    return item.clip ? ";overflow:hidden"
-                     : ";overflow:visible;clip-path:inset(-" + points(item.lines.front().height) + " 0 0)";
+    if (item.lines.size() == 1 || item.topOf(last) + last.drop + last.height <= height)
+        return ";overflow:visible";
+    return item.clip ? ";overflow:hidden;overflow:visible clip"
+                     : ";overflow:visible;clip-path:inset(-" + points(item.lines.front().height) + " -50% 0)";
 }
 
 std::string directionOf(const PageTextLine& line) {
@@ -194,6 +196,24 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     page_ += '\n';
 }
 
+// Letters of the page's own font decide, since those of the reader may be wider.
+bool HtmlWriter::isCutOff(const PageItem& item, LONG room) {
+    const PageTextLine& line = item.lines.front();
+    const PageTextLine::Run* const run = onlyRunOf(line);
+    if (!item.mayBeClipped || !run) return false;
+    DeviceContextPtr& screen = screens_[*run->font];
+    if (!screen) {
+        screen = createScreenContext();
+        // Here a dot stands for a twip.
+        LOGFONTW font = logicalFontOf(*run->font);
+        font.lfHeight = -run->font->size;
+        screen->select(DeviceFont::create(font));
+    }
+    // So much around the letters is empty.
+    const LONG margin = run->font->size / 10;
+    return screen->textExtent(run->text.substr(line.symbolLength)).cx > room + margin;
+}
+
 // The rows of a list differ in their texts and tops, so what is the same for a column is worked out once.
 bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     const bool isLink =
@@ -210,12 +230,13 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     }
     const TextView text = withoutLastBlanks(run->text);
     if (text.empty()) return true;
-    const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, item.mayBeClipped};
+    const bool isCut = isCutOff(item, box.width());
+    const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, isCut};
     std::string& classes = plainLooks_[wanted];
     if (classes.empty()) {
         HtmlLook look;
         styles_.add(look, *run->font);
-        styles_.add(look, cssPlace(box) + cssOverflow(item, line) + cssAlignment(line));
+        styles_.add(look, cssPlace(box) + cssOverflow(isCut, line) + cssAlignment(line));
         // There are too many classes.
         if (!look.rules.empty()) return false;
         classes = std::move(look.classes);
@@ -257,7 +278,8 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     std::string more;
     if (isOneElement) {
         content = contentOf(first, look);
-        more = cssOverflow(item, first) + cssAlignment(first);
+        const bool isCut = isCutOff(item, isTurned ? box.height() : box.width());
+        more = cssOverflow(isCut, first) + cssAlignment(first);
     } else {
         for (const PageTextLine& unplaced : item.lines) {
             const PageTextLine line = unplaced.placedIn(isTurned ? box.height() : box.width());
@@ -270,9 +292,9 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
                 styles_.add(lineLook, css.substr(1));
             content += "<div" + directionOf(line) + lineLook.attributes() + ">" + inside + "</div>";
         }
+        more = cssOverflowOfLines(item, isTurned ? box.width() : box.height());
     }
     if (content.empty()) return {};
-    if (item.lines.size() > 1) more = cssOverflowOfLines(item, isTurned ? box.width() : box.height());
     more += cssClip(item, box, isTurned ? item.rotation : 0);
     if (isTurned) {
         // The text lies in a box that is turned about its middle.

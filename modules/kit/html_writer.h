@@ -6,6 +6,7 @@
 
 #include "kit/html_styles.h"
 #include "kit/output.h"
+#include "platform/drawing/device_context.h"
 #include "platform/text/link_address.h"
 
 namespace varnock::kit {
@@ -35,6 +36,8 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
+    // Whether the page cuts off its only line, for which a field has that much room.
+    bool isCutOff(const PageItem& item, LONG room);
     // Writes an item that is one line of plain text, with its column's classes. False, and nothing written,
     // for others.
     bool writePlainText(const PageItem& item, const RECT& box);
@@ -55,12 +58,14 @@ private:
         const PageFont* font;
         LONG left, width, height;
         PageAlignment alignment;
-        bool mayBeClipped;
+        bool isCut;
 
         friend auto operator<=>(const PlainLook&, const PlainLook&) = default;
     };
     // The classes of the present page's plain texts.
     std::map<PlainLook, std::string> plainLooks_;
+    // They measure texts in their font.
+    std::map<PageFont, DeviceContextPtr> screens_;
 };
 
 }  // namespace varnock::kit

@@ -98,8 +98,9 @@ struct PageItem {
     PageBorder border;
     std::span<const PageTextLine> lines;
     LONG rotation = 0;
-    // Off for a number that must not lose digits at the edge of its field.
-    bool mayBeClipped = true;
+    // What the field has no room for is cut off. Texts are broken into lines instead, and some numbers must
+    // not lose digits.
+    bool mayBeClipped = false;
     std::span<const BYTE> packedBitmap;
     TextView toolTip;
     TextView link;
