@@ -41,7 +41,7 @@ public:
           baseUrl_(request.baseUrl),
           view_(request.groupPath),
           openPath_(numbersIn(options.openPath ? options.openPath : "")),
-          pageFrame_(options.pageFrame ? escaped(fromUtf8(options.pageFrame)) : ""),
+          pageTarget_(options.pageFrame ? " target=\"" + escaped(fromUtf8(options.pageFrame)) + "\"" : ""),
           isOfPage_(request.kind == translatePageData),
           options_(options) {}
 
@@ -127,13 +127,14 @@ private:
             if (path.size() <= depth) out << "</li>\n";
             for (; depth > path.size(); --depth) out << "</ul></li>\n";
             for (; depth < path.size(); ++depth) out << (depth + 1 < path.size() ? "<ul><li>" : "<ul>\n");
-            const auto link = [&](const char* command, const std::string& label, std::string_view target) {
+            const auto link = [&](const char* command, const std::string& label,
+                                  std::string_view attributes) {
                 return linkTo(options_.hasLinks ? addressOf(command, joinedPath(path)) : CString(), label,
-                              target);
+                              attributes);
             };
             // A link without a letter can't be clicked.
             const bool hasName = std::ranges::any_of(group.name.view(), [](char16_t c) { return c > u' '; });
-            out << "<li>" << link("goto", hasName ? escaped(group.name) : "–", pageFrame_);
+            out << "<li>" << link("goto", hasName ? escaped(group.name) : "–", pageTarget_);
             if (group.hasChildren && options_.hasLinks) out << " " << link("tree", "+", {});
         }
         for (; depth > 0; --depth) out << "</li></ul>\n";
@@ -144,7 +145,7 @@ private:
     const std::string baseUrl_;
     const std::string view_;
     const std::vector<LONG> openPath_;
-    const std::string pageFrame_;
+    const std::string pageTarget_;  // as an attribute of links
     const bool isOfPage_;
     const TranslatorOptions options_;  // its texts aren't ours
 };

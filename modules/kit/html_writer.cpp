@@ -17,7 +17,7 @@ constexpr std::string_view documentStyle =
     ".page{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
     "-webkit-print-color-adjust:exact;print-color-adjust:exact;content-visibility:auto}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
-    ".page a{color:inherit;text-decoration:none}"
+    ".page a{position:absolute;color:inherit;text-decoration:none}"
     // Marks above letters stand out of a line's box in many scripts. Older browsers can only hide all that
     // does.
     ".page div{overflow:hidden;overflow:clip visible;white-space:pre}"
@@ -86,6 +86,10 @@ std::string directionOf(const PageTextLine& line) {
     return line.rightToLeft ? " dir=\"rtl\"" : "";
 }
 
+std::string titleOf(const PageItem& item) {
+    return item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
+}
+
 // The blanks at which a line was broken would push it from its edge.
 TextView withoutLastBlanks(TextView text) {
     while (text.ends_with(u' ')) text.remove_suffix(1);
@@ -101,16 +105,16 @@ const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
 
 }  // namespace
 
-std::string linkTo(TextView address, std::string_view label, std::string_view target) {
+std::string linkTo(TextView address, std::string_view label, std::string_view attributes) {
     if (!isSafeLink(address)) return std::string(label);
-    return "<a href=\"" + escaped(address) + (target.empty() ? "" : "\" target=\"" + std::string(target)) +
-           "\">" + std::string(label) + "</a>";
+    return joined({"<a", attributes, " href=\"", escaped(address), "\">", label, "</a>"});
 }
 
 HtmlWriter::HtmlWriter(Output& out, TextView title) : out_(out) {
     const std::string language = eastAsianLanguage();
-    out_ << "<!DOCTYPE html>\n<html" << (language.empty() ? "" : " lang=\"" + language + "\"")
-         << ">\n<head>\n<meta charset=\"utf-8\"/>\n<title>" << escaped(title) << "</title>\n<style>"
+    // Reports don't say in which language they are written; "und" tells browsers so.
+    out_ << "<!DOCTYPE html>\n<html lang=\"" << (language.empty() ? "und" : language)
+         << "\">\n<head>\n<meta charset=\"utf-8\"/>\n<title>" << escaped(title) << "</title>\n<style>"
          << documentStyle << "</style>\n</head>\n<body>\n";
 }
 
@@ -188,11 +192,24 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
                    item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
     if (writePlainText(item, box)) return;
-    const std::string title = item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
-    const std::string markup = markupOfPicture(item, box, title) + markupOfLines(item, box, title);
-    if (markup.empty()) return;
     const CString address = addressBehind(item, margins);
-    page_ += isSafeLink(address) ? linkTo(address, markup) : markup;
+    if (isSafeLink(address)) return writeLink(item, box, address);
+    page_ += markupOfPicture(item, box, item.toolTip) + markupOfLines(item, box);
+    page_ += '\n';
+}
+
+// Browsers frame the box of the chosen link and bring it into view, so it has the item's place.
+void HtmlWriter::writeLink(const PageItem& item, const RECT& box, const CString& address) {
+    PageItem inside = item;
+    if (inside.clip) inside.clip = movedBy(*inside.clip, {-box.left, -box.top});
+    const RECT whole{0, 0, box.width(), box.height()};
+    // A link needs a name, also when its picture has none.
+    const TextView name = !item.toolTip.empty() ? item.toolTip : item.link.empty() ? u"Open" : item.link;
+    const std::string markup = markupOfPicture(inside, whole, name) + markupOfLines(inside, whole);
+    if (markup.empty()) return;
+    HtmlLook look{{}, cssTop(box.top)};
+    styles_.add(look, cssPlace(box));
+    page_ += linkTo(address, markup, look.attributes());
     page_ += '\n';
 }
 
@@ -252,22 +269,23 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
 }
 
 // Only a repeated picture is a background: mail programs and word processors show none.
-std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, const std::string& title) {
+std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, TextView name) {
     if (item.packedBitmap.empty()) return {};
     HtmlLook look{escaped(item.styleName), cssTop(box.top)};
     const std::string place = cssPlace(box) + cssClip(item, box);
     if (styles_.addPicture(look, item.packedBitmap)) {
         styles_.add(look, place);
-        return "<div" + title + look.attributes() + "></div>";
+        const std::string role = name.empty() ? "" : " role=\"img\" aria-label=\"" + escaped(name) + "\"";
+        return joined({"<div", role, titleOf(item), look.attributes(), "></div>"});
     }
     const std::vector<BYTE> png = pngOf(item.packedBitmap);
     if (png.empty()) return {};
     look.addRules(place);
-    return "<img alt=\"\"" + title + look.attributes() + " src=\"data:image/png;base64," + base64(png) +
-           "\"/>";
+    return joined({"<img alt=\"", escaped(name), "\"", titleOf(item), look.attributes(),
+                   " src=\"data:image/png;base64,", base64(png), "\"/>"});
 }
 
-std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std::string& title) {
+std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box) {
     if (item.lines.empty()) return {};
     const PageTextLine& first = item.lines.front();
     const bool isOneElement = item.lines.size() == 1 && first.drop == 0 && first.leftIndent == 0 &&
@@ -304,8 +322,8 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box, const std:
     }
     styles_.add(look, cssPlace(box) + more);
     look.addRules(cssTop(box.top));
-    return joined(
-        {"<div", isOneElement ? directionOf(first) : "", title, look.attributes(), ">", content, "</div>"});
+    return joined({"<div", isOneElement ? directionOf(first) : "", titleOf(item), look.attributes(), ">",
+                   content, "</div>"});
 }
 
 std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {

@@ -11,8 +11,9 @@
 
 namespace varnock::kit {
 
-// A link; just the label, which is markup, for an address that is empty or not safe.
-std::string linkTo(TextView address, std::string_view label, std::string_view target = {});
+// A link; just the label, which is markup, for an address that is empty or not safe. `attributes` have a
+// blank before each.
+std::string linkTo(TextView address, std::string_view label, std::string_view attributes = {});
 
 class HtmlWriter {
 public:
@@ -41,8 +42,10 @@ private:
     // Writes an item that is one line of plain text, with its column's classes. False, and nothing written,
     // for others.
     bool writePlainText(const PageItem& item, const RECT& box);
-    std::string markupOfPicture(const PageItem& item, const RECT& box, const std::string& title);
-    std::string markupOfLines(const PageItem& item, RECT box, const std::string& title);
+    void writeLink(const PageItem& item, const RECT& box, const CString& address);
+    // The name is for those who can't see the picture.
+    std::string markupOfPicture(const PageItem& item, const RECT& box, TextView name);
+    std::string markupOfLines(const PageItem& item, RECT box);
     // The markup inside a line's element, to whose look it may add.
     std::string contentOf(const PageTextLine& line, HtmlLook& look);
     std::string markupOfPiece(const PageTextLine& line, const PageTextLine::Piece& piece);

@@ -13,10 +13,6 @@ namespace varnock::kit {
 
 namespace {
 
-RECT movedBy(const RECT& rect, POINT by) {
-    return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
-}
-
 // Of a text that shows nothing. It is high enough to share a row with its neighbours.
 constexpr PageTextLine::Piece emptyPiece;
 constexpr PageTextLine emptyLine{.height = 240, .pieces = {&emptyPiece, 1}};

@@ -10,6 +10,10 @@
 
 namespace varnock::kit {
 
+constexpr RECT movedBy(const RECT& rect, POINT by) {
+    return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
+}
+
 struct PageFont {
     CString face;
     BYTE pitchAndFamily = 0;

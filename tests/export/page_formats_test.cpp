@@ -356,14 +356,42 @@ TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
 
 TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     ExportedSales sales(1);
-    RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(), {0, 0, 300, 240});
-    EXPECT_THAT(sales.textAs(html40), HasSubstr("justify-content:flex-end;text-align:right"));
+    const auto addAmount = [&](LONG left, LONG width) -> RDFieldObject& {
+        return sales.addField(sales.field(u"Orders.Amount"), sales.details(), {left, 0, left + width, 240});
+    };
+    RDFieldObject& amount = addAmount(0, 300);
+    const char* const cut = "height:12pt;display:flex;justify-content:flex-end;text-align:right";
+    const char* const whole = "height:12pt;overflow:visible;display:flex;justify-content:flex-end";
+    EXPECT_THAT(sales.textAs(html40), HasSubstr(cut));
     amount.formatToChange().horAlignment = QVAlignment::justified;
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("text-align:right")));
     amount.formatToChange().horAlignment = QVAlignment::standard;
     amount.fieldFormatToChange().common().useSystemDefaults = false;
     amount.fieldFormatToChange().number().allowFieldClipping = false;
-    EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
+    EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
+    // The reader's font may be wider than that of the page.
+    amount.fieldFormatToChange().number().allowFieldClipping = true;
+    EXPECT_THAT(sales.textAs(html40), Not(HasSubstr(whole)));
+    addAmount(1000, 900);
+    EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
+}
+
+TEST(HtmlExport, GivesLinksTheirPlaceAndPicturesTheirNames) {
+    ExportedSales sales(1);
+    for (const char16_t* tip : {u"''", u"'A \"flag\"'"}) {
+        RDReportObjectFormat& format =
+            sales.addPicture(*designs::flag(), sales.details(), {0, 300, 300, 540}).formatToChange();
+        format.hyperlinkText = u"https://example.org/";
+        format.setConditionFormula(addCondition(sales.fields(), ConditionId::toolTipText, tip),
+                                   ConditionId::toolTipText);
+        format.cssClass = u"mark";
+    }
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html,
+                testing::ContainsRegex("<a class=\"c[0-9]+\" style=\"top:[0-9.]+pt\" "
+                                       "href=\"https://example.org/\"><img alt=\"https://example.org/\""));
+    EXPECT_THAT(html,
+                HasSubstr("aria-label=\"A &quot;flag&quot;\" title=\"A &quot;flag&quot;\" class=\"mark "));
 }
 
 TEST(HtmlExport, AlignsSingleLinesAsTheirMarkupAndIndentsSay) {
