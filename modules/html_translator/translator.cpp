@@ -104,6 +104,7 @@ private:
         struct Group {
             CString name;
             bool hasChildren;
+            LONG depth;  // in a hierarchy
         };
         std::map<std::vector<LONG>, Group> groups;
         for (DataRecord& record : records) {
@@ -111,7 +112,8 @@ private:
             std::vector<LONG> path(static_cast<std::size_t>(record.p15()));
             const CString name = record.str();
             std::ranges::generate(path, [&] { return record.p31(); });
-            groups[path] = {name, record.p31() > 0};
+            const bool hasChildren = record.p31() > 0;
+            groups[path] = {name, hasChildren, record.p15()};
         }
         std::size_t outermost = groups.empty() ? 0 : SIZE_MAX;
         for (const auto& [path, group] : groups) outermost = std::min(outermost, path.size());
@@ -134,7 +136,9 @@ private:
             };
             // A link without a letter can't be clicked.
             const bool hasName = std::ranges::any_of(group.name.view(), [](char16_t c) { return c > u' '; });
-            out << "<li>" << link("goto", hasName ? escaped(group.name) : "–", pageTarget_);
+            out << "<li"
+                << (group.depth > 0 ? " style=\"margin-left:" + std::to_string(2 * group.depth) + "em\"" : "")
+                << ">" << link("goto", hasName ? escaped(group.name) : "–", pageTarget_);
             if (group.hasChildren && options_.hasLinks) out << " " << link("tree", "+", {});
         }
         for (; depth > 0; --depth) out << "</li></ul>\n";

@@ -220,6 +220,27 @@ TEST(ViewerRequest, ShowsAGroupTreeOpenAlongOnePath) {
     std::filesystem::remove(nativePath(tree));
 }
 
+TEST(ViewerRequest, IndentsTheTreeOfAHierarchy) {
+    ExportedSales sales(4, 0);
+    sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
+    RDGroupAreaPair& group = designs::groupBy(sales, u"Orders.Id");
+    RDGroupOptions options = group.groupOptions();
+    options.enableHierarchicalGroupSorting = true;
+    options.setInstanceIdField(&sales.field(u"Orders.Id"));
+    options.setParentIdField(&sales.field(u"Orders.Amount"));
+    group.setGroupOptions(options);
+    PageTranslator translator;
+    ASSERT_EQ(translator.load(), S_OK);
+    CString tree;
+    ASSERT_EQ(sales.request.writeTotallerFile(nullptr, {}, 1, 1, Variant::missing(), tree, {}), S_OK);
+    EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, {}, false, {}), S_OK);
+    std::filesystem::remove(nativePath(tree));
+    EXPECT_THAT(sales.folder.read("tree"),
+                testing::ContainsRegex("<li>1.00</li>\\s*<li style=\"margin-left:2em\">2.00</li>\\s*"
+                                       "<li style=\"margin-left:4em\">4.00</li>\\s*"
+                                       "<li style=\"margin-left:2em\">3.00</li>"));
+}
+
 TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
