@@ -14,7 +14,7 @@ namespace {
 
 // Lengths are twips, 1440 to the inch; colours are 0xBBGGRR.
 constexpr int pageWidth = 10080;
-constexpr int navy = 0x5B3A1E, mist = 0xF7F0EA, grey = 0x707070, green = 0x3C7D1B;
+constexpr int navy = 0x5B3A1E, mist = 0xF7F0EA, grey = 0x666666, green = 0x3C7D1B;
 
 struct Column {
     int left, width;

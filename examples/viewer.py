@@ -11,9 +11,10 @@ from urllib.parse import parse_qsl, urlsplit
 import varnock
 
 # Links of the tree show their pages in the frame of that name.
-FRAMES = b"""<!DOCTYPE html><title>Report</title>
+FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
 <style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}</style>
-<iframe src="?cmd=tree"></iframe><iframe name="VarnockViewerPageFrame" src="?cmd=page&page=1"></iframe>"""
+<iframe title="Groups" src="?cmd=tree"></iframe>
+<iframe title="Pages" name="VarnockViewerPageFrame" src="?cmd=page&page=1"></iframe>"""
 
 
 def path_of(text):

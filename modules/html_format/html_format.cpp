@@ -61,13 +61,20 @@ CString addressOfFile(std::string_view name) {
     return fromUtf8(address);
 }
 
+// Tabs of browsers show it, and those who have the page read aloud hear it first.
+CString titleOf(const ExportReportRecord& report) {
+    if (*report.title) return report.title;
+    const std::string name = fs::path(nativePath(report.path)).stem();
+    return name.empty() ? u"Report" : textFromNative(name);
+}
+
 class HtmlJob final : public FormatJob {
 public:
     HtmlJob(const ExportReportRecord& report, const void* given)
         : FormatJob({u"HTML", u"text/html", u"html"},
                     Options(given, ExportHtmlOptions{0, nullptr, true, false, {}, {}},
                             &ExportHtmlOptions::fileName)),
-          report_(report),
+          title_(titleOf(report)),
           wanted_(options.as<ExportHtmlOptions>()),
           path_(*wanted_.fileName ? nativePath(wanted_.fileName) : "") {
         useOwnFile(wanted_.fileName);
@@ -88,7 +95,7 @@ private:
     }
 
     void start() override {
-        main_.emplace(thread_.bytes(), report_.title);
+        main_.emplace(thread_.bytes(), title_);
         if (separatesPages()) further_.emplace(path_.has_parent_path() ? path_.parent_path() : ".");
     }
 
@@ -102,7 +109,7 @@ private:
 
     void writeOwnFile(const std::string& mark, const PageContent& page) {
         Output file(further_->add(fileNameWith(mark)));
-        HtmlWriter writer(file, report_.title);
+        HtmlWriter writer(file, title_);
         writePage(writer, page, false);
         writer.end();
         file.commit();
@@ -123,7 +130,7 @@ private:
         if (further_) further_->publish();
     }
 
-    const ExportReportRecord& report_;
+    const CString title_;
     const ExportHtmlOptions& wanted_;
     const fs::path path_;
     std::optional<HtmlWriter> main_;

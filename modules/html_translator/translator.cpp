@@ -48,9 +48,7 @@ public:
     void run() const {
         KeptBytes data = readWholeFile(source_);
         Output out(target_);
-        HtmlWriter writer(out, {});
-        isOfPage_ ? writePage(writer, readPageData(data)) : writeTree(out, splitIntoRecords(data));
-        writer.end();
+        isOfPage_ ? writePage(out, readPageData(data)) : writeTree(out, splitIntoRecords(data));
         out.commit();
     }
 
@@ -67,10 +65,11 @@ private:
         if (!isSafeLink(address)) return {};
         // A posted form keeps the query of its address.
         return "<form method=\"post\" action=\"" + escaped(address) +
-               "\"><input name=\"text\"/> <button>Search</button></form>";
+               "\"><input name=\"text\" aria-label=\"Search\"/> <button>Search</button></form>";
     }
 
-    void writePage(HtmlWriter& writer, const PageContent& page) const {
+    void writePage(Output& out, const PageContent& page) const {
+        HtmlWriter writer(out, fromUtf8("Page " + std::to_string(page.number)));
         std::string more;
         if (options_.hasRefreshButton) more += linkTo(addressOf("refresh", view_), "Refresh");
         if (options_.hasSearchBox) more += searchForm(page.number);
@@ -95,6 +94,7 @@ private:
         if (options_.toolbarAtTop) writeToolbar();
         writer.writePage(page);
         if (options_.toolbarAtBottom) writeToolbar();
+        writer.end();
     }
 
     // The data has the groups level by level; ordered by their paths, each stands behind its parent. Where
@@ -124,6 +124,7 @@ private:
                                                                       path.size() - 1, openPath_.size())));
         };
         if (!openPath_.empty()) std::erase_if(groups, isInClosedGroup);
+        HtmlWriter writer(out, u"Groups");
         std::size_t depth = 0;
         for (const auto& [path, group] : groups) {
             if (path.size() <= depth) out << "</li>\n";
@@ -142,6 +143,7 @@ private:
             if (group.hasChildren && options_.hasLinks) out << " " << link("tree", "+", {});
         }
         for (; depth > 0; --depth) out << "</li></ul>\n";
+        writer.end();
     }
 
     const std::string source_;

@@ -256,8 +256,9 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf("East North South West"));
 
     EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 1, 3, true, u"/view"), S_OK);
-    for (const char* command : {"cmd=page&amp;page=3", "cmd=last", "cmd=refresh", "cmd=search"})
-        EXPECT_THAT(sales.folder.read("page"), HasSubstr(command));
+    for (const char* part :
+         {"cmd=page&amp;page=3", "cmd=last", "cmd=refresh", "cmd=search", "<title>Page 2</title>"})
+        EXPECT_THAT(sales.folder.read("page"), HasSubstr(part));
 
     // Damaged data gives an error or a page.
     std::filesystem::copy(nativePath(page), sales.folder.path("data"));
