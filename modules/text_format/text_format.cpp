@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <deque>
 #include <limits>
+#include <map>
 #include <utility>
 
 #include "kit/format_entries.h"
@@ -173,10 +174,9 @@ private:
     void processPage(ExportedPage page) override { thread_.process(std::move(page), out()); }
     void end() override { thread_.finish(out()); }
 
-    void writePage(const PageContent& page, bool isLast) {
-        PageFragments ofPage(page, index_ == withTabs);
-        KeptVector<Fragment>& fragments = ofPage.all;
-        LONG bottom = 0;
+    // Those that share a line, from the top of the page. What a formula hides has no line of its own.
+    template <class Visit>
+    static void forEachRow(std::span<Fragment> fragments, Visit visit) {
         for (auto first = fragments.begin(); first != fragments.end();) {
             // What begins below the middle of any text in the row stands in the next one.
             LONG limit = std::numeric_limits<LONG>::max();
@@ -185,32 +185,47 @@ private:
                 limit = std::min(limit, end->top + std::max(end->height / 2, 1));
             const std::span<Fragment> row(first, end);
             first = end;
-            if (std::ranges::all_of(row, [](const Fragment& fragment) { return fragment.item->isHidden; }))
-                continue;
+            if (!std::ranges::all_of(row, [](const Fragment& fragment) { return fragment.item->isHidden; }))
+                visit(row);
+        }
+    }
+
+    void writePage(const PageContent& page, bool isLast) {
+        PageFragments ofPage(page, index_ == withTabs);
+        gridStarts_.clear();
+        // A text beside a grid stands in one of its rows, but moves them all.
+        if (index_ == withTabs && std::ranges::any_of(page.items, &PageItem::grid))
+            forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });
+        LONG bottom = 0;
+        forEachRow(ofPage.all, [&](std::span<Fragment> row) {
             for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
                  --gap)
                 writeLine({});
             bottom = row.front().top + row.front().height;
-            sortFragments(row, &Fragment::left);
-            line_.clear();
             index_ == withTabs ? joinByTabs(row) : placeInCells(row);
             writeLine(line_);
-        }
+        });
         if (index_ != paginated || isLast) return;
         thread_.bytes() << "\f";
         lineCount_ = 0;
     }
 
-    // A grid has all its columns in each row, also where a cell has no value.
-    static std::int64_t countTabs(const PageItem* before, const PageItem& next) {
+    // Where the next item stands. A grid has all its columns in each row, also where a cell has no value.
+    std::int64_t columnBehind(const PageItem* before, std::int64_t column, const PageItem& next) {
         if (before && next.grid && before->grid == next.grid)
-            return std::max<std::int64_t>(next.gridColumn - before->gridColumn, 1);
-        const std::int64_t rest = before && before->grid ? before->grid->columnCount - before->gridColumn : 1;
-        return (before ? rest : 0) + next.gridColumn;
+            return column + std::max<std::int64_t>(next.gridColumn - before->gridColumn, 1);
+        if (before) column += before->grid ? before->grid->columnCount - before->gridColumn : 1;
+        if (!next.grid) return column;
+        std::int64_t& start = gridStarts_[next.grid];
+        start = std::max(start, column);
+        return start + next.gridColumn;
     }
 
-    void joinByTabs(std::span<const Fragment> row) {
+    void joinByTabs(std::span<Fragment> row) {
+        sortFragments(row, &Fragment::left);
+        line_.clear();
         const PageItem* before = nullptr;
+        std::int64_t column = 0;
         for (const Fragment& fragment : row) {
             // What a formula hides keeps its place, unless another cell has it.
             const auto hasItsPlace = [&](const Fragment& other) {
@@ -218,12 +233,16 @@ private:
                        standInOnePlace(other.item->rect, fragment.item->rect);
             };
             if (fragment.item->isHidden && std::ranges::any_of(row, hasItsPlace)) continue;
-            const std::int64_t tabs = countTabs(std::exchange(before, fragment.item), *fragment.item);
-            line_.append(static_cast<std::size_t>(tabs), u'\t').append(fragment.text);
+            const std::int64_t next = columnBehind(before, column, *fragment.item);
+            line_.append(static_cast<std::size_t>(next - column), u'\t').append(fragment.text);
+            before = fragment.item;
+            column = next;
         }
     }
 
-    void placeInCells(std::span<const Fragment> row) {
+    void placeInCells(std::span<Fragment> row) {
+        sortFragments(row, &Fragment::left);
+        line_.clear();
         std::int64_t used = 0;
         for (const Fragment& fragment : row) {
             if (fragment.text.empty()) continue;
@@ -249,6 +268,8 @@ private:
     std::uint64_t linesPerPage_;   // 0 for as many as there are
     std::uint64_t lineCount_ = 0;  // of the page
     std::u16string line_;
+    // The first columns of the page's grids.
+    std::map<const PageGrid*, std::int64_t> gridStarts_;
     // Uses the members above, and so ends first.
     PageThread thread_{
         [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); },

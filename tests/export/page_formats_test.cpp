@@ -193,7 +193,7 @@ TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
     ExportedSales sales(3);
     sales.query("UPDATE Orders SET Region = iif(Id = 2, 'Bonn', 'Ulm'), City = 'Q' || Id, Amount = Id");
     RDCrossTabObject& grid =
-        sales.add(RDCrossTabObject::create(sales.header(0)), sales.header(0), {0, 0, 100, 100});
+        sales.add(RDCrossTabObject::create(sales.header(0)), sales.header(0), {1000, 0, 1100, 100});
     EXPECT_EQ(grid.addRow(sales.field(u"Orders.Region")), errors::none);
     EXPECT_EQ(grid.addColumn(sales.field(u"Orders.City")), errors::none);
     EXPECT_EQ(grid.addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
@@ -207,6 +207,9 @@ TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
                   "\tQ1\tQ2\tQ3\tTotal\r\nBonn\t\t2.00\t\t2.00\r\nUlm\t1.00\t\t3.00\t3.00\r\n"
                   "Total\t1.00\t2.00\t3.00\t3.00\r\n");
     }
+    sales.addText(u"Sales", sales.header(0), {0, 0, 900, 240});
+    EXPECT_THAT(sales.textAs(tabSeparatedText),
+                testing::StartsWith("Sales\t\tQ1\tQ2\tQ3\tTotal\r\n\tBonn\t\t2.00"));
 }
 
 TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
