@@ -5,6 +5,7 @@
 #include <string>
 
 #include "support/text.h"
+#include "support/thread_stack.h"
 
 namespace varnock {
 
@@ -44,7 +45,8 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"a<br/>b<!-- <b> -->", "body(a, br, b)"},
         {u"<a <?x?> id=1>b</a><a <% x %>>c</a><a <?php x ?>>d</a>", "body(a id=1(b), a(c), a(d))"},
         {u"<div>a<tr>b</tr><TR><th>c</TR>d</div>", "body(div(a, table(tr(td(b))), table(tr(th(c))), d))"},
-        {u"<table><tr><td>a</table><!-- <tr> -->b", "body(table(tr(td(a))), b)"},
+        {u"<table><tr><td>a</table><!-- <tr> <b -->b<tr>c", "body(table(tr(td(a))), b, table(tr(td(c))))"},
+        {u"<font size=2>a<font size=2>b</font>c</font>d", "body(font size=2(abc), d)"},
         {u"a <style>b {}</style>c<p>d<style>", "body(a c, p(d), style)"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
@@ -52,21 +54,29 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
 
 TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
     const TextView endless[] = {u"<div>",
-                                u"<b><p>",
-                                u"<font size=2>",
+                                u"<font size=2><i>",
                                 u"<div></x>",
                                 u"<div><!--</div>-->",
                                 u"<div title=\"></div>\">",
-                                u"<div><script></div></script>",
-                                u"<div><tr>x</div>",
                                 u"<<style></style>div>",
                                 u"<p <div>",
                                 u"<div><!x </div>"};
     for (const TextView text : endless) EXPECT_FALSE(parseHtml(repeated(text, 100'000))) << narrow(text);
-    // Many elements are no fault, nor are those that end by themselves.
+    const auto tagWith = [](TextView attribute) { return u"<p " + repeated(attribute, 30'000) + u">a"; };
+    EXPECT_FALSE(parseHtml(tagWith(u"a ")));
+    EXPECT_FALSE(parseHtml(tagWith(u"a=''")));
+    // Many elements are no fault, nor are those that end by themselves or were never closed.
     for (const TextView text :
-         {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>")}) {
+         {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>"),
+          TextView(u"<p><b>a</p>"), TextView(u"<p><font size=2>a</p>")}) {
         EXPECT_TRUE(parseHtml(repeated(text, 2'000))) << narrow(text);
+    }
+}
+
+TEST(HtmlDocumentTest, FitsSmallStacks) {
+    for (const TextView text : {TextView(u"<p <dl>"), TextView(u"<div>"), TextView(u"<table><tr><td>")}) {
+        const std::u16string nested = repeated(text, 7'500);
+        runWithStack(256 * 1024, [&] { EXPECT_FALSE(parseHtml(nested)) << narrow(text); });
     }
 }
 

@@ -9,58 +9,35 @@
 #include <cstdlib>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "platform/text/code_page.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
 namespace {
 
-// The parser takes one call a level, and opens text styles that were never closed again in each paragraph.
-// Before it runs, this estimates both, rather too high than too low. On its way, it changes what the parser
-// would tear apart.
+// The text as the parser needs it, which tears apart some of what people write. It moves rows outside tables
+// behind what follows and loses texts outside their cells, so such rows get both. It takes the blank before a
+// style sheet away, so there are none. And in each paragraph it opens all fonts again that were never closed,
+// so a font within the same one goes.
 class ParserInput {
 public:
     explicit ParserInput(std::string_view text) : text_(text) {}
 
-    // For the parser, once the text is known to be sound. It moves rows outside tables behind what follows
-    // and loses texts outside their cells, so such rows get both; and it takes the blank before a style sheet
-    // away, so there are none.
-    std::string takeText() {
+    // None for a text with a tag that has far too many attributes: the parser compares each with all others.
+    std::optional<std::string> make() {
+        while (next()) {
+        }
+        if (hasEndlessTag_) return std::nullopt;
         replace(text_.size(), text_.size(), {});
         return std::move(changed_);
     }
 
-    bool isSound() {
-        while (next()) {
-            if (blocks_.size() + styles_.size() > deepestNesting || reopened_ > mostReopened) return false;
-        }
-        return true;
-    }
-
 private:
-    static constexpr std::size_t deepestNesting = 200;
-    static constexpr std::size_t mostReopened = 50'000;
-    static constexpr std::string_view commentEnd = "-->";
-    // Among the open blocks: the table of a row that had none.
-    static constexpr std::string_view ownTable = "<table>";
-
     static bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
         return std::ranges::find(names, name) != names.end();
-    }
-    static bool hasNoContent(std::string_view name) {
-        return isOneOf(name,
-                       {"br", "hr", "img", "input", "meta", "link", "col", "area", "base", "wbr", "param"});
-    }
-    // A new element of this name ends the one before.
-    static bool endsByItself(std::string_view name) {
-        return isOneOf(name, {"p", "li", "dt", "dd", "tr", "td", "th", "thead", "tbody", "tfoot", "option"});
-    }
-    static bool isStyle(std::string_view name) {
-        return isOneOf(name,
-                       {"b",      "i",   "u",   "s",    "font", "span", "strike", "big",  "small", "em",
-                        "strong", "a",   "tt",  "code", "sub",  "sup",  "abbr",   "cite", "del",   "ins",
-                        "q",      "dfn", "kbd", "samp", "var",  "bdo",  "label",  "nobr", "blink"});
     }
     // Between their tags, other tags are plain text.
     static bool hasRawText(std::string_view name) {
@@ -74,48 +51,54 @@ private:
 
     // False at the end of the text.
     bool next() {
-        const std::size_t start = position_;
         position_ = text_.find('<', position_);
-        if (position_ == text_.npos) return false;
-        const bool isInComment = rawEnd_ == commentEnd;
-        if (isInComment && text_.substr(start, position_ - start).find(commentEnd) != text_.npos)
-            rawEnd_.clear();
-        if (rawEnd_.empty() && text_.substr(position_).starts_with("<!--")) {
-            rawEnd_ = commentEnd;
-            position_ += 4;
+        if (position_ == text_.npos || hasEndlessTag_) return false;
+        if (rawElement_.empty() && text_.substr(position_).starts_with("<!--")) {
+            position_ = std::min(text_.find("-->", position_), text_.size());
             return true;
         }
         const std::size_t tag = position_++;
         const bool isEnd = position_ < text_.size() && text_[position_] == '/';
         if (isEnd) ++position_;
         const std::string name = readName();
-        if (name.empty()) return true;
-        const bool isMarkup = rawEnd_.empty();
-        const bool endsRow =
-            isMarkup && isEnd && name == "tr" && !blocks_.empty() && blocks_.back() == ownTable;
-        if (isMarkup && !isEnd && name == "style") styleSheet_ = tag;
-        if (!isEnd) {
-            open(name);
-        } else if (isMarkup) {
-            close(endsRow ? std::string(ownTable) : name);
-        } else if (rawEnd_ == "</" + name) {
-            rawEnd_.clear();
-        }
+        if (name.empty() || (!rawElement_.empty() && (!isEnd || name != rawElement_))) return true;
         skipAttributes();
-        if (endsRow) replace(position_, position_, "</table>");
-        if (!isMarkup && rawEnd_.empty() && name == "style") replace(styleSheet_, position_, {});
-        if (isMarkup && !isEnd && name == "tr" && !isInTable()) {
-            blocks_.emplace_back(ownTable);
-            replace(tag, tag, "<table>");
-            if (!isBeforeCell()) replace(position_, position_, "<td>");
-        }
+        readTag(name, isEnd, tag);
         return true;
     }
 
-    bool isInTable() const {
-        return std::ranges::any_of(
-            blocks_, [](const std::string& name) { return name == "table" || name == ownTable; });
+    void readTag(const std::string& name, bool isEnd, std::size_t tag) {
+        if (hasRawText(name)) {
+            if (isEnd && name == "style" && !rawElement_.empty()) replace(rawStart_, position_, {});
+            rawElement_ = isEnd ? std::string() : name;
+            rawStart_ = tag;
+        } else if (name == "table") {
+            if (!isEnd) {
+                ++tables_;
+            } else if (tables_ > 0) {
+                --tables_;
+            } else {
+                isInOwnTable_ = false;
+            }
+        } else if (name == "font") {
+            readFont(text_.substr(tag, position_ - tag), isEnd);
+        } else if (name == "tr" && tables_ == 0) {
+            const std::size_t here = isEnd ? position_ : tag;
+            if (std::exchange(isInOwnTable_, !isEnd)) replace(here, here, "</table>");
+            if (isEnd) return;
+            replace(tag, tag, "<table>");
+            if (!isBeforeCell()) replace(position_, position_, "<td>");
+        }
     }
+
+    void readFont(std::string_view tag, bool isEnd) {
+        if (isEnd && fonts_.empty()) return;
+        const std::string_view font = isEnd ? fonts_.back() : tag;
+        if (isEnd) fonts_.pop_back();
+        if (!fonts_.empty() && fonts_.back() == font) replace(position_ - tag.size(), position_, {});
+        if (!isEnd) fonts_.push_back(font);
+    }
+
     bool isBeforeCell() const {
         const std::size_t next = std::min(text_.find_first_not_of(" \t\r\n", position_), text_.size());
         return isOneOf(text_.substr(next, 3), {"<td", "<th", "<TD", "<TH"});
@@ -134,57 +117,45 @@ private:
     }
 
     void skipAttributes() {
+        constexpr int mostEnds = 1'000;
+        int ends = 0;  // of names and values
         char quote = 0;
         char before = 0;
         for (; position_ < text_.size(); ++position_) {
             const char c = text_[position_];
             if (quote) {
-                if (c == quote) quote = 0;
+                if (c != quote) continue;
+                quote = 0;
+                ++ends;
             } else if (c == '>') {
                 ++position_;
-                return;
+                break;
             } else if ((c == '"' || c == '\'') && before == '=') {
                 quote = c;
             }
-            if (c > ' ') before = c;
+            if (c > ' ') {
+                before = c;
+            } else {
+                ++ends;
+            }
         }
-    }
-
-    void open(const std::string& name) {
-        if (isStyle(name)) return styles_.push_back(name);
-        reopened_ += styles_.size();
-        if (hasRawText(name) && rawEnd_.empty()) {
-            rawEnd_ = "</" + name;
-        } else if (!hasNoContent(name) && !endsByItself(name)) {
-            blocks_.push_back(name);
-        }
-    }
-
-    void close(const std::string& name) {
-        std::vector<std::string>& elements = isStyle(name) ? styles_ : blocks_;
-        if (&elements == &blocks_) reopened_ += styles_.size();
-        const auto last = std::ranges::find(elements.rbegin(), elements.rend(), name);
-        if (last == elements.rend()) return;
-        if (&elements == &styles_) {
-            elements.erase(std::next(last).base());
-        } else {
-            elements.erase(std::next(last).base(), elements.end());
-        }
+        hasEndlessTag_ = ends > mostEnds;
     }
 
     std::string_view text_;
     std::size_t position_ = 0;
-    std::vector<std::string> blocks_;
-    std::vector<std::string> styles_;
-    std::size_t reopened_ = 0;
-    // What ends the comment or the plain text in which `position_` stands; else empty.
-    std::string rawEnd_;
-    std::size_t styleSheet_ = 0;
+    std::size_t tables_ = 0;               // open ones
+    bool isInOwnTable_ = false;            // of a row that had none
+    std::vector<std::string_view> fonts_;  // the tags of the open ones
+    bool hasEndlessTag_ = false;
+    // Whose plain text `position_` stands in; else empty.
+    std::string rawElement_;
+    std::size_t rawStart_ = 0;
     std::string changed_;
     std::size_t copied_ = 0;  // of `text_`
 };
 
-// The text would nest or grow without measure, though `ParserInput` took it for sound.
+// The text would nest or grow without measure.
 struct TooMuch {};
 
 // All memory that the parser takes for one text. By itself, the parser would end the process when there is no
@@ -228,7 +199,8 @@ private:
     static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
         constexpr std::uintptr_t mostStack = 1 << 20;
         auto& memory = *static_cast<ParserMemory*>(self);
-        if (stackPlace() + mostStack < memory.stackStart_ || memory.blocksLeft_-- == 0) throw TooMuch();
+        if (stackPlace() + mostStack < memory.stackStart_ || !hasStackRoom() || memory.blocksLeft_-- == 0)
+            throw TooMuch();
         Link& first = memory.first_;
         Link* old = block ? static_cast<Link*>(block) - 1 : nullptr;
         const Link place = old ? *old : Link{first.next, &first};
@@ -264,7 +236,7 @@ CString textOf(TidyDoc document, TidyNode node, ParserMemory& memory) {
 
 void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory& memory, int depth = 0) {
     constexpr int deepest = 1'000;  // a cell stands four levels below the one around its table
-    if (depth > deepest) throw TooMuch();
+    if (depth > deepest || !hasStackRoom()) throw TooMuch();
     for (TidyNode child = tidyGetChild(node); child; child = tidyGetNext(child)) {
         const TidyNodeType type = tidyNodeGetType(child);
         HtmlNode made;
@@ -294,18 +266,17 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
 std::optional<HtmlNode> parseHtml(TextView text) {
     // Only the part before a zero character is text.
     const std::string whole = toUtf8(text.substr(0, text.find(u'\0')));
-    ParserInput input(whole);
-    if (!input.isSound()) return std::nullopt;
-    const std::string sound = input.takeText();
+    const std::optional<std::string> input = ParserInput(whole).make();
+    if (!input) return std::nullopt;
     try {
-        ParserMemory memory(500'000 + 8 * sound.size());
+        ParserMemory memory(500'000 + 8 * input->size());
         // Freed with `memory`.
         const TidyDoc parser = tidyCreateWithAllocator(memory.allocator());
         tidySetReportFilter(parser, dropReport);
         tidyOptSetBool(parser, TidyQuiet, yes);
         tidyOptSetBool(parser, TidyDropEmptyElems, no);
         tidySetInCharEncoding(parser, "utf8");
-        if (tidyParseString(parser, sound.c_str()) < 0) return std::nullopt;
+        if (tidyParseString(parser, input->c_str()) < 0) return std::nullopt;
         std::optional<HtmlNode> root(std::in_place);
         addChildren(*root, parser, tidyGetRoot(parser), memory);
         return root;
