@@ -6,6 +6,7 @@
 #include "platform/locale/locale_settings.h"
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
+#include "support/thread_stack.h"
 
 namespace varnock {
 namespace {
@@ -427,6 +428,28 @@ TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {
             text.replace(from, length, piece);
         }
         (void)errorOf(CString(TextView(text)), first ? QVFormulaSyntax::varnock : QVFormulaSyntax::basic);
+    }
+}
+
+TEST_F(Formulas, FitThreadsWithSmallStacks) {
+    const auto repeated = [](TextView part, int times) {
+        CString text;
+        for (int i = 0; i < times; ++i) text += part;
+        return text;
+    };
+    addFormula(u"f0", u"{Orders.Amount}");
+    for (int i = 1; i < 100; ++i) {
+        const CString before = u"{@f" + fromUtf8(std::to_string(i - 1)) + u"}";
+        addFormula(u"f" + fromUtf8(std::to_string(i)), repeated(u"(", 20) + before + repeated(u"+1)", 20));
+    }
+    const CString nested[] = {u"{@f99}", u"1" + repeated(u"+1", 2900), u"'a'" + repeated(u"&'a'", 2900),
+                              repeated(u"(", 390) + u"1" + repeated(u")", 390)};
+    for (const CString& formula : nested) {
+        for (const std::size_t kibibytes : {128, 256, 1024}) {
+            ErrorNumber error;
+            runWithStack(kibibytes * 1024, [&] { error = errorOf(formula); });
+            EXPECT_TRUE(!error || error == formulaErrors::tooComplex) << narrow(formula.view().substr(0, 9));
+        }
     }
 }
 

@@ -90,12 +90,7 @@ bool FLFormulaCompilerFront::isCompiling(const RDFormulaFieldDefinitionBase& for
 }
 
 ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& formula) {
-    // Long formulas need more of the stack, so fewer of them may nest.
-    constexpr std::uintptr_t mostStack = 2 << 20;
-    const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-    if (compiling_.empty()) stackStart_ = here;
-    if (stackStart_ - here > mostStack || compiling_.size() == mostNestedFormulas)
-        return formulaErrors::tooComplex;
+    if (compiling_.size() == mostNestedFormulas) return formulaErrors::tooComplex;
     compiling_.push_back(&formula);
     return errors::none;
 }

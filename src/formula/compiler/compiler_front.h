@@ -65,7 +65,6 @@ private:
     std::list<Change> changes_;
     bool announcing_ = false;
     std::vector<std::pair<const RDFormulaFieldDefinitionBase*, ErrorNumber>> failures_;
-    std::uintptr_t stackStart_ = 0;
     FLFormulaInterface& environment_;
     std::unique_ptr<FieldText> fieldText_;
 };

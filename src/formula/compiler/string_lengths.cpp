@@ -17,6 +17,7 @@
 #include "formula/function_libraries/library_types.h"
 #include "formula/function_libraries/manager_module.h"
 #include "formula/lexer/word_table.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -155,8 +156,8 @@ void FLStringLengthAnalyser::noteEarlyExit() {
     }
 }
 
-DWORD FLStringLengthAnalyser::fail(const FLParseNode& node) {
-    if (!error_) error_ = setFormulaError(compilerErrors::badTree, &formula_, node.start, node.end);
+DWORD FLStringLengthAnalyser::fail(const FLParseNode& node, ErrorNumber error) {
+    if (!error_) error_ = setFormulaError(error, &formula_, node.start, node.end);
     return longest;
 }
 
@@ -180,6 +181,7 @@ void FLStringLengthAnalyser::assign(const FLParseNode& variable, DWORD size, boo
 
 DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
     if (!node) return emptyText;
+    if (!hasStackRoom()) return fail(*node, formulaErrors::tooComplex);
     switch (node->kind) {
         case FLNodeKind::field:
             // A formula may run only now, and change the variables that it shares with this one.
@@ -268,7 +270,7 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
             return sizeOf(right);
         case FLNodeKind::variable: {
             const DWORD* size = variableSize(node);
-            return size ? *size : fail(node);
+            return size ? *size : fail(node, compilerErrors::badTree);
         }
         case FLNodeKind::declarationValue:
         case FLNodeKind::scalarToArray:
@@ -319,7 +321,7 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
         case FLNodeKind::call:
             return sizeOfCall(node);
         default:
-            return fail(node);
+            return fail(node, compilerErrors::badTree);
     }
 }
 
@@ -375,7 +377,7 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
             UserFunctionInfo info;
             const bool isText = getUserFunctionInfo(static_cast<WORD>(call.left->libraryFunction), info) &&
                                 isStringReturnType(info.returnType);
-            if (!isText) return fail(call);
+            if (!isText) return fail(call, compilerErrors::badTree);
             std::vector<FLValue> values;
             for (const FLParseNode* argument : arguments) {
                 if (argument->isConstantExpression()) values.push_back(valueFromConstant(*argument));
@@ -383,7 +385,7 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
             return longestUserFunctionText(static_cast<WORD>(call.left->libraryFunction), values) * 2;
         }
         default:
-            return fail(call);
+            return fail(call, compilerErrors::badTree);
     }
 }
 

@@ -30,7 +30,7 @@ private:
     DWORD* variableSize(const FLParseNode& variable);
     void forgetSharedVariables();
     void noteEarlyExit();
-    DWORD fail(const FLParseNode& node);
+    DWORD fail(const FLParseNode& node, ErrorNumber error);
 
     FLFormulaInterface& environment_;
     const RDFormulaFieldDefinitionBase& formula_;

@@ -3,6 +3,7 @@
 
 #include "formula/compiler/compiler.h"
 #include "formula/evaluator/collections.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -29,6 +30,7 @@ void FLFormulaCompiler::readAsValue(Node& node) {
 
 bool FLFormulaCompiler::checkNode(Node& node) {
     if (!node || node->isConstant()) return true;  // constants know their type
+    if (!hasStackRoom()) return fail(formulaErrors::tooComplex, node.get());
     switch (node->kind) {
         case FLNodeKind::exitLoop:
         case FLNodeKind::exitFor:

@@ -4,6 +4,7 @@
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -79,9 +80,13 @@ void FLEvaluator::stop() noexcept {
     runs_[depth_ - 1]->stop();
 }
 
+bool FLEvaluator::isTooDeep() const noexcept {
+    return depth_ == mostNestedRuns || (depth_ > 0 && !hasStackRoom());
+}
+
 ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
                                   const EvaluationContext& context) {
-    if (depth_ == mostNestedRuns) return setFormulaError(evaluationErrors::tooComplex, &formula, 0, 0);
+    if (isTooDeep()) return setFormulaError(evaluationErrors::tooComplex, &formula, 0, 0);
     const std::shared_ptr<const FLCode> code = formula.code();
     if (!code) {
         formula.setResult({});
@@ -103,7 +108,7 @@ ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool ca
 ErrorNumber FLEvaluator::runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code,
                                  bool caseSensitive, std::vector<FLValue>& results) {
     results.clear();
-    if (depth_ == mostNestedRuns) return setFormulaError(evaluationErrors::tooComplex, formula, 0, 0);
+    if (isTooDeep()) return setFormulaError(evaluationErrors::tooComplex, formula, 0, 0);
     ActiveRun run(*this);
     run->begin(formula, caseSensitive, {});
     if (!run->execute(code)) return run->lastError();

@@ -49,6 +49,8 @@ private:
     class Run;
     class ActiveRun;
 
+    bool isTooDeep() const noexcept;
+
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;

@@ -5,6 +5,7 @@
 #include "formula/evaluator/run.h"
 #include "formula/function_libraries/library_call.h"
 #include "platform/threads/job_cancel.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -61,7 +62,8 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
 bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function, std::size_t count) {
     const std::shared_ptr<const FLCode> code = function.code();
     if (!code) return raiseError(evaluationErrors::badCode, {});
-    if (functionDepth_ == mostNestedFunctions) return raiseError(evaluationErrors::tooComplex, {});
+    if (functionDepth_ == mostNestedFunctions || !hasStackRoom())
+        return raiseError(evaluationErrors::tooComplex, {});
 
     RDFormulaFieldDefinitionBase* const caller = formula_;
     const FLValue::Source callSource = source_;

@@ -3,6 +3,7 @@
 
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/lexer.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -130,7 +131,8 @@ protected:
     // Counts how deep texts nest, for as long as it stands.
     class Nesting {
     public:
-        explicit Nesting(FLSyntaxParser& parser) : parser_(parser), allowed_(++parser.depth_ <= maxNesting) {
+        explicit Nesting(FLSyntaxParser& parser)
+            : parser_(parser), allowed_(++parser.depth_ <= maxNesting && hasStackRoom()) {
             if (!allowed_) parser.reportError(formulaErrors::tooComplex);
         }
         ~Nesting() { --parser_.depth_; }

@@ -4,6 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_stream.h"
 #include "foundation/text/utf8.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -44,6 +45,7 @@ ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     // With the whole header in the buffer, going back before it costs nothing.
     constexpr DWORD longestHeader = 10;
     if (reading_.size() == deepestRecord) return setError(errors::invalidRecord);
+    if (!hasStackRoom()) return setError(errors::resourcesExhausted);
     if (output_->buffered() < longestHeader) {
         if (ErrorNumber error = output_->fillAt(getPosition())) return error;
     }

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "platform/text/code_page.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -20,8 +21,9 @@ bool isText(const xmlNode& node) {
     return node.type == XML_TEXT_NODE || node.type == XML_CDATA_SECTION_NODE;
 }
 
-// The parser keeps the depth in bounds.
-XmlElement elementFrom(const xmlNode& node) {
+// None when the stack has no room for the elements inside.
+std::optional<XmlElement> elementFrom(const xmlNode& node) {
+    if (!hasStackRoom()) return {};
     XmlElement element;
     element.name = textOf(node.name);
     for (const xmlAttr* attribute = node.properties; attribute; attribute = attribute->next) {
@@ -34,7 +36,10 @@ XmlElement elementFrom(const xmlNode& node) {
         element.text += textOf(child->content);
     }
     for (const xmlNode* child = node.children; child; child = child->next) {
-        if (child->type == XML_ELEMENT_NODE) element.children.push_back(elementFrom(*child));
+        if (child->type != XML_ELEMENT_NODE) continue;
+        std::optional<XmlElement> made = elementFrom(*child);
+        if (!made) return {};
+        element.children.push_back(std::move(*made));
     }
     return element;
 }
@@ -82,8 +87,9 @@ std::optional<XmlElement> parseXml(TextView text, CString& reason) {
     }
     reason = u"Document types are not supported.";
     if (document->intSubset || document->extSubset) return {};
-    reason.clear();
-    return elementFrom(*root);
+    std::optional<XmlElement> element = elementFrom(*root);
+    reason = element ? u"" : u"The elements are nested too deep.";
+    return element;
 }
 
 }  // namespace varnock

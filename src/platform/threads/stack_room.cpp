@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -9,25 +10,30 @@ namespace varnock {
 
 namespace {
 
-// What reporting the error, returning and a few calls in between may need.
-constexpr std::size_t reserve = 256 * 1024;
+struct ThreadStack {
+    std::uintptr_t lowest = 0;
+    // What reporting the error, returning and a few calls in between may need.
+    std::size_t reserve = 0;
+};
 
-// The lowest address that the thread may come to; 0 when the system doesn't tell.
-std::uintptr_t findLimit() noexcept {
+ThreadStack findStack() noexcept {
+    constexpr std::size_t usualReserve = 256 * 1024;
     pthread_attr_t attributes;
-    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return {};
     void* lowest = nullptr;
     std::size_t size = 0;
     const bool isKnown = pthread_attr_getstack(&attributes, &lowest, &size) == 0;
     pthread_attr_destroy(&attributes);
-    return isKnown ? reinterpret_cast<std::uintptr_t>(lowest) + reserve : 0;
+    if (!isKnown) return {};
+    return {reinterpret_cast<std::uintptr_t>(lowest), std::min(usualReserve, size / 2)};
 }
 
 }  // namespace
 
 bool hasStackRoom() noexcept {
-    thread_local const std::uintptr_t limit = findLimit();
-    return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) > limit;
+    thread_local const ThreadStack stack = findStack();
+    // Below the thread's own stack, the difference is huge: a host that runs fibres knows their room itself.
+    return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - stack.lowest > stack.reserve;
 }
 
 }  // namespace varnock

@@ -8,6 +8,7 @@
 #include "formula/evaluator/program.h"
 #include "formula/evaluator/stored_values.h"
 #include "model/report/report_definition.h"
+#include "platform/threads/stack_room.h"
 #include "rows/parameters/prompting_value.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/symbolic_value.h"
@@ -318,7 +319,7 @@ private:
         // end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
-        if (!code || depth_ >= deepestWalkedFormula || walk_.valuesLeft == 0) return {};
+        if (!code || depth_ >= deepestWalkedFormula || !hasStackRoom() || walk_.valuesLeft == 0) return {};
         return SelectionWalker(walk_, *code, depth_ + 1).run();
     }
 
