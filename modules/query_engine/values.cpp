@@ -9,6 +9,7 @@
 
 #include "database/engine/engine_properties.h"
 #include "platform/base/exact_number.h"
+#include "platform/markup/rich_text_groups.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::engine {
@@ -172,8 +173,9 @@ void convertToText(QEValue& value, DWORD length) {
     }
     value.kind = ValueKind::text;
 
-    const TextView text = value.text;
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
+    if (value.text.size() > room && isRichText(value.text)) removeUnseenGroups(value.text);
+    const TextView text = value.text;
     std::size_t size = std::min({text.size(), text.find(u'\0'), room});
     if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;
     while (size > 0 && isBlankChar(text[size - 1])) --size;

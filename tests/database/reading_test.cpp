@@ -57,6 +57,8 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"VARCHAR", "varchar", "'" + longText + "'", ValueType::string, longText, longestStringLength},
         {"TEXT", "text", "'" + std::string(70'000, 't') + "'", ValueType::string, std::string(65'534, 't'),
          longestStringLength},
+        {"TEXT", "text", "'{\\rtf1 {\\pict " + std::string(300'000, '0') + "}End}'", ValueType::string,
+         "{\\rtf1 {}End}", longestStringLength},
         {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,

@@ -1,5 +1,6 @@
-// Shows any value as text that is RTF.
+// Shows any value as text that is RTF, whole and without what no page shows.
 #include "model/text/rich_text_content.h"
+#include "platform/markup/rich_text_groups.h"
 #include "platform/text/code_page.h"
 #include "support/placed_objects.h"
 
@@ -13,6 +14,9 @@ public:
     void read(TextView text) {
         RDTextContent content;
         interpretRichText(content, text, report()).ignore();
+        std::u16string shorter(text);
+        removeUnseenGroups(shorter);
+        interpretRichText(content, shorter, report()).ignore();
     }
 };
 

@@ -42,6 +42,22 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'83A\\'83\\\\b}", "\\u30A2\\u30BDb"},
         {u"{\\rtf1 \x0416\x4E2D}", "\\u0416\\u4E2D"},
         {u"{\\rtf1 a\\bin3 }}}b}c", "ab"},
+        // Recorded changes, heights and links.
+        {u"{\\rtf1 a{\\deleted 100}{\\revised 120}\\par{\\deleted b}\\par c\\deleted d\\plain e}",
+         "a120 / ce"},
+        {u"{\\rtf1 10{\\super 6,5}x{\\sub 2}\\up6 -1\\nosupersub 3}",
+         "10\\u2076,\\u2075x\\u2082\\u207B\\u00B93"},
+        {u"{\\rtf1{\\field{\\*\\fldinst X \"y\"}{\\*\\fldrslt a}}{\\b0\\*\\cs7 b}{\\*\\cs7 c}}", "abc"},
+        // Tables, the second with one within its first cell.
+        {u"{\\rtf1 a\\cell b\\cell\\row c\\par 1\\nestcell "
+         u"2\\nestcell{\\*\\nesttableprops\\nestrow}{\\nonesttables\\par}"
+         u"\\cell d\\cell\\row}",
+         "a \tb \t / c / 1 \t2 \t /  \td \t"},
+        // Labels of lists, boxes and notes.
+        {u"{\\rtf1{\\listtext\\tab}a\\par{\\listtext 1.\\tab}b}", "a / 1.\tb"},
+        {u"{\\rtf1 a{\\shp{\\*\\shpinst{\\sp{\\sn x}}{\\shptxt c\\par d}}{\\shprslt c}}b\\par}",
+         "c / d / ab"},
+        {u"{\\rtf1 a\\chftn{\\*\\footnote\\chftn: c\\par d}b\\par e}", "a1b / e / 1: c / d"},
         {u"", ""},
         {u"plain", "14598"},
         {u"{\\rtf1 open{\\b", "open"}};
@@ -54,11 +70,10 @@ TEST(RichTextDocumentTest, ReadsTexts) {
 
 TEST(RichTextDocumentTest, ReadsLooks) {
     RichTextDocument document;
-    ASSERT_EQ(
-        document.read(u"{\\rtf1\\deff1{\\fonttbl{\\f0 Arial;}{\\f1\\froman Times New Roman;}}"
-                      u"{\\colortbl;\\red255\\green16\\blue1;}"
-                      u"first \\f0\\fs18\\b\\i\\uldb\\strike\\cf1\\expndtw20 second\\b0\\ulnone\\v third}"),
-        errors::none);
+    ASSERT_EQ(document.read(u"{\\rtf1\\deff1{\\fonttbl{\\f0 Arial;}{\\f1\\froman Times New Roman;}}"
+                            u"{\\colortbl;\\red255\\green16\\blue1;}"
+                            u"first \\f0\\fs18\\b\\i\\uldb\\strike\\cf1 second\\b0\\ulnone\\v third}"),
+              errors::none);
     ASSERT_EQ(document.paragraphs.size(), 1u);
     const std::vector<RichTextRun>& runs = document.paragraphs[0].runs;
     ASSERT_EQ(runs.size(), 3u);
@@ -71,7 +86,6 @@ TEST(RichTextDocumentTest, ReadsLooks) {
     EXPECT_EQ(second.font.weight, 700u);
     EXPECT_EQ(second.font.effects, fontGroup::italic | fontGroup::underline | fontGroup::strikeout);
     EXPECT_EQ(second.colour, 0x0110FFu);
-    EXPECT_EQ(second.characterSpacing, 20);
     EXPECT_FALSE(second.isHidden);
     EXPECT_EQ(runs[2].looks.font.weight, 400u);
     EXPECT_EQ(runs[2].looks.font.effects, fontGroup::italic | fontGroup::strikeout);
@@ -92,7 +106,8 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
                              {u"\\sl480\\slmult1", 0x20000, LineSpacingType::multiple},
                              {u"\\sl360\\slmult1", 0x18000, LineSpacingType::multiple},
                              {u"\\sl-240\\slmult0", 240, LineSpacingType::exact},
-                             {u"\\sl300", 300, LineSpacingType::exact}};
+                             {u"\\sl300", 300, LineSpacingType::exact},
+                             {u"\\sl280", 0x10000, LineSpacingType::multiple}};
     for (const Case& c : spacings) {
         RichTextDocument document;
         ASSERT_EQ(document.read(u"{\\rtf1" + std::u16string(c.words) + u" x}"), errors::none);
@@ -118,6 +133,15 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
     }
     EXPECT_EQ(document.paragraphs[2].format.alignment(), QVAlignment::justified);
     EXPECT_TRUE(document.paragraphs[2].format.tabStops().empty());
+
+    // Rows stand as their first cells do, and nothing stands outside the field.
+    ASSERT_EQ(document.read(u"{\\rtf1 a\\cell\\pard\\qr b\\cell\\row\\ri-800\\fi-300\\li200 c}"),
+              errors::none);
+    EXPECT_EQ(document.paragraphs[0].format.alignment(), QVAlignment::left);
+    const ParagraphFormat& last = document.paragraphs[1].format;
+    EXPECT_EQ(last.alignment(), QVAlignment::right);
+    EXPECT_EQ(last.rightIndent, 0);
+    EXPECT_EQ(last.firstLineIndent, -200);
 }
 
 class RichTextFieldsTest : public testing::Test {

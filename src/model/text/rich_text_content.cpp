@@ -64,8 +64,7 @@ private:
             font_ = report_.getFontCache()->getFontForDescription(description_);
         }
         if (!font_) return setError(errors::resourcesExhausted);
-        paragraph.addElement(
-            std::make_unique<RDTextElement>(text, font_.get(), looks.colour, looks.characterSpacing));
+        paragraph.addElement(std::make_unique<RDTextElement>(text, font_.get(), looks.colour));
         return errors::none;
     }
 

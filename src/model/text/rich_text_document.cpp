@@ -5,7 +5,9 @@
 #include <unordered_map>
 
 #include "foundation/errors/error_chain.h"
+#include "model/text/rich_text_builder.h"
 #include "platform/fonts/device_font.h"
+#include "platform/markup/rich_text_groups.h"
 #include "platform/text/characters.h"
 #include "platform/text/code_page.h"
 
@@ -22,22 +24,20 @@ struct FontEntry {
     CodePage codePage = 0;
 };
 
-enum class Destination : BYTE { text, fonts, colours, skipped };
+enum class Destination : BYTE { text, fonts, colours, shape, skipped };
 
 struct State {
     Destination destination = Destination::text;
-    RichTextLooks looks;
+    RichTextStyle style;
     CodePage fontCodePage = 0;
-    ParagraphFormat paragraph;
-    LONG lineSpacing = 0;
-    bool isSpacingMultiple = false;
+    int asides = 0;  // that the text stands in
     LONG nextTabAlignment = RDTabStop::left;
     LONG fallbackLength = 1;  // characters to skip behind each \u
 };
 
 class Reader {
 public:
-    Reader(RichTextDocument& document, TextView text) : document_(document), text_(text) {}
+    Reader(RichTextDocument& document, TextView text) : builder_(document.paragraphs), text_(text) {}
 
     ErrorNumber read() {
         resetLooks();
@@ -55,9 +55,8 @@ public:
                 addCharacter(c);
             }
         }
-        // The last paragraph needs no end of its own.
         flush();
-        if (!runs_.empty()) endParagraph();
+        builder_.finish(state_.style);
         return errors::none;
     }
 
@@ -77,12 +76,14 @@ private:
         constexpr std::size_t deepest = 200;
         flush();
         outer_.push_back(state_);
+        if (isUnseenGroup(text_.substr(position_ - 1))) state_.destination = Destination::skipped;
         skip_ = 0;
         return outer_.size() <= deepest;
     }
     void closeGroup() {
         flush();
         if (state_.destination == Destination::fonts) endFont();
+        for (int left = state_.asides; left > outer_.back().asides; --left) builder_.endAside(state_.style);
         state_ = std::move(outer_.back());
         outer_.pop_back();
         skip_ = 0;
@@ -120,6 +121,7 @@ private:
                     tableColour_ = 0;
                 }
                 break;
+            case Destination::shape:
             case Destination::skipped:
                 break;
         }
@@ -158,12 +160,7 @@ private:
     // What was read so far looks as the state says; call it before the looks change.
     void flush() {
         flushBytes();
-        if (pending_.empty()) return;
-        if (!runs_.empty() && runs_.back().looks == state_.looks) {
-            runs_.back().text += pending_;
-        } else {
-            runs_.push_back({CString(pending_), state_.looks});
-        }
+        builder_.addText(pending_, state_.style);
         pending_.clear();
     }
 
@@ -218,10 +215,6 @@ private:
         switch (symbol) {
             case u'\'':
                 return readByte();
-            case u'*':
-                // Marks a group that readers may skip.
-                state_.destination = Destination::skipped;
-                return;
             case u'~':
                 return addCharacter(hardBlank);
             case u'_':
@@ -267,17 +260,32 @@ private:
         skip_ = state_.fallbackLength;
     }
     void addSymbol(LONG value) { addCharacter(static_cast<char16_t>(value)); }
-    // The blank keeps cells apart where a text ends just before a tab stop.
+    bool isInText() const { return state_.destination == Destination::text; }
     void endCell(LONG) {
-        addCharacter(u' ');
-        addCharacter(u'\t');
+        if (isInText()) builder_.endCell(state_.style);
+    }
+    void addNoteNumber(LONG) {
+        if (isInText()) builder_.addNoteNumber(state_.style);
+    }
+    // Only what `beginBox` finds in it is text.
+    void beginShape(LONG) {
+        if (isInText()) state_.destination = Destination::shape;
+    }
+    void beginBox(LONG) {
+        if (state_.destination == Destination::shape) state_.destination = Destination::text;
+        beginAside(static_cast<LONG>(RichTextBuilder::Aside::box));
+    }
+    void beginAside(LONG kind) {
+        if (!isInText()) return;
+        builder_.beginAside(static_cast<RichTextBuilder::Aside>(kind));
+        ++state_.asides;
     }
 
     void setFont(LONG number) {
         fontNumber_ = number;
-        if (state_.destination != Destination::text) return;
+        if (!isInText()) return;
         const auto found = fonts_.find(number);
-        state_.looks.font.faceName = found != fonts_.end() ? found->second.face : CString(usualFace);
+        state_.style.looks.font.faceName = found != fonts_.end() ? found->second.face : CString(usualFace);
         state_.fontCodePage = found != fonts_.end() ? found->second.codePage : CodePage{0};
     }
     void setCharSet(LONG value) { fontCodePage_ = codePageOfCharSet(value); }
@@ -292,7 +300,7 @@ private:
     void setFaceOfOpenGroups() {
         const FontEntry& font = fonts_[defaultFont_];
         for (State& state : outer_) {
-            state.looks.font.faceName = font.face.empty() ? CString(usualFace) : font.face;
+            state.style.looks.font.faceName = font.face.empty() ? CString(usualFace) : font.face;
             state.fontCodePage = font.codePage;
         }
     }
@@ -301,8 +309,10 @@ private:
     void setBlue(LONG value) { tableColour_ = (tableColour_ & 0x00FFFF) | (value & 0xFF) << 16; }
 
     void resetLooks(LONG = 0) {
-        state_.looks = {};
-        FontDescription& font = state_.looks.font;
+        state_.style.looks = {};
+        state_.style.height = RichTextStyle::Height::line;
+        state_.style.isDeleted = false;
+        FontDescription& font = state_.style.looks.font;
         font.mask = fontGroup::all;
         font.size = usualHalfPoints * twipsPerHalfPoint;
         font.weight = normalWeight;
@@ -311,69 +321,57 @@ private:
     }
     void setHalfPoints(LONG value) {
         constexpr LONG largest = 3276;
-        state_.looks.font.size = static_cast<DWORD>(std::clamp(value, 2, largest) * twipsPerHalfPoint);
+        state_.style.looks.font.size = static_cast<DWORD>(std::clamp(value, 2, largest) * twipsPerHalfPoint);
     }
-    void setBold(LONG on) { state_.looks.font.weight = on ? boldWeight : normalWeight; }
+    void setBold(LONG on) { state_.style.looks.font.weight = on ? boldWeight : normalWeight; }
     void setEffect(DWORD effect, LONG on) {
-        DWORD& effects = state_.looks.font.effects;
+        DWORD& effects = state_.style.looks.font.effects;
         effects = on ? effects | effect : effects & ~effect;
     }
     void setItalic(LONG on) { setEffect(fontGroup::italic, on); }
     void setUnderline(LONG on) { setEffect(fontGroup::underline, on); }
     void setStrikeOut(LONG on) { setEffect(fontGroup::strikeout, on); }
-    void setHidden(LONG on) { state_.looks.isHidden = on != 0; }
+    void setHidden(LONG on) { state_.style.looks.isHidden = on != 0; }
     void setColour(LONG index) {
         const bool exists = index >= 0 && static_cast<std::size_t>(index) < colours_.size();
-        state_.looks.colour = exists ? colours_[static_cast<std::size_t>(index)] : 0;
+        state_.style.looks.colour = exists ? colours_[static_cast<std::size_t>(index)] : 0;
     }
-    void setSpacing(LONG twips) { state_.looks.characterSpacing = twips; }
+    void setDeleted(LONG on) { state_.style.isDeleted = on != 0; }
+    void setHeight(RichTextStyle::Height height, LONG on) {
+        state_.style.height = on ? height : RichTextStyle::Height::line;
+    }
+    void setRaised(LONG on) { setHeight(RichTextStyle::Height::raised, on); }
+    void setLowered(LONG on) { setHeight(RichTextStyle::Height::lowered, on); }
 
     void resetParagraph(LONG) {
-        state_.paragraph = {};
-        state_.lineSpacing = 0;
-        state_.isSpacingMultiple = false;
+        state_.style.paragraph = {};
+        state_.style.lineSpacing = 0;
+        state_.style.isSpacingMultiple = false;
         state_.nextTabAlignment = RDTabStop::left;
     }
-    void setAlignment(LONG value) { state_.paragraph.setAlignment(static_cast<QVAlignment>(value)); }
-    void setFirstLineIndent(LONG twips) { state_.paragraph.firstLineIndent = twips; }
-    void setLeftIndent(LONG twips) { state_.paragraph.leftIndent = twips; }
-    void setRightIndent(LONG twips) { state_.paragraph.rightIndent = twips; }
-    void setRightToLeft(LONG on) { state_.paragraph.rightToLeft = on != 0; }
-    void setLineSpacing(LONG value) { state_.lineSpacing = value; }
-    void setSpacingMultiple(LONG on) { state_.isSpacingMultiple = on != 0; }
+    void setAlignment(LONG value) { state_.style.paragraph.setAlignment(static_cast<QVAlignment>(value)); }
+    void setFirstLineIndent(LONG twips) { state_.style.paragraph.firstLineIndent = twips; }
+    void setLeftIndent(LONG twips) { state_.style.paragraph.leftIndent = twips; }
+    void setRightIndent(LONG twips) { state_.style.paragraph.rightIndent = twips; }
+    void setRightToLeft(LONG on) { state_.style.paragraph.rightToLeft = on != 0; }
+    void setLineSpacing(LONG value) { state_.style.lineSpacing = value; }
+    void setSpacingMultiple(LONG on) { state_.style.isSpacingMultiple = on != 0; }
     void setTabAlignment(LONG value) { state_.nextTabAlignment = value; }
     void addTabStop(LONG position) {
         constexpr std::size_t most = 32;
-        if (state_.paragraph.tabStops().size() < most) {
-            state_.paragraph.insertTabStop(
+        if (state_.style.paragraph.tabStops().size() < most) {
+            state_.style.paragraph.insertTabStop(
                 RDTabStop(position, std::exchange(state_.nextTabAlignment, RDTabStop::left)));
         }
     }
 
     void breakParagraph(LONG) {
-        if (state_.destination == Destination::text) endParagraph();
-    }
-    void endParagraph() {
+        if (!isInText()) return;
         flush();
-        if (runs_.empty()) runs_.push_back({{}, state_.looks});
-        RichTextParagraph& paragraph = document_.paragraphs.emplace_back();
-        paragraph.format = state_.paragraph;
-        paragraph.runs = std::move(runs_);
-        runs_.clear();
-
-        constexpr std::int64_t oneLine = 240;
-        const std::int64_t spacing = state_.lineSpacing;
-        if (spacing == 0) return;
-        if (state_.isSpacingMultiple) {
-            paragraph.format.lineSpacing = static_cast<LONG>(
-                std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine, 0x7FFFFFFF));
-        } else {
-            paragraph.format.lineSpacing = static_cast<LONG>(std::abs(spacing));
-            paragraph.format.lineSpacingType = LineSpacingType::exact;
-        }
+        builder_.endParagraph(state_.style);
     }
 
-    RichTextDocument& document_;
+    RichTextBuilder builder_;
     TextView text_;
     std::size_t position_ = 0;
     State state_;
@@ -383,7 +381,6 @@ private:
     std::u16string pending_;
     std::string bytes_;
     bool lacksSecondByte_ = false;
-    std::vector<RichTextRun> runs_;
 
     CodePage codePage_ = ansiCodePage();
     std::unordered_map<LONG, FontEntry> fonts_;
@@ -397,49 +394,44 @@ private:
 
 const Reader::ControlWord* Reader::findWord(TextView word) {
     using R = Reader;
+    constexpr auto aside = [](RichTextBuilder::Aside kind) { return static_cast<LONG>(kind); };
     // In the order of the words.
     static constexpr ControlWord words[] = {
-        {u"annotation", &R::skipGroup},
         {u"ansicpg", &R::setCodePage, 1252},
-        {u"atnid", &R::skipGroup},
         {u"b", &R::setBold, 1},
         {u"blue", &R::setBlue},
         {u"bullet", &R::addSymbol, 0x2022, true},
         {u"cell", &R::endCell},
         {u"cf", &R::setColour},
+        {u"chftn", &R::addNoteNumber},
         {u"colortbl", &R::beginColours},
         {u"column", &R::breakParagraph},
         {u"deff", &R::setDefaultFont},
+        {u"deleted", &R::setDeleted, 1},
+        {u"dn", &R::setLowered, 1},
+        {u"do", &R::beginShape},
+        {u"dptxbxtext", &R::beginBox},
         {u"emdash", &R::addSymbol, 0x2014, true},
         {u"emspace", &R::addSymbol, 0x2003, true},
         {u"endash", &R::addSymbol, 0x2013, true},
         {u"enspace", &R::addSymbol, 0x2002, true},
-        {u"expndtw", &R::setSpacing},
         {u"f", &R::setFont},
         {u"fcharset", &R::setCharSet},
         {u"fi", &R::setFirstLineIndent},
-        {u"fldinst", &R::skipGroup},
         {u"fonttbl", &R::beginFonts},
-        {u"footer", &R::skipGroup},
-        {u"footerf", &R::skipGroup},
-        {u"footerl", &R::skipGroup},
-        {u"footerr", &R::skipGroup},
-        {u"footnote", &R::skipGroup},
+        {u"footnote", &R::beginAside, aside(RichTextBuilder::Aside::note), true},
         {u"fs", &R::setHalfPoints, usualHalfPoints},
         {u"green", &R::setGreen},
-        {u"header", &R::skipGroup},
-        {u"headerf", &R::skipGroup},
-        {u"headerl", &R::skipGroup},
-        {u"headerr", &R::skipGroup},
         {u"i", &R::setItalic, 1},
-        {u"info", &R::skipGroup},
         {u"ldblquote", &R::addSymbol, 0x201C, true},
         {u"li", &R::setLeftIndent},
         {u"line", &R::breakParagraph},
+        {u"listtext", &R::beginAside, aside(RichTextBuilder::Aside::label), true},
         {u"lquote", &R::addSymbol, 0x2018, true},
         {u"ltrpar", &R::setRightToLeft, 0, true},
-        {u"nonshppict", &R::skipGroup},
-        {u"objdata", &R::skipGroup},
+        {u"mvf", &R::setDeleted, 1},
+        {u"nestcell", &R::endCell},
+        {u"nosupersub", &R::setRaised, 0, true},
         {u"page", &R::breakParagraph},
         {u"par", &R::breakParagraph},
         {u"pard", &R::resetParagraph},
@@ -456,10 +448,13 @@ const Reader::ControlWord* Reader::findWord(TextView word) {
         {u"rquote", &R::addSymbol, 0x2019, true},
         {u"rtlpar", &R::setRightToLeft, 1, true},
         {u"sect", &R::breakParagraph},
+        {u"shpinst", &R::beginShape},
+        {u"shptxt", &R::beginBox},
         {u"sl", &R::setLineSpacing},
         {u"slmult", &R::setSpacingMultiple},
         {u"strike", &R::setStrikeOut, 1},
-        {u"stylesheet", &R::skipGroup},
+        {u"sub", &R::setLowered, 1},
+        {u"super", &R::setRaised, 1},
         {u"tab", &R::addSymbol, u'\t', true},
         {u"tqc", &R::setTabAlignment, RDTabStop::centred, true},
         {u"tqdec", &R::setTabAlignment, RDTabStop::decimal, true},
@@ -477,6 +472,7 @@ const Reader::ControlWord* Reader::findWord(TextView word) {
         {u"ulth", &R::setUnderline, 1},
         {u"ulw", &R::setUnderline, 1},
         {u"ulwave", &R::setUnderline, 1},
+        {u"up", &R::setRaised, 1},
         {u"v", &R::setHidden, 1}};
     static_assert(std::ranges::is_sorted(words, {}, &ControlWord::word));
     const auto* found = std::ranges::lower_bound(words, word, {}, &ControlWord::word);
@@ -489,7 +485,7 @@ ErrorNumber RichTextDocument::read(TextView text) {
     paragraphs.clear();
     text.remove_prefix(countLeadingSpaces(text));
     if (text.empty()) return errors::none;
-    if (!text.starts_with(u"{\\rtf")) return setError(errors::wrongVersion);
+    if (!isRichText(text)) return setError(errors::wrongVersion);
     return Reader(*this, text).read();
 }
 

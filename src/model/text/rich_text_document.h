@@ -12,7 +12,6 @@ namespace varnock {
 struct RichTextLooks {
     FontDescription font;
     COLORREF colour = 0;
-    LONG characterSpacing = 0;  // twips
     bool isHidden = false;
 
     friend bool operator==(const RichTextLooks&, const RichTextLooks&) = default;

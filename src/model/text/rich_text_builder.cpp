@@ -1,0 +1,121 @@
+#include "model/text/rich_text_builder.h"
+
+#include <algorithm>
+#include <string>
+
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+// Lines have letters of one height only, but "10" with a raised 6 behind it is no "106".
+CString atHeight(TextView text, RichTextStyle::Height height) {
+    constexpr TextView plain = u"0123456789+-\u2212=()";
+    constexpr TextView raised =
+        u"\u2070\u00B9\u00B2\u00B3\u2074\u2075\u2076\u2077\u2078\u2079\u207A\u207B\u207B"
+        u"\u207C\u207D\u207E";
+    constexpr TextView lowered =
+        u"\u2080\u2081\u2082\u2083\u2084\u2085\u2086\u2087\u2088\u2089\u208A\u208B\u208B"
+        u"\u208C\u208D\u208E";
+    std::u16string changed(text);
+    for (char16_t& c : changed) {
+        const std::size_t index = plain.find(c);
+        if (index != TextView::npos) c = (height == RichTextStyle::Height::raised ? raised : lowered)[index];
+    }
+    return TextView(changed);
+}
+
+void setLineSpacing(RichTextParagraph& paragraph, const RichTextStyle& style) {
+    constexpr std::int64_t oneLine = 240;
+    const std::int64_t spacing = style.lineSpacing;
+    ParagraphFormat& format = paragraph.format;
+    if (spacing == 0) return;
+    if (style.isSpacingMultiple) {
+        format.lineSpacing = static_cast<LONG>(
+            std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine, 0x7FFFFFFF));
+        return;
+    }
+    // A positive distance is the least one, and lines of large letters need more.
+    const auto sizeOf = [](const RichTextRun& run) { return run.looks.font.size; };
+    const std::int64_t largest = std::ranges::max(paragraph.runs, {}, sizeOf).looks.font.size;
+    if (spacing > 0 && spacing * 5 < largest * 6) return;
+    format.lineSpacing = static_cast<LONG>(std::abs(spacing));
+    format.lineSpacingType = LineSpacingType::exact;
+}
+
+}  // namespace
+
+void RichTextBuilder::addText(TextView text, const RichTextStyle& style) {
+    if (text.empty()) return;
+    if (style.isDeleted) {
+        line_.hasDeletions = true;
+        return;
+    }
+    if (line_.runs.empty() || line_.runs.back().looks != style.looks) line_.runs.push_back({{}, style.looks});
+    line_.runs.back().text +=
+        style.height == RichTextStyle::Height::line ? CString(text) : atHeight(text, style.height);
+}
+
+void RichTextBuilder::endCell(const RichTextStyle& style) {
+    if (!line_.firstCell) line_.firstCell = style;
+    // The blank keeps cells apart where a text ends just before a tab stop.
+    addText(u" \t", style);
+}
+
+void RichTextBuilder::endParagraph(const RichTextStyle& style) {
+    Line line = std::exchange(line_, {});
+    if (line.runs.empty()) {
+        if (line.hasDeletions) return;
+        line.runs.push_back({{}, style.looks});
+    }
+    const RichTextStyle& setAs = line.firstCell ? *line.firstCell : style;
+    RichTextParagraph& paragraph = paragraphs_.emplace_back();
+    paragraph.format = setAs.paragraph;
+    paragraph.runs = std::move(line.runs);
+    setLineSpacing(paragraph, setAs);
+    // What stood outside the field would be cut off.
+    ParagraphFormat& format = paragraph.format;
+    format.rightIndent = std::max(format.rightIndent, 0);
+    format.leftIndent = std::max(format.leftIndent, 0);
+    format.firstLineIndent = std::max(format.firstLineIndent, -format.leftIndent);
+}
+
+void RichTextBuilder::finish(const RichTextStyle& style) {
+    while (!asides_.empty()) endAside(style);
+    if (!line_.runs.empty()) endParagraph(style);
+    std::ranges::move(notes_, std::back_inserter(paragraphs_));
+}
+
+void RichTextBuilder::beginAside(Aside kind) {
+    asides_.push_back({kind, paragraphs_.size(), std::exchange(line_, {})});
+}
+
+void RichTextBuilder::endAside(const RichTextStyle& style) {
+    OpenAside aside = std::move(asides_.back());
+    asides_.pop_back();
+    std::vector<RichTextRun> label;
+    if (aside.kind == Aside::label) {
+        label = std::move(line_.runs);
+    } else if (!line_.runs.empty()) {
+        endParagraph(style);
+    }
+    if (aside.kind == Aside::note) {
+        const auto first = paragraphs_.begin() + static_cast<std::ptrdiff_t>(aside.firstParagraph);
+        notes_.insert(notes_.end(), std::make_move_iterator(first),
+                      std::make_move_iterator(paragraphs_.end()));
+        paragraphs_.erase(first, paragraphs_.end());
+    }
+    line_ = std::move(aside.interrupted);
+    const auto isBlank = [](const RichTextRun& run) {
+        return run.text.view().find_first_not_of(u" \t") == TextView::npos;
+    };
+    if (!std::ranges::all_of(label, isBlank)) std::ranges::move(label, std::back_inserter(line_.runs));
+}
+
+void RichTextBuilder::addNoteNumber(const RichTextStyle& style) {
+    const bool isInNote = !asides_.empty() && asides_.back().kind == Aside::note;
+    addText(fromUtf8(std::to_string(isInNote ? noteCount_ : ++noteCount_)), style);
+}
+
+}  // namespace varnock
