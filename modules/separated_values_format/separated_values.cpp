@@ -36,16 +36,21 @@ public:
 
 private:
     // The cells of a row follow each other, but totals stand below their values, and headings above them
-    // where some column has none. No column is added in front for a label that has no room there.
+    // where some column has none. Labels without a column before their totals go behind them.
     void beginReport(const ExportReportRecord& begun) override {
         const std::vector<Row> rows = rowsOf(begun);
         const Objects columns = columnsOf(rows);
         std::size_t width = columns.size();
         const auto place = [&](const Objects& row) {
-            if (columnsMissingFor(row, columns) > 0) return;
-            const std::vector<std::size_t> columnsOfRow = columnsFor(row, columns);
-            for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = columnsOfRow[i];
-            width = std::max(width, columnsOfRow.back() + 1);
+            const std::size_t missing = columnsMissingFor(row, columns);
+            Objects withMissing(missing);
+            withMissing.insert(withMissing.end(), columns.begin(), columns.end());
+            const std::vector<std::size_t> columnsOfRow = columnsFor(row, withMissing, missing);
+            for (std::size_t i = 0; i < row.size(); ++i)
+                columns_[row[i]] = columnsOfRow[i] < missing ? behind : columnsOfRow[i] - missing;
+            const std::size_t end = std::max(columns.size(), columnsOfRow.back() + 1 - missing);
+            if (missing > 0) widths_[row.back()] = end;
+            width = std::max(width, end + missing);
         };
         for (const auto& [area, objects] : rows) {
             if (area->code != exportDetails && hasTotal(objects)) place(objects);
@@ -69,19 +74,27 @@ private:
 
     void beginRow(const ExportSectionRecord&, std::uint32_t) override {
         row_.clear();
+        behind_.clear();
         column_ = 0;
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
         last_ = cell.object;
-        std::size_t column = column_;
-        if (!isDetail_) {
-            const auto own = columns_.find(cell.object);
-            if (own != columns_.end()) column = std::max(column, own->second);
+        const auto own = isDetail_ ? columns_.end() : columns_.find(cell.object);
+        const std::size_t column = own == columns_.end() ? 0 : own->second;
+        if (column == behind) {
+            const std::size_t start = row_.size();
+            appendCell(services, cell);
+            behind_.append(separator_).append(row_, start);
+            row_.resize(start);
+            return;
         }
-        for (; column_ <= column; ++column_) {
+        for (const std::size_t end = std::max(column_, column) + 1; column_ < end; ++column_) {
             if (column_ > 0) row_ += separator_;
         }
+        appendCell(services, cell);
+    }
+    void appendCell(const Services& services, const TableCell& cell) {
         const std::size_t start = row_.size();
         if (cell.text) {
             appendUtf8(row_, *cell.text);
@@ -103,7 +116,7 @@ private:
         if (const auto wide = isDetail_ ? widths_.end() : widths_.find(last_); wide != widths_.end()) {
             for (; column_ < wide->second; ++column_) row_ += separator_;
         }
-        out() << row_ << "\r\n";
+        out() << row_ << behind_ << "\r\n";
     }
 
     void quoteFrom(std::size_t start, bool always) {
@@ -131,7 +144,9 @@ private:
     bool quotesTexts_;
     bool plainValuesNeedCare_;
     std::string row_;
+    std::string behind_;  // what follows it
     std::u16string shown_;
+    static constexpr std::size_t behind = std::string::npos;
     std::unordered_map<const ExportObjectRecord*, std::size_t> columns_;  // of those that are placed
     std::unordered_map<const ExportObjectRecord*, std::size_t> widths_;   // of rows that end with that object
     const ExportObjectRecord* last_ = nullptr;

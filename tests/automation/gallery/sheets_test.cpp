@@ -290,6 +290,11 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
         EXPECT_EQ(read(columns), "0 0 1 0 0\n0 1 2 2 0\n1 1 2 0 2\n0 1 2 0 0\n");
     }
 
+    exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
+    EXPECT_EQ(folder.read("out"),
+              "\"Sold\"\r\n\"Wildflower honey, 6 kg\",21,10001\r\n"
+              "\"Wildflower honey, 6 kg\",21,,100,\"Total of\"\r\n\"Page\",1\r\n");
+
     // Details that nobody sees have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
     EXPECT_EQ(read(columns), "0 0 1 0\n1 1 2 2\n1 2 0 0\n");
