@@ -10,6 +10,7 @@
 #include "host_window.h"
 #include "platform/ui/wire_frames.h"
 #include "shown_window.h"
+#include "typing_guard.h"
 
 namespace varnock::dialogs {
 
@@ -90,6 +91,7 @@ int main(int argc, char** argv) {
     font.setPixelSize(11);
     QApplication::setFont(font);
 
+    const dialogs::TypingGuard guard(application);
     dialogs::Server server;
     QSocketNotifier socket(STDIN_FILENO, QSocketNotifier::Read);
     QObject::connect(&socket, &QSocketNotifier::activated, [&server] { server.receive(); });

@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-// The machine may be very busy: nothing here waits for a fixed time, and nothing for ever.
+// The machine may be very busy: nothing here relies on a fixed time, and nothing waits for ever.
 class VirtualScreen {
 public:
     VirtualScreen() {
@@ -47,6 +47,8 @@ public:
         return std::async(std::launch::async, [caption, deed] {
             try {
                 waitFor(caption);
+                // Before, keys count as meant for the window that had them.
+                std::this_thread::sleep_for(std::chrono::milliseconds(600));
                 deed();
                 waitUntilGone(caption);
             } catch (...) {

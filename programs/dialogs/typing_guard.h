@@ -1,0 +1,57 @@
+// A question may appear while the user is writing in another program. Until they pause, their keys were meant
+// for that.
+#pragma once
+
+#include <QApplication>
+#include <QDialog>
+#include <QElapsedTimer>
+
+namespace varnock::dialogs {
+
+// Watches all events of the program.
+class TypingGuard final : public QObject {
+public:
+    explicit TypingGuard(QApplication& program) { program.installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        switch (event->type()) {
+            case QEvent::Show: {
+                const auto* dialog = qobject_cast<QDialog*>(watched);
+                const bool asks = dialog && !dialog->testAttribute(Qt::WA_ShowWithoutActivating);
+                const bool isUserHere = QApplication::activeWindow() ||
+                                        (lastInput_.isValid() && !lastInput_.hasExpired(timeToNextQuestion));
+                if (asks && !isUserHere) pause_.start();
+                return false;
+            }
+            case QEvent::MouseButtonPress:
+                pause_.invalidate();
+                lastInput_.start();
+                return false;
+            case QEvent::ShortcutOverride:
+            case QEvent::KeyPress:
+            case QEvent::InputMethod:
+                if (!pause_.isValid() || pause_.hasExpired(shortestPause)) {
+                    pause_.invalidate();
+                    lastInput_.start();
+                    return false;
+                }
+                pause_.start();
+                event->accept();
+                if (event->type() == QEvent::ShortcutOverride) QApplication::beep();
+                return true;
+            default:
+                return false;
+        }
+    }
+
+    // In milliseconds.
+    static constexpr int shortestPause = 500;
+    // Who has just answered one question is ready for the next.
+    static constexpr int timeToNextQuestion = 2000;
+
+    QElapsedTimer pause_;  // valid while keys are turned down
+    QElapsedTimer lastInput_;
+};
+
+}  // namespace varnock::dialogs
