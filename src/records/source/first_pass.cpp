@@ -403,7 +403,8 @@ void DSDataSource::reportReading(DSStatusSink& sink, DWORD expected) {
     const DWORD read = counts_.read;
     sink.readingRecords(counts_.selected, read, false, origin == RowReader::Origin::savedRecords);
     sink.setTotalRecords(std::max(expected, read));
-    sink.recordProgress(read, std::max(expected, read));
+    // Nothing is told of the share while the number of all is unknown.
+    sink.recordProgress(read, expected);
 }
 
 }  // namespace varnock
