@@ -127,9 +127,8 @@ std::vector<PrinterTraits> printersIn(ipp_t* answer) {
     return printers;
 }
 
-std::vector<PrinterTraits> ask(const PrinterAddress& address) {
-    PrinterMessage request = newRequest(
-        address.printer.empty() ? IPP_OP_CUPS_GET_PRINTERS : IPP_OP_GET_PRINTER_ATTRIBUTES, address);
+std::vector<PrinterTraits> ask(const PrinterAddress& address, ipp_op_t question) {
+    PrinterMessage request = newRequest(question, address);
     static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default",
                                              "media-supported", "media-source-supported"};
     ippAddStrings(request.get(), IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes",
@@ -141,7 +140,7 @@ std::vector<PrinterTraits> ask(const PrinterAddress& address) {
 
 // Layout makes contexts often, and a printer that is off must not hold it up each time. Threads that want to
 // know of other printers go on meanwhile.
-std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address) {
+std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address, ipp_op_t question) {
     using Clock = std::chrono::steady_clock;
     using Printers = std::vector<PrinterTraits>;
     struct Answer {
@@ -151,7 +150,8 @@ std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address) {
     static std::mutex mutex;
     static auto* answers = new std::map<std::string, Answer>;
 
-    const std::string key = address.host + ' ' + std::to_string(address.port) + ' ' + address.printer;
+    const std::string key = std::to_string(question) + ' ' + address.host + ' ' +
+                            std::to_string(address.port) + ' ' + address.printer;
     std::promise<Printers> fresh;
     std::shared_future<Printers> known;
     {
@@ -166,7 +166,7 @@ std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address) {
     if (known.valid()) return known.get();
     Printers printers;
     try {
-        printers = ask(address);
+        printers = ask(address, question);
     } catch (const std::bad_alloc&) {
         // Like a printer that doesn't answer.
     }
@@ -237,15 +237,21 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
 }
 
 std::vector<PrinterTraits> queues() {
-    return askOnceAMinute(printSystem());
+    return askOnceAMinute(printSystem(), IPP_OP_CUPS_GET_PRINTERS);
+}
+
+PrinterTraits firstOf(const std::vector<PrinterTraits>& answer) {
+    return answer.empty() ? PrinterTraits() : answer.front();
 }
 
 PrinterTraits traitsAt(TextView port) {
     const std::string native = toUtf8(port);
     const std::optional<PrinterAddress> address = addressOf(native);
-    const std::vector<PrinterTraits> answer =
-        address ? askOnceAMinute(*address) : std::vector<PrinterTraits>();
-    return answer.empty() ? PrinterTraits() : answer.front();
+    return address ? firstOf(askOnceAMinute(*address, IPP_OP_GET_PRINTER_ATTRIBUTES)) : PrinterTraits();
+}
+
+PrinterTraits defaultQueue() {
+    return firstOf(askOnceAMinute(printSystem(), IPP_OP_CUPS_GET_DEFAULT));
 }
 
 bool send(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
@@ -274,6 +280,7 @@ bool send(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, i
 }  // namespace varnock
 
 extern "C" __attribute__((visibility("default"))) const varnock::PrintSystem* varnockPrintSystem() {
-    static constexpr varnock::PrintSystem system{varnock::queues, varnock::traitsAt, varnock::send};
+    static constexpr varnock::PrintSystem system{varnock::queues, varnock::traitsAt, varnock::defaultQueue,
+                                                 varnock::send};
     return &system;
 }

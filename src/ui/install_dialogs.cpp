@@ -31,8 +31,17 @@ public:
                        ExportModulePair& choice) override {
         return runExportModuleDialog(parentWindow, installed, {}, choice);
     }
-    bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) override {
-        return runPrintDialog(parentWindow, *document.reportDefinition()->page().printer(), options);
+    ErrorNumber choosePrintOptions(PagedDocument& document, Handle parentWindow,
+                                   PrintOptions& options) override {
+        const Printer& printer = *document.reportDefinition()->page().printer();
+        if (dialogView()) {
+            if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;
+        }
+        const std::unique_ptr<Printer> queue =
+            options.fileName.empty() ? printer.queueInPlaceOfFiles() : nullptr;
+        return runPrintDialog(parentWindow, queue ? *queue : printer, options)
+                   ? errors::none
+                   : setError(errors::userCancelled);
     }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) override {
         return showExportProgressDialog(parentWindow, [&job] { job.document().jobCancel().request(); });

@@ -205,7 +205,9 @@ class ChoosingDialogs final : public ExportDialogs {
     bool chooseModules(PagedDocument&, Handle, const ExportModuleLists&, ExportModulePair& choice) override {
         return !findModules(u"OXFSEPV.DLL", 1, u"x7dapp", 0, choice);
     }
-    bool choosePrintOptions(PagedDocument&, Handle, PrintOptions&) override { return false; }
+    ErrorNumber choosePrintOptions(PagedDocument&, Handle, PrintOptions&) override {
+        return errors::userCancelled;
+    }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext&, Handle) override { return {}; }
     CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext&, Handle) override { return {}; }
 };

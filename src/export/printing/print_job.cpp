@@ -18,12 +18,18 @@ namespace varnock {
 namespace {
 
 // A failed print into `file` isn't blamed on the printer.
-ErrorNumber setJobError(TextView file, const CString& advice = {}) {
-    if (file.empty()) return setError(errors::printJobFailed, errors::none, advice);
+ErrorNumber setJobError(TextView file) {
+    if (file.empty()) return setError(errors::printJobFailed);
     const int failure = ReplacementFile().create(nativePath(file));
     if (ErrorNumber error = setFileError(CFileException::causeFromErrno(failure, file), file)) return error;
     return setError(errors::exportStreamFailed, errors::none,
                     u"\"" + CString(file) + u"\" can't be written.");
+}
+
+// A report that a program has made has no file, and so no name but its own title.
+CString titleOf(const RDReportDocument& report) {
+    const CZSummaryInfo* summary = report.summaryInfo();
+    return report.title().empty() && summary ? summary->getTitle() : report.title();
 }
 
 // A job that names its file needs no printer.
@@ -42,31 +48,37 @@ ExportPrintJobContext::ExportPrintJobContext(DSDataSourceBase& source, const DSR
 
 ExportPrintJobContext::~ExportPrintJobContext() = default;
 
+ErrorNumber ExportPrintJobContext::checkPrinter(const Printer& printer, const PrintOptions& how) {
+    if (!how.fileName.empty() || !printer.writesOnlyFiles() || printer.queueInPlaceOfFiles())
+        return errors::none;
+    return setError(errors::printJobFailed, errors::none,
+                    u"The report's printer only writes files. Choose another with SelectPrinter, or name the "
+                    u"file with PrintOutEx.");
+}
+
 ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
     const Printer* printer = document().reportDefinition()->page().printer();
     if (!printer) return setError(errors::printJobFailed);
-    const WORD most = how.fileName.empty() ? printer->getMaxCopies() : WORD{1};
-    if (most == 1 || (!how.collated && how.copies > most)) return printJob(how, 1);
+    const std::unique_ptr<Printer> queue = how.fileName.empty() ? printer->queueInPlaceOfFiles() : nullptr;
+    const Printer& target = queue ? *queue : *printer;
+    const WORD most = how.fileName.empty() ? target.getMaxCopies() : WORD{1};
+    if (most == 1 || (!how.collated && how.copies > most)) return printJob(target, how, 1);
     PrintOptions once = how;
     once.copies = 1;
     for (WORD left = how.copies; left > 0; left -= std::min(left, most)) {
-        if (ErrorNumber error = printJob(once, std::min(left, most))) return error;
+        if (ErrorNumber error = printJob(target, once, std::min(left, most))) return error;
     }
     return errors::none;
 }
 
-ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printerCopies) {
+ErrorNumber ExportPrintJobContext::printJob(const Printer& target, const PrintOptions& how,
+                                            WORD printerCopies) {
     constexpr LONG applicationName = 57344;
     const RDReportDefinition& report = *document().reportDefinition();
-    const Printer& target = *report.page().printer();
     const DeviceContextPtr device = createJobContext(target, how, printerCopies);
-    if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
-                                     how.fileName)) {
-        return setJobError(how.fileName, target.writesOnlyFiles()
-                                             ? u"The report's printer only writes files. Choose another with "
-                                               u"SelectPrinter, or name the file with PrintOutEx."
-                                             : CString());
-    }
+    if (!device || !device->startJob(messageText(applicationName) + u" - " + titleOf(document().rootReport()),
+                                     how.fileName))
+        return setJobError(how.fileName);
     PagePrinter printer(device, report);
     const WORD passes = how.collated ? how.copies : WORD{1};
     for (WORD pass = 0; pass < passes; ++pass) {

@@ -6,6 +6,7 @@
 namespace varnock {
 
 class PagePrinter;
+class Printer;
 
 struct PrintOptions {
     DWORD startPage = 1;
@@ -21,6 +22,9 @@ public:
     ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     ~ExportPrintJobContext() override;
 
+    // Whether the printer takes such a job, for callers that would ask somebody about it.
+    static ErrorNumber checkPrinter(const Printer& printer, const PrintOptions& how);
+
     // Copies are made by the printer where it can. After a cancel, which is userCancelled, and after a
     // failure the job that was under way prints nothing.
     ErrorNumber print(const PrintOptions& how);
@@ -31,7 +35,7 @@ public:
 
 private:
     // Prints one job that holds the copies of `how`; the printer makes `printerCopies` of the whole job.
-    ErrorNumber printJob(const PrintOptions& how, WORD printerCopies);
+    ErrorNumber printJob(const Printer& target, const PrintOptions& how, WORD printerCopies);
     ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
 
     DWORD recordsPrinted_ = 0;

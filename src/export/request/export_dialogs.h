@@ -11,8 +11,9 @@ public:
     // False for a cancel.
     virtual bool chooseModules(PagedDocument& document, Handle parentWindow,
                                const ExportModuleLists& installed, ExportModulePair& choice) = 0;
-    // It may give the report another printer. False for a cancel.
-    virtual bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) = 0;
+    // An error for a cancel, and before anybody is asked for a printer that can't take the job.
+    virtual ErrorNumber choosePrintOptions(PagedDocument& document, Handle parentWindow,
+                                           PrintOptions& options) = 0;
 
     // Shown for as long as the answered sink lives; the user cancels through the job. None for nothing to
     // show.

@@ -8,6 +8,7 @@
 #include "foundation/settings/app_settings.h"
 #include "platform/locale/compare_strings.h"
 #include "platform/printing/installed_printers.h"
+#include "platform/printing/print_system.h"
 
 namespace varnock {
 
@@ -164,6 +165,21 @@ bool Printer::isBlackIceDriver() const {
 bool Printer::writesOnlyFiles() const {
     const std::optional<PrintDevice> device = installedDevice(*this);
     return device && printsToFile(*device);
+}
+
+std::unique_ptr<Printer> Printer::queueInPlaceOfFiles() const {
+    constexpr std::int16_t usualPaper = 0;
+    if (!isDefaultPrinter() || !writesOnlyFiles()) return {};
+    const PrinterTraits queue = defaultPrintQueue();
+    if (queue.name.empty()) return {};
+    DEVMODEW settings = settings_.value_or(DEVMODEW());
+    if (!(settings.dmFields & (pageField::paperSize | pageField::paperLength | pageField::paperWidth))) {
+        settings.dmFields |= pageField::paperSize;
+        settings.dmPaperSize = usualPaper;
+    }
+    auto printer = std::make_unique<SpecificPrinter>(queue.name, queue.model, queue.name);
+    printer->setSettings(settings);
+    return printer;
 }
 
 WORD Printer::getMaxCopies() const {

@@ -40,6 +40,9 @@ class Printer : public CZObject {
     bool isBlackIceDriver() const;
     // Such a printer takes only jobs that name their file.
     bool writesOnlyFiles() const;
+    // Takes the other jobs when it is also the default printer: the print system's own default, with the same
+    // paper. None when there is no such queue or no need of it.
+    std::unique_ptr<Printer> queueInPlaceOfFiles() const;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
 

@@ -26,6 +26,11 @@ PrinterTraits printerAt(TextView port) {
     return system ? system->printerAt(port) : PrinterTraits();
 }
 
+PrinterTraits defaultPrintQueue() {
+    const PrintSystem* system = printSystem();
+    return system ? system->defaultQueue() : PrinterTraits();
+}
+
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
     const PrintSystem* system = printSystem();
     return system && system->send(port, title, paper, settings, document);

@@ -18,21 +18,24 @@ struct PrinterTraits {
     std::vector<int> trays{};    // those that a job can ask for, as `dmDefaultSource` names them
 };
 
-// None when the print system doesn't run. This and `printerAt` ask at most once a minute.
+// None when the print system doesn't run. This and the next two ask at most once a minute.
 std::vector<PrinterTraits> printQueues();
 // A port is the name of a queue, or a printer's address: "ipp://..." or "ipps://...". Empty when it doesn't
 // answer.
 PrinterTraits printerAt(TextView port);
+// The queue that the print system's own default is; empty when there is none.
+PrinterTraits defaultPrintQueue();
 
 // The document is an open PDF file, the paper is upright. False unless the printer has taken the job over.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 
-// The three functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem"
+// The four functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem"
 // answers them. It is loaded when one of them is first called, since the library that it talks through takes
 // long to load.
 struct PrintSystem {
     std::vector<PrinterTraits> (*queues)();
     PrinterTraits (*printerAt)(TextView port);
+    PrinterTraits (*defaultQueue)();
     bool (*send)(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 };
 

@@ -1,6 +1,7 @@
 // The dialogs around exports and print-outs, and Map Fields.
 #include "platform/settings/profile.h"
 #include "platform/ui/dialog.h"
+#include "support/changed_variable.h"
 #include "support/host_report.h"
 #include "support/scripted_view.h"
 #include "support/test_printer.h"
@@ -140,6 +141,27 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
     user.expect("Print Setup", [&](ScriptedWindow& dialog) { dialog.click(reset); });
     report.PrinterSetup(0);
     EXPECT_NE(report.PrinterName(), "Floor 2");
+}
+
+TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
+    TestPrinter system, nowhere;
+    nowhere.switchOff();
+    // Each thread looks for the print system when it first needs it.
+    const auto inThread = [](const TestPrinter& at, const std::function<void()>& deed) {
+        const ChangedVariable server("CUPS_SERVER", at.server());
+        std::thread(deed).join();
+    };
+    inThread(system, [&] { ordersByProduct().ReportTitle("All orders").PrintOut(false); });
+    TestPrinter::Request job = system.takeJob();
+    EXPECT_TRUE(job.options["printer-uri"].ends_with("/printers/Office"));
+    EXPECT_EQ(job.options["media"], "na_letter_8.5x11in") << "the pages were laid out for it";
+    EXPECT_TRUE(job.options["job-name"].ends_with(" - All orders"));
+
+    // Nobody is asked for pages that can't be printed.
+    inThread(nowhere, [&] {
+        const auto unprinted = ordersByProduct();
+        EXPECT_THAT(failureOf([&] { unprinted.PrintOut(); }).text, HasSubstr("only writes files"));
+    });
 }
 
 TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
