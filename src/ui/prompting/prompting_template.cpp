@@ -7,7 +7,7 @@ const DialogTemplate& layout() {
     static constexpr DialogItem items[] = {
         dialogItem(label, dialogId::none, u"Parameter Fields:", 7, 6, 138, 8),
         dialogItem(list, parameterList, u"", 7, 15, 293, 44),
-        dialogItem(label, promptText, u"", 7, 62, 283, 31, controlStyle::noPrefix),
+        dialogItem(label, promptText, u"", 7, 62, 283, 32, controlStyle::noPrefix),
         dialogItem(frame, dialogId::none, u"", 7, 104, 293, 1),
         dialogItem(check, setToNull, u"Set to &NULL value", 209, 94, 89, 10),
         dialogItem(label, discreteLabel, u"Discrete va&lues", 7, 110, 82, 8),
