@@ -49,6 +49,7 @@ protected:
         auto& database = static_cast<StoredDatabase&>(*report.database());
         database.addColumn(u"Orders", u"Units", ValueType::int32s);
         database.addColumn(u"Orders", u"Time", ValueType::time);
+        database.addColumn(u"Orders", u"At", ValueType::dateTime);
         report.setCaseInsensitiveCompare(StringComparison::ignoreCase);
     }
 
@@ -112,6 +113,13 @@ TEST_F(SelectionPushDownTest, FormulasBecomeConditions) {
          true},
         {u"{Orders.Time} = Time(10, 0, 0)", "Time 7: 36000 36001!", true},
         {u"{Orders.Time} > Time(23, 59, 59)", "all", false},
+        {u"{Orders.Date} = #2024-05-01 10:30#", "Date 7: 2460431 2460431", true},
+        {u"{Orders.Date} > #2024-05-01 10:30#", "Date 4: 2460431!", true},
+        {u"{Orders.Date} in #2024-05-01 10:30# to DateAdd('d', 30, #2024-05-01#)", "Date 7: 2460431! 2460461",
+         true},
+        {u"{Orders.Date} in [#2024-05-01 10:30#]", "Date 11: 2460431! 2460431", true},
+        {u"{Orders.At} = {Orders.Date}", "all", false},
+        {u"{Orders.At} in [{Orders.Date}, #2024-05-01#]", "all", false},
         {u"{@large} and Length({Orders.City}) = 3", "Amount 4: 100!", false},
         {u"{@large} or Length({Orders.City}) = 3", "all", false},
         {u"{Orders.Units} in 1 to 2.5", "Units 6: 1", false},
@@ -146,6 +154,27 @@ TEST_F(SelectionPushDownTest, ParametersStandForTheirValues) {
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}", lookUp));
     EXPECT_EQ(describeNode(tree.root()), "Amount 11: open 2! 7 7");
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}"));
+}
+
+TEST_F(SelectionPushDownTest, DaysOfParametersSelectTheirDateTimes) {
+    ParameterSettings settings;
+    settings.name = u"day";
+    settings.valueType = ValueType::date;
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
+    DSPromptingVarValue given(parameter);
+    const LONG day = 2460431;
+    given.setSingleValue(&day);
+    const auto lookUp = [&](const RDPromptingVarFieldDefinition&) { return &given; };
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"{Orders.At} = {?day}", "At 7: 2460431 2460432!"},
+        {u"{Orders.At} <= {?day}", "At 3: 2460432!"},
+        {u"{Orders.At} in {?day} to Date(2024, 5, 2)", "At 7: 2460431 2460433!"},
+        {u"{Orders.At} in [{?day}]", "At 11: 2460431 2460432!"}};
+    for (const auto& [formula, conditions] : cases) {
+        EXPECT_TRUE(analyze(formula, lookUp)) << narrow(formula);
+        EXPECT_EQ(describeNode(tree.root()), conditions) << narrow(formula);
+    }
 }
 
 TEST_F(SelectionPushDownTest, WhatIsComparedWithANullParameterSelectsNothing) {

@@ -64,6 +64,8 @@ private:
                                                       u"2.5",  u"3", u"4", u"5000000000"};
         static constexpr const char16_t* days[] = {u"Date(2024, 1, 1)", u"Date(2024, 1, 2)",
                                                    u"Date(2024, 1, 4)"};
+        static constexpr const char16_t* moments[] = {u"#2024-01-02#", u"DateTime(2024, 1, 2, 10, 30, 0)",
+                                                      u"DateTime(2024, 1, 4, 23, 59, 59)"};
         const auto text = [&] { return u"\"" + oneOf(texts) + (random_() % 8 == 0 ? u" \"" : u"\""); };
         const auto compare = [&](TextView field, auto&& constant) {
             CString form = oneOf(forms);
@@ -76,8 +78,10 @@ private:
                 return compare(u"{Orders.Amount}", [&] { return oneOf(numbers); });
             case 2:
                 return compare(u"{Orders.Units}", [&] { return oneOf(numbers); });
-            case 3:
-                return compare(u"{Orders.Date}", [&] { return oneOf(days); });
+            case 3: {
+                const bool withTimes = random_() % 2;
+                return compare(u"{Orders.Date}", [&] { return withTimes ? oneOf(moments) : oneOf(days); });
+            }
             case 4:
                 return compare(u"{Orders.Region}", text);
             case 5:

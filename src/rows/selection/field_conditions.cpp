@@ -109,6 +109,11 @@ private:
     // Bounds of times are whole seconds: a lower one is included, an upper one not.
     RangeBound bound(const FLValue& value, bool isLower, bool inclusive) {
         RangeBound made = constantBound(value, inclusive);
+        if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
+            !isMissingMoment(value)) {
+            // A date stands for its midnight here, which a later time of that day lies behind.
+            made = constantBound(FLValue::date(value.day()), value.seconds() > 0 ? !isLower : inclusive);
+        }
         if (made && hasSeconds() && inclusive != isLower) {
             const LONG seconds = value.seconds() + 1;
             if (value.kind() == FLValueKind::time) {
@@ -126,7 +131,8 @@ private:
 
     RangeBound bound(const SymbolicValue& value, bool isLower, bool inclusive) {
         if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
-        const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_;
+        const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_ &&
+                                  kindOfValues(value.field->valueType()) == kindOfValues(field_.valueType());
         // Times that are equal for the report may differ in the database.
         RangeBound made = isOtherField && !(hasSeconds() && inclusive)
                               ? BoundValue::referringTo(*value.field, inclusive)

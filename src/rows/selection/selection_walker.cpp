@@ -4,6 +4,7 @@
 
 #include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/parameter_field.h"
+#include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/program.h"
 #include "formula/evaluator/stored_values.h"
@@ -72,6 +73,13 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
+    // A date-time lies before, in or behind a day as its own day does.
+    if (right.kind == Symbol::Kind::day) {
+        if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
+        left.constant = FLValue::date(left.constant.day());
+        right.kind = Symbol::Kind::field;
+        isSymmetric = true;
+    }
     if (isSymmetric && right.isOfField() && !left.isOfField()) {
         std::swap(left, right);
         if (comparison != equal) comparison = comparison == less ? greater : less;
@@ -106,6 +114,40 @@ Symbol listOfSymbols(std::vector<Symbol> elements) {
     Symbol list = Symbol::of(Symbol::Kind::list);
     list.operands = std::move(elements);
     return list;
+}
+
+// What formulas make of dates that meet date-times. False where nothing is known of the result.
+bool convertDates(FLOpcode code, Symbol& value) {
+    using enum FLOpcode;
+    const auto convertElement = [code](Symbol& element) {
+        return element.kind == Symbol::Kind::constant && convertDates(code, element);
+    };
+    if (value.kind == Symbol::Kind::missing) return true;
+    if (value.kind == Symbol::Kind::list) return std::ranges::all_of(value.operands, convertElement);
+    const bool isColumn = value.kind == Symbol::Kind::field && value.field->valueType() == ValueType::date;
+    FLValue& constant = value.constant;
+    switch (code) {
+        case ToRange:
+        case ArrayToRangeArray:
+            if (isColumn) {
+                value.kind = Symbol::Kind::day;
+            } else if (value.isConstant(FLValueKind::date)) {
+                constant = toRangeValue(constant);
+            } else {
+                return false;
+            }
+            return true;
+        case DateToDateTimeStart:
+        case DateArrayToDateTimeArray:
+            if (value.isConstant(FLValueKind::date)) constant = FLValue::dateTime(constant.day(), 0);
+            return isColumn || value.isConstant(FLValueKind::dateTime);
+        case DateRangeToDateTimeRange:
+        case DateRangeArrayToDateTimeRangeArray:
+            if (value.isConstant(FLValueKind::range)) constant = dateRangeToDateTimes(constant);
+            return value.kind == Symbol::Kind::day || value.isConstant(FLValueKind::range);
+        default:
+            return false;
+    }
 }
 
 Symbol leadingCharactersOf(const Symbol& text, const Symbol& index) {
@@ -239,6 +281,10 @@ private:
         if (isBetween(code, PushInteger, PushStringRange))
             return push(Symbol::of(program_.constants[instruction.operand]));
         if (isBetween(code, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) return;
+        if (isBetween(code, ToRange, DateRangeArrayToDateTimeRangeArray)) {
+            Symbol value = pop();
+            return push(convertDates(code, value) ? std::move(value) : Symbol());
+        }
         if (isBetween(code, EqualNumbers, InStringRangeArray) && code != StringContains) return compare(code);
         if (const std::optional<std::size_t> operands = operandsOfOther(code))
             return replaceByUndetermined(*operands);
@@ -251,7 +297,7 @@ private:
         if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
         if (isBetween(code, EvaluateAfter, AlertMessage)) return 0;
         if (code == StoreVariable || code == Redim || code == RedimPreserve) return 1;
-        if (isBetween(code, ToRange, NegateCurrency) ||
+        if (isBetween(code, NegateNumber, NegateCurrency) ||
             isBetween(code, SubscriptStringVar, SubscriptArrayRangeVar))
             return 1;
         if (code == StoreArrayElement || code == StringContains || code == SubscriptArray ||

@@ -13,7 +13,8 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // as a condition: a boolean field that is true
+        field,              // as a condition: a boolean field that is true; as a date-time: a date's midnight
+        day,                // all date-times of a field's date
         leadingCharacters,  // of the field
         list,               // of constants and fields, in `operands`
         comparison,         // of the first operand, a field or its leading characters, with the second
