@@ -110,8 +110,8 @@ ErrorNumber DSCrossTabTotaller::buildGrid(CountedPtr<DSCrossTabGrid>& grid) {
     if (!info_.crossTabObject()) return errors::none;
     for (const GridAxis axis : gridAxes) {
         if (axes_[axis].lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
-        for (const Level& level : axes_[axis].levels) {
-            for (GroupNode* line : level.finder)
+        for (Level& level : axes_[axis].levels) {
+            for (GroupNode* line : level.finder.takeInOrder())
                 static_cast<Line*>(line->parent)->children.push_back(static_cast<Line*>(line));
         }
     }

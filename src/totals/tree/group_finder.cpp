@@ -1,10 +1,22 @@
 #include "totals/tree/group_finder.h"
 
+#include <algorithm>
+#include <array>
+
 #include "fields/definitions/formula_field.h"
+#include "platform/base/byte_order.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/tree/totaller_info.h"
 
 namespace varnock {
+
+namespace {
+
+const void* valueOf(const GroupKeyView& key) noexcept {
+    return key.value.empty() ? nullptr : key.value.data();
+}
+
+}  // namespace
 
 GroupKeys::GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts)
     : level_(level),
@@ -36,10 +48,11 @@ ErrorNumber GroupKeys::read(DSRecordValueBuffer& record, GroupKeyView& key) cons
 
 int GroupKeys::compare(const GroupKeyView& first, const GroupKeyView& second) const {
     if (first.code != second.code) return first.code < second.code ? -1 : 1;
-    const auto valueOf = [](const GroupKeyView& key) {
-        return key.value.empty() ? nullptr : key.value.data();
-    };
     return compareFieldValues(valueOf(first), valueOf(second), type_, condition_, direction_, texts_);
+}
+
+void GroupKeys::appendSortKey(const GroupKeyView& key, TextSortKeys& texts, std::vector<BYTE>& bytes) const {
+    varnock::appendSortKey(bytes, valueOf(key), type_, condition_, direction_, texts);
 }
 
 bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const {
@@ -62,35 +75,84 @@ bool GroupKeys::rename(GroupNode& group, const GroupKeyView& key) const {
     return true;
 }
 
-DWORD GroupFinder::hashOf(const GroupNode& parent, const GroupKeyView& key) noexcept {
-    const std::uint64_t mixed = std::hash<std::string_view>()(key.value) + static_cast<DWORD>(key.code) +
+DWORD GroupFinder::hashOf(const GroupNode& parent, LONG code, std::string_view bytes) noexcept {
+    const std::uint64_t mixed = std::hash<std::string_view>()(bytes) + static_cast<DWORD>(code) +
                                 reinterpret_cast<std::uintptr_t>(&parent);
     return static_cast<DWORD>(mixed * 0x9E3779B97F4A7C15 >> 32);
 }
 
-GroupNode* GroupFinder::findSameBytes(const GroupNode& parent, const GroupKeyView& key,
-                                      DWORD hash) const noexcept {
-    if (byBytes_.empty()) return nullptr;
+std::string_view GroupFinder::sortKeyOf(const GroupKeyView& key) {
+    sortKey_.clear();
+    keys_.appendSortKey(key, sortKeysOfTexts_, sortKey_);
+    return {reinterpret_cast<const char*>(sortKey_.data()), sortKey_.size()};
+}
+
+template <class Test>
+GroupNode* GroupFinder::find(const GroupNode& parent, DWORD hash, Test&& test) const {
+    if (entries_.empty()) return nullptr;
     for (std::size_t at = hash;; ++at) {
-        const auto [group, itsHash] = byBytes_[at & (byBytes_.size() - 1)];
-        if (!group || (itsHash == hash && group->parent == &parent && group->key() == key)) return group;
+        const Remembered& entry = entries_[at & (entries_.size() - 1)];
+        if (!entry.group || (entry.hash == hash && entry.group->parent == &parent && test(*entry.group)))
+            return entry.group;
     }
 }
 
-void GroupFinder::remember(GroupNode& group, DWORD hash) {
-    const auto enter = [this](const Remembered& entry) {
-        std::size_t at = entry.hash;
-        while (byBytes_[at & (byBytes_.size() - 1)].group) ++at;
-        byBytes_[at & (byBytes_.size() - 1)] = entry;
+GroupNode* GroupFinder::findSame(const GroupNode& parent, const GroupKeyView& key,
+                                 DWORD hash) const noexcept {
+    return find(parent, hash, [&](const GroupNode& group) { return group.key() == key; });
+}
+
+GroupNode* GroupFinder::findEqual(const GroupNode& parent, const GroupKeyView& key, DWORD hash) const {
+    return find(parent, hash, [&](const GroupNode& group) { return keys_.compare(group.key(), key) == 0; });
+}
+
+void GroupFinder::remember(const Remembered& entry) {
+    const auto enter = [this](const Remembered& one) {
+        std::size_t at = one.hash;
+        while (entries_[at & (entries_.size() - 1)].group) ++at;
+        entries_[at & (entries_.size() - 1)] = one;
     };
-    if (2 * ++rememberedCount_ > byBytes_.size()) {
-        KeptVector<Remembered> entries(std::max<std::size_t>(2 * byBytes_.size(), 8));
-        entries.swap(byBytes_);
-        for (const Remembered& entry : entries) {
-            if (entry.group) enter(entry);
+    if (2 * ++rememberedCount_ > entries_.size()) {
+        KeptVector<Remembered> old(std::max<std::size_t>(2 * entries_.size(), 8));
+        old.swap(entries_);
+        for (const Remembered& one : old) {
+            if (one.group) enter(one);
         }
     }
-    enter({&group, hash});
+    enter(entry);
+}
+
+std::vector<GroupNode*> GroupFinder::takeInOrder() {
+    // Holds the whole key of all but texts.
+    using KeyStart = std::array<BYTE, 16>;
+    struct Place {
+        GroupNode* group;
+        const GroupNode* parent;
+        KeyStart start;
+    };
+    std::vector<Place> places;
+    places.reserve(rememberedCount_);
+    for (const Remembered& entry : entries_) {
+        if (!entry.isBySortKey) continue;
+        Place& place = places.emplace_back(Place{entry.group, entry.group->parent, {}});
+        const GroupKeyView key = entry.group->key();
+        // Codes below 0 come first.
+        storeBig(place.start.data(), static_cast<DWORD>(key.code) ^ 0x80000000);
+        const std::string_view bytes = sortKeyOf(key);
+        std::memcpy(&place.start[sizeof(DWORD)], bytes.data(),
+                    std::min(bytes.size(), place.start.size() - sizeof(DWORD)));
+    }
+    entries_ = {};
+    rememberedCount_ = 0;
+    std::ranges::sort(places, [this](const Place& first, const Place& second) {
+        if (first.parent != second.parent) return std::less()(first.parent, second.parent);
+        if (first.start != second.start) return first.start < second.start;
+        return keys_.compare(first.group->key(), second.group->key()) < 0;
+    });
+    std::vector<GroupNode*> groups;
+    groups.reserve(places.size());
+    for (const Place& place : places) groups.push_back(place.group);
+    return groups;
 }
 
 }  // namespace varnock

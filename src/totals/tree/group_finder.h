@@ -2,7 +2,6 @@
 #pragma once
 
 #include <limits>
-#include <set>
 #include <vector>
 
 #include "rows/buffers/group_names.h"
@@ -49,7 +48,9 @@ public:
     bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
     // For an equal key: the group takes it if its text is the one that stands for both. True when it did.
     bool rename(GroupNode& group, const GroupKeyView& key) const;
+    void appendSortKey(const GroupKeyView& key, TextSortKeys& texts, std::vector<BYTE>& bytes) const;
     ValueType valueType() const noexcept { return type_; }
+    TextOrder texts() const noexcept { return texts_; }
 
 private:
     const DSGroupSubtotalInfo& level_;
@@ -63,62 +64,54 @@ private:
 // the caller's, and stay where they are.
 class GroupFinder {
 public:
-    explicit GroupFinder(const GroupKeys& keys) : ordered_(Order{&keys}) {}
+    explicit GroupFinder(const GroupKeys& keys) : keys_(keys), sortKeysOfTexts_(keys.texts()) {}
 
     // `make` answers a new group, which gets its parent and key here.
     template <class Make>
     GroupNode& findOrAdd(GroupNode& parent, const GroupKeyView& key, bool& isRenamed, Make&& make) {
-        const DWORD hash = hashOf(parent, key);
-        if (GroupNode* same = findSameBytes(parent, key, hash)) return *same;
-        const Sought sought{&parent, key};
-        const auto place = ordered_.lower_bound(sought);
-        if (place != ordered_.end() && !ordered_.key_comp()(sought, *place)) {
-            isRenamed = ordered_.key_comp().keys->rename(**place, key);
-            if (isRenamed) remember(**place, hash);
-            return **place;
+        // Most texts are the very first one of their group, and are found without a sort key.
+        const bool isText = isStringOrMemoValueType(keys_.valueType());
+        const DWORD hashOfText = isText ? hashOf(parent, key.code, key.value) : 0;
+        if (GroupNode* same = isText ? findSame(parent, key, hashOfText) : nullptr) return *same;
+        const DWORD hash = hashOf(parent, key.code, sortKeyOf(key));
+        if (GroupNode* equal = findEqual(parent, key, hash)) {
+            isRenamed = keys_.rename(*equal, key);
+            if (isRenamed) remember({equal, hashOfText, false});
+            return *equal;
         }
         GroupNode& added = make();
         added.parent = &parent;
         added.setKey(key);
-        ordered_.insert(place, &added);
-        remember(added, hash);
+        remember({&added, hash, true});
+        if (isText) remember({&added, hashOfText, false});
         return added;
     }
 
-    // The children of each parent come in their order.
-    auto begin() const noexcept { return ordered_.begin(); }
-    auto end() const noexcept { return ordered_.end(); }
+    // The children of each parent come in their order. Forgets them all.
+    std::vector<GroupNode*> takeInOrder();
 
 private:
-    struct Sought {
-        Sought(const GroupNode* parent, const GroupKeyView& key) : parent(parent), key(key) {}
-        Sought(const GroupNode* group) : Sought(group->parent, group->key()) {}
-
-        const GroupNode* parent;
-        GroupKeyView key;
-    };
-    struct Order {
-        using is_transparent = void;
-        bool operator()(const Sought& first, const Sought& second) const {
-            if (first.parent != second.parent) return std::less()(first.parent, second.parent);
-            return keys->compare(first.key, second.key) < 0;
-        }
-        const GroupKeys* keys;
-    };
     struct Remembered {
         GroupNode* group = nullptr;
         DWORD hash = 0;
+        bool isBySortKey = false;  // once for each group; otherwise by a text that it has or had
     };
 
-    static DWORD hashOf(const GroupNode& parent, const GroupKeyView& key) noexcept;
-    GroupNode* findSameBytes(const GroupNode& parent, const GroupKeyView& key, DWORD hash) const noexcept;
-    void remember(GroupNode& group, DWORD hash);
+    static DWORD hashOf(const GroupNode& parent, LONG code, std::string_view bytes) noexcept;
+    // Valid until the next call.
+    std::string_view sortKeyOf(const GroupKeyView& key);
+    template <class Test>
+    GroupNode* find(const GroupNode& parent, DWORD hash, Test&& test) const;
+    GroupNode* findSame(const GroupNode& parent, const GroupKeyView& key, DWORD hash) const noexcept;
+    GroupNode* findEqual(const GroupNode& parent, const GroupKeyView& key, DWORD hash) const;
+    void remember(const Remembered& entry);
 
-    std::set<GroupNode*, Order> ordered_;
-    // Most records have the very bytes of the first one of their group, and are found here without a
-    // comparison. Open addressing: a power of two, at most half full.
-    KeptVector<Remembered> byBytes_;
-    std::size_t rememberedCount_ = 0;  // with the former keys of renamed groups
+    const GroupKeys& keys_;
+    TextSortKeys sortKeysOfTexts_;
+    std::vector<BYTE> sortKey_;
+    // Open addressing: a power of two, at most half full.
+    KeptVector<Remembered> entries_;
+    std::size_t rememberedCount_ = 0;
 };
 
 }  // namespace varnock

@@ -172,7 +172,7 @@ ErrorNumber GroupTree::finish() {
     DSSubtotaller& root = *levels_.front().current;
     for (Level& level : levels_) {
         if (!level.finder) continue;
-        for (GroupNode* group : *level.finder) {
+        for (GroupNode* group : level.finder->takeInOrder()) {
             static_cast<DSSubtotaller*>(group->parent)
                 ->children.push_back(static_cast<DSSubtotaller*>(group));
         }
