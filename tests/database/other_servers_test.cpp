@@ -34,15 +34,8 @@ protected:
             "CREATE OR REPLACE DATABASE archive; CREATE OR REPLACE DATABASE shop CHARACTER SET utf8mb4;");
     }
     std::string run(const std::string& statements) const { return server.run("USE shop; " + statements); }
-    ServerLogon logon(const char* name = "shop") const {
-        return {
-            u"qvdb_odbc.dll",
-            {},
-            {u"localhost", fromUtf8(name), fromUtf8(MariaDbServer::user), fromUtf8(MariaDbServer::password)},
-            u"Driver={MariaDB Unicode};Socket=" + fromUtf8(server.socket())};
-    }
     void add(const CString& table) {
-        ASSERT_EQ(document->addServerTable(table, logon()), errors::none) << lastErrorText();
+        ASSERT_EQ(document->addServerTable(table, mariaDbLogon()), errors::none) << lastErrorText();
     }
 
     const MariaDbServer& server = sharedMariaDbServer();
@@ -107,7 +100,7 @@ TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
     setenv("LOCPATH", locales.path("").c_str(), 1);
     ASSERT_TRUE(std::setlocale(LC_CTYPE, "tr_TR.UTF-8"));
     server.run("CREATE TABLE archive.t AS SELECT 7 AS n;");
-    const ErrorNumber result = document->addServerTable(u"t", logon("archive"));
+    const ErrorNumber result = document->addServerTable(u"t", mariaDbLogon("archive"));
     std::setlocale(LC_CTYPE, "C");
     unsetenv("LOCPATH");
     ASSERT_EQ(result, errors::none) << lastErrorText();
@@ -134,7 +127,7 @@ TEST_F(MariaDbTest, TablesAreThoseOfTheLogonsDatabaseUnlessAnotherIsNamed) {
 
     // With another logon, the report reads that database.
     run("CREATE TABLE archive.events (n int); INSERT INTO archive.events VALUES (10);");
-    ASSERT_EQ(database().setTableLogOnInfo(0, logon("archive").info), errors::none) << lastErrorText();
+    ASSERT_EQ(database().setTableLogOnInfo(0, mariaDbLogon("archive").info), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"events.n", u"orders.n", u"orders_1.n"}), "10|3|3\n");
 }
 
@@ -245,7 +238,7 @@ TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
         "END//\n"
         "CREATE PROCEDURE archive.some(IN other int) SELECT 0 AS id//");
     const SuppliedParameters supplied{{u"least", {{{Variant(LONG{2}), {}}}}}};
-    ASSERT_EQ(document->addServerTable(u"some", logon(), {.supplied = &supplied}), errors::none)
+    ASSERT_EQ(document->addServerTable(u"some", mariaDbLogon(), {.supplied = &supplied}), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->fieldsOf().getFields(FieldKind::parameter).size(), 2u);
     EXPECT_EQ(document->rows({u"some.id"},

@@ -405,6 +405,23 @@ TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
     }
 }
 
+// Its rows then come in their own order. From the other table, each would be fetched through the index.
+TEST_F(RepeatedLookups, BeginWithTheTableOfTheCondition) {
+    run("CREATE TABLE products (id integer PRIMARY KEY, name text);"
+        "CREATE TABLE sales (n integer, product integer, s text, day date);"
+        "INSERT INTO products SELECT value, 'P' FROM generate_series(1, 50);"
+        "INSERT INTO sales SELECT value, 50 - value % 50, 'R' || (value % 100), date('2024-01-01', (value % "
+        "100) || ' days') FROM generate_series(1, 500); CREATE INDEX by_product ON sales (product); "
+        "ANALYZE;");
+    add(u"products");
+    add(u"sales");
+    document->link(u"sales.product", u"products.id");
+    for (const char16_t* selection :
+         {u"{sales.s} in ['r7', 'r8']", u"{sales.s} like 'r7' or {sales.s} like 'r8'",
+          u"{sales.s} startswith ['r7', 'r8'] and {sales.day} in Date(2024, 1, 8) to Date(2024, 1, 9)"})
+        EXPECT_EQ(ask(u"sales", selection, 1), "7\n8\n107\n108\n207\n208\n307\n308\n407\n408\n");
+}
+
 // As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.
 TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"

@@ -2,50 +2,117 @@
 #include "records/source/data_source.h"
 #include "records/walked_records.h"
 #include "support/random_selections.h"
+#include "support/server_logons.h"
 
 namespace varnock {
 namespace {
 
-TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
-    SalesReport sales(0, 0);
+using Sales = SalesReport<>;
+
+struct TestDatabase {
+    const char* name;
+    const char* dateTime;
+    void (*run)(const Sales&, const std::string& script);
+    void (*addTable)(const Sales&, const CString& table);
+    // As they stand in a script. Files may hold days in many forms, and what is none.
+    std::vector<std::string> days;
+};
+
+const TestDatabase testDatabases[] = {
+    {"SQLite",
+     "TIMESTAMP",
+     [](const Sales& sales, const std::string& script) { sales.query(script); },
+     [](const Sales& sales, const CString& table) { sales.addTable(sales.folder.text("sales.db"), table); },
+     {"20240102",
+      "2460312.5",
+      "2460311.75",
+      "1704182400",
+      "-5",
+      "1e300",
+      "''",
+      "'soon'",
+      "' 2024-01-02'",
+      "'\u00a02024-01-04 '",
+      "'2024-01-02T10:30'",
+      "'2024-01-04 23:59:59.9+02:00'",
+      "'2024-1-2'",
+      "'2024-01-02x'",
+      "'2024-02-30'",
+      "x'323032342D30312D3032'",
+      "'0001-01-01'",
+      "'9999-12-31 23:59:59'",
+      "'12024-01-02'",
+      "'10:30'"}},
+    {"PostgreSQL",
+     "TIMESTAMP",
+     [](const Sales&, const std::string& script) { sharedPostgresCluster().run(script); },
+     [](const Sales& sales, const CString& table) { sales.addTable(postgresLogon(), table); },
+     {"'0001-01-01'", "'9999-12-31'", "'infinity'", "'2024-01-02 10:30'", "'2024-01-04 23:59:59.9'"}},
+    {"MariaDB",
+     "DATETIME(3)",
+     [](const Sales&, const std::string& script) {
+         sharedMariaDbServer().run(
+             "SET sql_mode = ''; CREATE OR REPLACE DATABASE shop CHARACTER SET utf8mb4; USE shop; " + script);
+     },
+     [](const Sales& sales, const CString& table) { sales.addTable(mariaDbLogon(), table); },
+     {"'0000-00-00'", "'2024-01-00'", "'0001-01-01'", "'9999-12-31'", "'2024-01-02 10:30'",
+      "'2024-01-04 23:59:59.9'"}},
+};
+
+std::string mixedTable(const TestDatabase& database) {
     std::string script =
-        "CREATE TABLE Mixed (Id INTEGER, Region VARCHAR(10), Amount REAL, Units INTEGER, Date DATE);";
+        "CREATE TABLE mixed (id INTEGER, region VARCHAR(10), amount DOUBLE PRECISION, units INTEGER, date "
+        "DATE, at " +
+        std::string(database.dateTime) + ");";
     std::mt19937 random(7);
     const auto orNull = [&](const std::string& value) { return random() % 6 == 0 ? "NULL" : value; };
+    const auto day = [&] {
+        const std::string usual = "'2024-01-0" + std::to_string(1 + random() % 5) + "'";
+        return orNull(random() % 3 == 0 ? database.days[random() % database.days.size()] : usual);
+    };
     for (int id = 0; id < 150; ++id) {
         CString text = RandomSelections::texts[random() % std::size(RandomSelections::texts)];
         text.replace(u"'", u"''");
-        script += "INSERT INTO Mixed VALUES (" + std::to_string(id) + ", " +
+        script += "INSERT INTO mixed VALUES (" + std::to_string(id) + ", " +
                   orNull("'" + toUtf8(text) + (id % 5 == 0 ? "  '" : "'"));
         script += ", " + orNull(std::to_string(0.5 * static_cast<double>(random() % 12) - 1));
         script += ", " + orNull(std::to_string(static_cast<int>(random() % 6) - 1));
-        script += ", " + orNull("'2024-01-0" + std::to_string(1 + random() % 5) + "'") + ");";
+        script += ", " + day() + ", " + day() + ");";
     }
-    sales.query(script + "DELETE FROM Orders; INSERT INTO Orders (Id) VALUES (1);");
-    sales.addTable(sales.folder.text("sales.db"), u"Mixed");
-    const RDFieldDefinition& id = sales.show(u"Mixed.Id");
-    sales.sortBy(u"Mixed.Id");
+    return script;
+}
 
-    RandomSelections selections(11);
-    int narrowed = 0;
-    for (int round = 0; round < 400; ++round) {
-        sales.report().setCaseInsensitiveCompare(round & 1 ? StringComparison::ignoreCase
-                                                           : StringComparison::exact);
-        sales.report().databaseSettings.convertNullFieldToDefault = round & 2;
-        CString selection = selections.next();
-        selection.replace(u"Orders.", u"Mixed.");
-        sales.select(selection);
-        std::string rows[2];
-        for (const bool isPushed : {false, true}) {
-            sales.report().databaseSettings.useIndexForSpeed = isPushed;
-            sales.document->discardAllSavedData();
-            DSDataSourceBase& source = sales.runToEnd();
-            narrowed += source.getRecordCount() < 150;
-            rows[isPushed] = walk(source, {&id});
+TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
+    for (const TestDatabase& database : testDatabases) {
+        SCOPED_TRACE(database.name);
+        Sales sales(new DataDocument);
+        database.run(sales, mixedTable(database));
+        database.addTable(sales, u"mixed");
+        const RDFieldDefinition& id = sales.show(u"mixed.id");
+        sales.sortBy(u"mixed.id");
+
+        RandomSelections selections(11);
+        int narrowed = 0;
+        for (int round = 0; round < 300; ++round) {
+            sales.report().setCaseInsensitiveCompare(round & 1 ? StringComparison::ignoreCase
+                                                               : StringComparison::exact);
+            sales.report().databaseSettings.convertNullFieldToDefault = round & 2;
+            CString selection = selections.next();
+            selection.replace(u"Orders.", u"mixed.");
+            if (round & 4) selection.replace(u"mixed.Date", u"mixed.at");
+            sales.select(selection);
+            std::string rows[2];
+            for (const bool isPushed : {false, true}) {
+                sales.report().databaseSettings.useIndexForSpeed = isPushed;
+                sales.document->discardAllSavedData();
+                DSDataSourceBase& source = sales.runToEnd();
+                narrowed += source.getRecordCount() < 150;
+                rows[isPushed] = walk(source, {&id});
+            }
+            ASSERT_EQ(rows[1], rows[0]) << narrow(selection) << " in round " << round;
         }
-        ASSERT_EQ(rows[1], rows[0]) << narrow(selection) << " in round " << round;
+        EXPECT_GT(narrowed, 100);
     }
-    EXPECT_GT(narrowed, 100);
 }
 
 TEST(PushDown, TheDatabaseSortsOnlyWhereALimitTakesTheFirstRecords) {

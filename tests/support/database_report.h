@@ -1,7 +1,6 @@
 // A report over a real database, and the rows of its queries as text.
 #pragma once
 
-#include "database/connections/server_logon.h"
 #include "database/definition/database_definition.h"
 #include "database/engine/session_cache.h"
 #include "database/queries/field_binding.h"
@@ -10,19 +9,10 @@
 #include "platform/text/code_page.h"
 #include "rows/layout/record_image.h"
 #include "support/last_error.h"
-#include "support/sql_databases.h"
+#include "support/server_logons.h"
 #include "support/stored_report.h"
 
 namespace varnock {
-
-inline ServerLogon postgresLogon(const char* password = PostgresCluster::password) {
-    sharedPostgresCluster();
-    return {u"qvdb_odbc.dll",
-            {},
-            {fromUtf8(PostgresCluster::dataSource), fromUtf8(PostgresCluster::database),
-             fromUtf8(PostgresCluster::user), fromUtf8(password)},
-            {}};
-}
 
 class DatabaseReport : public StoredReport {
 public:

@@ -59,11 +59,11 @@ public:
 
     void addTable(const CString& path, const CString& table) const {
         QESourceDescription source;
-        const CString logon = buildDataFileLogonString(path, table, source);
-        EXPECT_EQ(
-            DBDatabaseDefinition::of(report())->addTableFromDescription(u"qvdb_sqlite.dll", logon, source),
-            errors::none)
-            << lastErrorChain();
+        addTable(u"qvdb_sqlite.dll", buildDataFileLogonString(path, table, source), source);
+    }
+    void addTable(const ServerLogon& logon, const CString& table) const {
+        QESourceDescription source;
+        addTable(logon.driverName, buildServerLogonString(logon, table, false, nullptr, source), source);
     }
     // Beside what the section has.
     RDFieldDefinition& show(RDFieldDefinition& shown, RDSection& in) const {
@@ -112,6 +112,11 @@ protected:
     DataDocument* edited_;
 
 private:
+    void addTable(const CString& driver, const CString& logon, const QESourceDescription& source) const {
+        EXPECT_EQ(DBDatabaseDefinition::of(report())->addTableFromDescription(driver, logon, source),
+                  errors::none)
+            << lastErrorChain();
+    }
     LogicalFont* font() const { return getDefaultObjectFont(*report().getFontCache(), object_font::field); }
     static RECT nextPlace(const RDSection& in) {
         const LONG left = 1300 * static_cast<LONG>(in.objects().size());
@@ -138,9 +143,13 @@ public:
                std::to_string(count) + ";";
     }
 
+    // Without tables.
+    explicit SalesReport(Document* made) : ReportEditor(*made), document(made) {
+        pinFonts();
+        EXPECT_TRUE(document->newDocument());
+    }
     // `groups`: none, the regions, or those and their cities.
     explicit SalesReport(int orders = 200, int groups = 2) : SalesReport(new Document) {
-        EXPECT_TRUE(document->newDocument());
         query(ordersScript(orders));
         addTable(folder.text("sales.db"), u"Orders");
         for (const char16_t* name : {u"Orders.Id", u"Orders.Region", u"Orders.City", u"Orders.Amount"})
@@ -204,9 +213,6 @@ public:
     TempFolder folder;
     CountedPtr<Document> document;
     ParametersUse handle;
-
-private:
-    explicit SalesReport(Document* made) : ReportEditor(*made), document(made) { pinFonts(); }
 };
 
 }  // namespace varnock

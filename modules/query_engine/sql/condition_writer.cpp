@@ -14,6 +14,10 @@ constexpr TextView noRows = u"0 = 1";
 
 constexpr std::size_t longestRun = 16;
 
+// Databases expect nearly all rows to pass what they must compute. At this share SQLite begins with the table
+// of the condition, and at twice as much it needn't.
+constexpr TextView shareOfComputed = u"0.1";
+
 // Long lists are halved, since databases bound the depth of an expression.
 Sql joinedConditions(std::span<const Sql> parts, TextView word) {
     if (parts.size() == 1) return parts.front();
@@ -25,6 +29,17 @@ Sql joinedConditions(std::span<const Sql> parts, TextView word) {
               joinedConditions(parts.subspan(parts.size() / 2), word);
     }
     return u"(" + all + u")";
+}
+
+Sql allOf(std::vector<Sql> conditions) {
+    std::erase_if(conditions, &Sql::empty);
+    return joinedConditions(conditions, u" AND ");
+}
+
+// What SQLite is told of a single part counts for nothing there.
+Sql anyOf(const std::vector<Sql>& conditions, const Dialect& dialect) {
+    const Sql any = joinedConditions(conditions, u" OR ");
+    return conditions.size() > 1 ? dialect.rare(any, shareOfComputed) : any;
 }
 
 // All that a database may hold where the report reads one value: from `first` on, and below `next`.
@@ -146,9 +161,9 @@ private:
             if (pattern.value.kind != QEValue::Kind::text) return {};
             const std::optional<Sql> part = (dialect_.*test)(term_, pattern.value.text, write_);
             if (!part) return {};
-            parts.push_back(*part);
+            parts.push_back(dialect_.rare(*part, shareOfComputed));
         }
-        return parts.empty() ? noRows : joinedConditions(parts, u" OR ");
+        return parts.empty() ? noRows : anyOf(parts, dialect_);
     }
 
     std::optional<Sql> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
@@ -156,6 +171,7 @@ private:
         // let them pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
         isBare_ = subject_.has_value();
+        isNegated_ = use == Use::negated;
         if (!isBare_) subject_ = dialect_.comparable(term_);
         if (!subject_) return {};
 
@@ -168,26 +184,30 @@ private:
         });
         const Sql quickTest = ranges.empty() ? quickTestFor(values) : Sql();
         Sql list;
-        std::size_t listed = 0;
+        std::vector<const QEBound*> listed;
         for (const QEBound& value : values) {
             if (value.field || cellOf(value.value)) {
                 ranges.push_back({value, value});
                 ranges.back().low.inclusive = ranges.back().high.inclusive = true;
             } else {
                 list.add(constant(value.value));
-                ++listed;
+                listed.push_back(&value);
             }
         }
         std::vector<Sql> parts;
-        if (listed > 0) parts.push_back(*subject_ + (listed == 1 ? u" = " + list : u" IN (" + list + u")"));
+        if (!listed.empty()) {
+            const auto momentOf = [](const QEBound* bound) { return bound->value.moment; };
+            const auto [first, last] = std::ranges::minmax(listed, {}, momentOf);
+            const Sql comparison = compared(listed.size() == 1 ? u" = " + list : u" IN (" + list + u")");
+            parts.push_back(allOf({roughTest(*first, *last), comparison}));
+        }
         for (const QERange& range : ranges) {
             const std::optional<Sql> part = within(range);
             if (!part) return {};
             parts.push_back(*part);
         }
         if (parts.empty()) return noRows;
-        const Sql any = joinedConditions(parts, u" OR ");
-        return quickTest.empty() ? any : u"(" + quickTest + u" AND " + any + u")";
+        return allOf({quickTest, anyOf(parts, dialect_)});
     }
 
     // Where no index serves, each row would be held against all numbers of a long list, were they not looked
@@ -205,21 +225,29 @@ private:
         return *rounded + u" IN (" + list + u")";
     }
 
+    Sql compared(const Sql& comparison) const {
+        const Sql condition = *subject_ + comparison;
+        return isBare_ ? condition : dialect_.rare(condition, shareOfComputed);
+    }
+
+    // Comes first. A negated condition would let pass what fails it.
+    Sql roughTest(const QEBound& low, const QEBound& high) const {
+        return isBare_ || isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
+    }
+
     std::optional<Sql> within(const QERange& range) const {
-        if (range.low.isOpen() && range.high.isOpen()) return dialect_.nullable(term_) + u" IS NOT NULL";
-        if (range.low.isOpen()) return beyond(range.high, false);
-        const std::optional<Sql> low = beyond(range.low, true);
-        if (!low) return {};
-        if (range.high.isOpen()) {
-            const Sql end = isBare_ && !range.low.field ? dialect_.openEnd(term_) : Sql();
-            return end.empty() ? *low : u"(" + *low + end + u")";
+        const auto& [low, high] = range;
+        if (low.isOpen() && high.isOpen()) return dialect_.nullable(term_) + u" IS NOT NULL";
+        const bool isOneNumber = !low.field && !high.field && isNumber(low.value) && low.value == high.value;
+        std::vector<Sql> parts{roughTest(low, high)};
+        for (const QEBound* bound : {&low, &high}) {
+            if (bound->isOpen()) continue;
+            const std::optional<Sql> part = beyond(*bound, bound == &low);
+            if (!part) return {};
+            parts.push_back(isOneNumber ? dialect_.rare(*part, u"0.001") : *part);
         }
-        const std::optional<Sql> high = beyond(range.high, false);
-        if (!high) return {};
-        const bool isOneNumber = !range.low.field && !range.high.field && isNumber(range.low.value) &&
-                                 range.low.value == range.high.value;
-        if (isOneNumber) return u"(" + dialect_.rare(*low) + u" AND " + dialect_.rare(*high) + u")";
-        return u"(" + *low + u" AND " + *high + u")";
+        if (isBare_ && high.isOpen() && !low.field) parts.push_back(dialect_.openEnd(term_));
+        return allOf(std::move(parts));
     }
 
     std::optional<Sql> beyond(const QEBound& bound, bool isLower) const {
@@ -227,7 +255,7 @@ private:
             isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
         if (bound.field) return againstField(sign, *bound.field);
         const std::optional<ValueCell> cell = cellOf(bound.value);
-        if (!cell) return *subject_ + sign + constant(bound.value);
+        if (!cell) return compared(sign + constant(bound.value));
         const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
         // Nothing follows the last day of the calendar, and every value but null comes before.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
@@ -279,6 +307,7 @@ private:
     // What is compared with constants: the term as it is, or its comparable form.
     std::optional<Sql> subject_;
     bool isBare_ = false;
+    bool isNegated_ = false;
 };
 
 }  // namespace
@@ -297,7 +326,7 @@ std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, c
         }
     }
     if (parts.empty()) return needsAll ? std::nullopt : std::optional<Sql>(noRows);
-    return joinedConditions(parts, needsAll ? u" AND " : u" OR ");
+    return needsAll ? allOf(std::move(parts)) : anyOf(parts, dialect);
 }
 
 }  // namespace varnock::engine

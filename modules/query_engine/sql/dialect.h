@@ -67,9 +67,16 @@ public:
     // The bare term, which an index can serve; none unless the database orders its values as the report does,
     // or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
-    // A condition that few rows meet, where the database would expect many and pass over its index.
-    virtual Sql rare(const Sql& condition) const { return condition; }
-    // Follows a lower bound of an indexable term that has no upper one.
+    // A condition that no more than this share of the rows should meet, where the database would expect more,
+    // and so pass over its index or begin with the wrong table.
+    virtual Sql rare(const Sql& condition, TextView /*share*/) const { return condition; }
+    // A plain test that all rows pass whose day lies between the two, either of which may be open, and few
+    // others; empty where it spares nothing.
+    virtual Sql roughly(const Term&, const QEBound& /*low*/, const QEBound& /*high*/,
+                        const ValueWriter&) const {
+        return {};
+    }
+    // Stands beside a lower bound of an indexable term that has no upper one.
     virtual Sql openEnd(const Term&) const { return {}; }
     // A text that is compared with a comparable term.
     virtual Sql comparableText(const Term&, TextView text, const ValueWriter& write) const {

@@ -91,7 +91,29 @@ std::optional<Sql> SqliteDialect::indexable(const Term& term) const {
 
 // Texts in a column of numbers are greater than all numbers.
 Sql SqliteDialect::openEnd(const Term& term) const {
-    return u" AND " + term.sql + u" < ''";
+    return term.sql + u" < ''";
+}
+
+// Spares most rows the call of a function. Days may also be kept as numbers, which are less than all texts,
+// or stand behind blanks, which come before "0" or after "9". With "+" SQLite leaves an index of the file
+// alone: fetching each row of a long period through it takes several times as long as reading the table.
+Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
+                           const ValueWriter& write) const {
+    const ValueType type = term.operand.type;
+    if ((type != ValueType::date && type != ValueType::dateTime) || term.operand.expression) return {};
+    const Sql value = u"+" + term.sql + u" COLLATE BINARY";
+    const auto dayOf = [](const QEBound& bound) {
+        return isoText(QEValue::ofMoment(QEValue::Kind::date, bound.value.moment));
+    };
+    Sql test;
+    if (low.value.isMoment())
+        test = u"(" + value + u" >= " + write(QEValue::ofText(dayOf(low))) + u" OR " + value + u" < '0-')";
+    if (high.value.isMoment()) {
+        // A time may follow the day.
+        const Sql last = write(QEValue::ofText(dayOf(high) + u"~"));
+        test.add(u"(" + value + u" <= " + last + u" OR " + value + u" >= ':')", u" AND ");
+    }
+    return test;
 }
 
 std::optional<Sql> SqliteDialect::like(const Term& term, TextView pattern, const ValueWriter& write) const {

@@ -25,7 +25,11 @@ public:
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
     std::optional<Sql> indexable(const Term& term) const override;
-    Sql rare(const Sql& condition) const override { return u"likelihood(" + condition + u", 0.001)"; }
+    Sql rare(const Sql& condition, TextView share) const override {
+        return u"likelihood(" + condition + u", " + share + u")";
+    }
+    Sql roughly(const Term& term, const QEBound& low, const QEBound& high,
+                const ValueWriter& write) const override;
     Sql openEnd(const Term& term) const override;
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
     std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override;

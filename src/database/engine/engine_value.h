@@ -1,6 +1,7 @@
 // One value on its way from or to a database. Numbers are the database's own, not yet times 100.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -17,7 +18,7 @@ struct QEMoment {
     int seconds = 0;  // after midnight
     int milliseconds = 0;
 
-    friend bool operator==(const QEMoment&, const QEMoment&) = default;
+    friend auto operator<=>(const QEMoment&, const QEMoment&) = default;
 };
 
 // Only the member of its kind counts. A rowset fills the same values row after row, so that their memory
