@@ -50,8 +50,33 @@ void answerSqlite(sqlite3_context* context, const QEValue& value) {
     }
 }
 
+// Whether the text is a moment in just the form that `isoText` gives it. Not for the last days of months,
+// which take a calendar.
+bool isPlainMoment(std::string_view text, std::string_view greatest) {
+    if (text.size() != greatest.size()) return false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool isDigit = isAsciiDigit(static_cast<BYTE>(text[i]));
+        if (isAsciiDigit(static_cast<BYTE>(greatest[i])) ? !isDigit : text[i] != greatest[i]) return false;
+    }
+    const auto isWithin = [&](std::size_t at, std::string_view least) {
+        const std::string_view part = text.substr(at, least.size());
+        return part >= least && part <= greatest.substr(at, least.size());
+    };
+    if (!isWithin(0, "0001") || !isWithin(5, "01") || !isWithin(8, "01")) return false;
+    return text.size() == 10 || (isWithin(11, "00") && isWithin(14, "00") && isWithin(17, "00"));
+}
+
 template <ValueType type>
 void reportValue(sqlite3_context* context, sqlite3_value** arguments) {
+    if constexpr (type == ValueType::date || type == ValueType::dateTime) {
+        constexpr std::string_view greatest = "9999-12-28 23:59:59";
+        if (sqlite3_value_type(arguments[0]) == SQLITE_TEXT) {
+            const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(arguments[0]));
+            const auto size = static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]));
+            if (text && isPlainMoment({text, size}, greatest.substr(0, type == ValueType::date ? 10 : 19)))
+                return sqlite3_result_value(context, arguments[0]);
+        }
+    }
     answerSqlite(context, argumentAsRead(arguments[0], type));
 }
 
