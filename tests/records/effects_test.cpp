@@ -1,6 +1,6 @@
 // What is done again after each change of a report whose records have been read.
 #include "records/source/data_source.h"
-#include "support/sales_report.h"
+#include "records/walked_records.h"
 
 namespace varnock {
 namespace {
@@ -51,7 +51,7 @@ TEST(ChangeEffects, AreMoreWhereFormulasSelectOrCount) {
         {printTimeFormulaOrder, ""},
         {formulaValues, "values"},
         {linking, "database"},
-        {sorting, "sorting grids"},
+        {sorting, "sorting grids", "sorting grids", "records formulas sorting totals grids"},
         {groupSorting, "totals"},
         {topN, "totals"},
         {rowRestriction, ""},
@@ -77,6 +77,24 @@ TEST(ChangeEffects, AreMoreWhereFormulasSelectOrCount) {
                 << "change " << static_cast<int>(row.change);
         }
     }
+}
+
+TEST(ChangeEffects, LetFormulasCountAsTheRecordsAreSorted) {
+    SalesReport<> sales(4);
+    RDFieldDefinition& counter = sales.addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1");
+    sales.show(counter, sales.details());
+    sales.sortBy(u"Orders.Id");
+    sales.runToEnd();
+    sales.takeDatabaseAway();
+    const std::string counted = "1.00\n2.00\n3.00\n4.00\n";
+    sales.sortBy(u"Orders.Amount", QVSortDirection::descending);
+    EXPECT_EQ(walk(sales.run(), {&counter}), counted);
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = regions.groupOptions();
+    options.setSortDirection(QVSortDirection::descending);
+    regions.setGroupOptions(options);
+    sales.report().setModified();
+    EXPECT_EQ(walk(sales.run(), {&counter}), counted);
 }
 
 }  // namespace

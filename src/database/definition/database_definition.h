@@ -135,6 +135,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // `answer` is false for tables of several databases, for look-up links, and mostly for procedures and
     // commands. May connect.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
+    // One query of the report's own reads all tables. Never connects.
+    bool readsByOneQuery() const;
     // Whether records that are alike in the columns of the query are read once. Never connects.
     static bool readsDistinctRecords(const RDReportDefinition& report);
     // tableNotFound for an index past the end.

@@ -96,10 +96,13 @@ bool DBDatabaseDefinition::allowsPushDown() const {
     });
 }
 
+bool DBDatabaseDefinition::readsByOneQuery() const {
+    return allowsPushDown() && !usesSeveralConnections() && !links.hasSpecialJoins();
+}
+
 bool DBDatabaseDefinition::readsDistinctRecords(const RDReportDefinition& report) {
     const DBDatabaseDefinition* database = of(report);
-    return report.databaseSettings.enableSelectDistinctRecords && database && database->allowsPushDown() &&
-           !database->usesSeveralConnections() && !database->links.hasSpecialJoins();
+    return report.databaseSettings.enableSelectDistinctRecords && database && database->readsByOneQuery();
 }
 
 ErrorNumber DBDatabaseDefinition::getCapability(DatabaseCapability capability, bool& answer) const {

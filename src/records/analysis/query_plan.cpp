@@ -68,7 +68,10 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
     if (std::ranges::none_of(keys, [](const DSKeyEntry& key) { return static_cast<bool>(key.field); }))
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();
-    if (!report.databaseSettings.useIndexForSpeed || report.alwaysSortLocally || !mattersWhoSorts(state))
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    const bool canAsk = database && database->readsByOneQuery() && !database->hostClauses.orderBy.changed;
+    if (!report.databaseSettings.useIndexForSpeed || report.alwaysSortLocally || !canAsk ||
+        !mattersWhoSorts(state))
         return std::nullopt;
 
     std::vector<ServerSortKey> found;

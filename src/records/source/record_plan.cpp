@@ -107,7 +107,8 @@ void RecordPlan::planFormulas(const RecordLayout& layout) {
     for (const FieldPlace* order : discardingOrders) order->field->collectFields(asked);
     keepsVariables = std::ranges::any_of(asked.fields(), changesVariables) ||
                      std::ranges::any_of(formulas, changesVariables, fieldOf);
-    if (std::ranges::any_of(asked.fields(), hasLastingVariables)) {
+    selectsByVariables = std::ranges::any_of(asked.fields(), hasLastingVariables);
+    if (selectsByVariables) {
         for (const FieldPlace& place : formulas) {
             if (hasLastingVariables(place.field.get())) place.field->collectFields(asked);
         }

@@ -57,12 +57,14 @@ struct RecordPlan {
     std::vector<const FieldPlace*> otherFormulas;
     // Formulas or selections carry values from one record to the next.
     bool keepsVariables = false;
+    // So what is selected may depend on the records before.
+    bool selectsByVariables = false;
 
     // --- While printing.
     Conditions fetchSelection;
     Conditions groupSelection;
 
-    std::array<const FieldPlace*, static_cast<std::size_t>(QVSpecialVarType::pageNofM) + 1> specialPlaces{};
+    std::array<const FieldPlace*, static_cast<std::size_t>(QVSpecialVarType::count)> specialPlaces{};
 
 private:
     void planFormulas(const RecordLayout& layout);

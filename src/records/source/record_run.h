@@ -25,19 +25,11 @@ struct RunValidity {
 
 // What has to be done again of a run after a change of the report.
 struct ChangeEffects {
-    // The path of a drill-down may lead to another group: its records are no longer those that it shows.
-    bool losesGroup = false;
-    bool readsDatabase = false;
-    // Once more, as they came.
-    bool readsKeptRecords = false;
-    bool constants = false;
-    bool formulas = false;
-    bool selection = false;
-    bool sorting = false;
-    bool totals = false;
-    bool grids = false;
+    // The first is for a drill-down whose path may lead to another group. Kept records are read as they came.
+    bool losesGroup, readsDatabase, readsKeptRecords;
+    bool constants, formulas, selection, sorting, totals, grids;
     // Formulas may give other values than those that were handed out.
-    bool formulaValues = false;
+    bool formulaValues;
 };
 
 struct RecordRun {

@@ -51,21 +51,24 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     const bool hasFormulas = layout.formulaLength() > 0 || run.layout->formulaLength() > 0;
     const bool formulasChanged = changes.has(constantFormulas, recurringFormulas) ||
                                  layout.formulaLength() != run.layout->formulaLength();
+    const bool sortsOtherwise = changes.has(sorting) || (records && !records->keys().isEqual(keys));
     const bool selectsByFormulas = plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
 
-    ChangeEffects effects;
+    ChangeEffects effects{};
     effects.losesGroup = isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN);
     effects.constants = changes.has(constantFormulas) || run.layout != now.analysis->layout();
     effects.selection =
         changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter, selectionValues) ||
         (formulasChanged && selectsByFormulas);
-    // Formulas run only for selected records, and may carry values from one of these to the next.
+    // Formulas run only for selected records, in the report's order, and may carry values from one to the
+    // next. A selection that does so would lose records in another order.
     effects.formulas =
         (formulasChanged && hasFormulas) ||
         (effects.selection && !root_ &&
-         (plan.keepsVariables || (hasFormulas && (run.plan.keepsVariables || !run.hasValuesOfRejected()))));
-    effects.sorting = changes.has(sorting) || (records && !records->keys().isEqual(keys)) ||
-                      ((effects.formulas || !run.valid.formulas) && keys.hasFormulaKey());
+         (plan.keepsVariables || (hasFormulas && (run.plan.keepsVariables || !run.hasValuesOfRejected())))) ||
+        (sortsOtherwise && !root_ && plan.keepsVariables && !plan.selectsByVariables &&
+         !now.analysis->orderForReading().empty());
+    effects.sorting = sortsOtherwise || ((effects.formulas || !run.valid.formulas) && keys.hasFormulaKey());
     effects.totals = effects.formulas || effects.selection || changes.has(constantFormulas) ||
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
