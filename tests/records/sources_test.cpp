@@ -348,6 +348,17 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     EXPECT_FALSE(sales.document->hasSavedData());
 }
 
+TEST(SavedData, LacksWhatWasSelectedWhenTextsComparedInAnotherWay) {
+    SalesReport sales(100);
+    sales.select(u"{Orders.City} = 'city a'");
+    sales.report().setCaseInsensitiveCompare(StringComparison::exact);
+    EXPECT_EQ(walk(sales.run(), {&sales.field(u"Orders.City")}), "");
+    sales.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+    sales.saveWithData();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+    EXPECT_NE(walk(sales.run(), {&sales.field(u"Orders.City")}), "");
+}
+
 TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
     const ShownMessages unseen;
     SalesReport sales(300);

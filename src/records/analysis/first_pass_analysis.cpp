@@ -85,6 +85,10 @@ DWORD FirstPassAnalysisObject::rowsOrigin() const noexcept {
     return state_->seen.rowsOrigin;
 }
 
+bool FirstPassAnalysisObject::hasPresentTextOrder() const {
+    return state_->seen.textOrder == context().getStringCompare();
+}
+
 bool FirstPassAnalysisObject::compareRecordSelection() {
     const bool isChanged = state_->seen.recordSelection.compare(context().getRecordSelectionFormula(),
                                                                 context().getStringCompare().ignoresCase());

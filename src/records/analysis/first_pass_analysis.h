@@ -80,6 +80,8 @@ public:
     // --- Changes.
     // That of the rows (`AnalysisHost::rowsOrigin`) when it last compared the report.
     DWORD rowsOrigin() const noexcept;
+    // Texts still compare as they did then.
+    bool hasPresentTextOrder() const;
     // Whether the record selection differs from the one that was seen last. This one counts as seen
     // afterwards.
     bool compareRecordSelection();

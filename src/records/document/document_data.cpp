@@ -36,7 +36,7 @@ void DataDocument::closeStorage() {
 
 ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
     if (ErrorNumber error = manager_->prepareToStore()) return error;
-    if (manager_->haveTablesMoved()) {
+    if (manager_->leavesRecordsOut()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }
     if (ErrorNumber error = manager_->store(number, stream.creatorFlags())) return error;

@@ -112,8 +112,8 @@ public:
     void endTableChange();
     // All records came from the tables as they are now.
     bool hasCurrentRows() const;
-    // Some came from another place. The report's file must not hold those.
-    bool haveTablesMoved() const;
+    // Some must stay out of the report's file (`staysOut`).
+    bool leavesRecordsOut() const;
     // The report changed: all is analysed again at the next check.
     void resetDataSetStates();
 
@@ -266,6 +266,8 @@ private:
     // --- run_preparation.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const RunPreparation& next);
+    // The records came from another place, or texts compared otherwise then. No file tells either.
+    bool staysOut(const FirstPassAnalysisObject& analysis) const;
     // What it has said of tables and grouping.
     void forgetDatabase();
     void takeFormerRunsBack() const;

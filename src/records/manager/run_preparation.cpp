@@ -218,9 +218,13 @@ bool DataSourceManager::hasCurrentRows() const {
     });
 }
 
-bool DataSourceManager::haveTablesMoved() const {
+bool DataSourceManager::staysOut(const FirstPassAnalysisObject& analysis) const {
+    return origins_.isElsewhere(analysis.rowsOrigin()) || !analysis.hasPresentTextOrder();
+}
+
+bool DataSourceManager::leavesRecordsOut() const {
     return std::ranges::any_of(readingSources(), [this](const DSDataSource* source) {
-        return source->hasSavedRecords() && origins_.isElsewhere(source->run().analysis->rowsOrigin());
+        return source->hasSavedRecords() && staysOut(*source->run().analysis);
     });
 }
 

@@ -117,11 +117,9 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
         if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
-    // Records from another place stay out, and so do those that are found through them.
-    sets.erase(std::ranges::find_if(sets,
-                                    [this](const DSDataSet* dataSet) {
-                                        return origins_.isElsewhere(dataSet->analysis().rowsOrigin());
-                                    }),
+    // Sources that are found through others stay out with these.
+    sets.erase(std::ranges::find_if(
+                   sets, [this](const DSDataSet* dataSet) { return staysOut(dataSet->analysis()); }),
                sets.end());
 
     auto setCount = static_cast<WORD>(sets.size());
