@@ -1,5 +1,7 @@
 #include "fields/definitions/special_variable_field.h"
 
+#include <algorithm>
+
 #include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_base.h"
 #include "foundation/archives/archive_fields.h"
@@ -33,6 +35,7 @@ constexpr Variable variables[]{
     {u"RecordSelection", ValueType::string, before}, {u"GroupSelection", ValueType::string, before},
     {u"Filename", ValueType::string, before},        {u"FileAuthor", ValueType::string, before},
     {u"FileCreationDate", ValueType::date, before},  {u"PageNofM", ValueType::string, printing}};
+static_assert(std::size(variables) == static_cast<std::size_t>(QVSpecialVarType::count));
 
 // None for a type that only damaged files have.
 const Variable* find(QVSpecialVarType type) {
@@ -46,6 +49,12 @@ bool isEvaluated(QVSpecialVarType type, EvaluationTime time) {
 }
 
 }  // namespace
+
+std::optional<QVSpecialVarType> findSpecialVariable(TextView word) {
+    const auto found = std::ranges::find(variables, word, &Variable::word);
+    if (found == std::end(variables)) return std::nullopt;
+    return QVSpecialVarType{static_cast<LONG>(found - variables)};
+}
 
 RDSpecialVarFieldDefinition::RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, QVSpecialVarType type)
     : RDFieldDefinition(owner), type_(type) {

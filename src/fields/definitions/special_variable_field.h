@@ -1,6 +1,8 @@
 // Values that the report itself supplies, such as the print date and the page number.
 #pragma once
 
+#include <optional>
+
 #include "fields/definitions/field_definition.h"
 
 namespace varnock {
@@ -23,8 +25,12 @@ enum class QVSpecialVarType : LONG {
     filename,
     fileAuthor,
     fileCreationDate,
-    pageNofM
+    pageNofM,
+    count
 };
+
+// By the bare word that formulas use.
+std::optional<QVSpecialVarType> findSpecialVariable(TextView word);
 
 class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDSpecialVarFieldDefinition)

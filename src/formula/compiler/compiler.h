@@ -135,7 +135,6 @@ protected:
     bool checkPercentageSummary(Node& call, LONG id);
     bool makeSummary(Node& call, const SummarySettings& settings);
     bool checkGroupName(Node& call);
-    bool checkSpecialVariable(Node& call, LONG id);
     bool makeSpecialVariable(Node& call, QVSpecialVarType type);
     bool summarizable(const FLParseNode& argument, bool numeric);
     bool resolveGroup(const FLParseNode* field, const FLParseNode* condition, ReportAreaPair*& group);

@@ -4,6 +4,7 @@
 
 #include "fields/definitions/special_variable_field.h"
 #include "formula/builtin_functions/function_ids.h"
+#include "formula/builtin_functions/function_names.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/parser/formula_parser.h"
@@ -66,8 +67,9 @@ protected:
         if (id == PrintDate) return makeSpecialVariable(call, QVSpecialVarType::printDate);
         if (id == PrintTime) return makeSpecialVariable(call, QVSpecialVarType::printTime);
         const bool isSummary = isFrom(id, Sum, PercentOfDistinctCount);
-        const bool isVariable = isFrom(id, ModificationDate, PageNofM);
-        if (!isSummary && !isVariable) return fail(compilerErrors::fieldRequired, call.get());
+        const bool isVariable = findSpecialVariable(functionName(id)).has_value();
+        if (!isSummary && !isVariable && id != GroupName)
+            return fail(compilerErrors::fieldRequired, call.get());
         return FLFormulaCompiler::checkFunctionCall(call);
     }
 

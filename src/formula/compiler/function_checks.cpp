@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "fields/definitions/special_variable_field.h"
 #include "formula/builtin_functions/function_names.h"
 #include "formula/builtin_functions/function_table.h"
 #include "formula/compiler/compiler.h"
@@ -186,7 +187,7 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     }
     if (isFrom(id, DefaultAttribute, GridRowColumnValue)) return checkFormattingFunction(call, id);
     if (id == GroupName) return checkGroupName(call);
-    if (isFrom(id, ModificationDate, PageNofM)) return checkSpecialVariable(call, id);
+    if (const auto type = findSpecialVariable(functionName(id))) return makeSpecialVariable(call, *type);
     if (isFrom(id, IsAlertEnabled, AlertMessage)) return checkAlertFunction(call, id);
     if (id == libraryFunctionCall) return checkUserFunction(call);
     if (id == customFunctionCall) return checkCustomFunction(call);

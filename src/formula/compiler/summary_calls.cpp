@@ -152,14 +152,8 @@ bool FLFormulaCompiler::checkGroupName(Node& call) {
     return checkField(*call);
 }
 
-bool FLFormulaCompiler::checkSpecialVariable(Node& call, LONG id) {
-    // By function, from `ModificationDate` on; `GroupName` among them is no special variable.
-    static constexpr LONG types[] = {2, 3, 4, 5, 7, 9, 6, 8, 10, 11, -1, 12, 13, 14, 15, 16, 17};
-    return checkCount(*call, argumentsOf(*call), 0, 0) &&
-           makeSpecialVariable(call, QVSpecialVarType{types[id - functionIds::ModificationDate]});
-}
-
 bool FLFormulaCompiler::makeSpecialVariable(Node& call, QVSpecialVarType type) {
+    if (!checkCount(*call, argumentsOf(*call), 0, 0)) return false;
     RDFieldDefinition* field = nullptr;
     const ErrorNumber error = environment_.getSpecialVarField(type, field);
     if (error || !field) return fail(specialVariableFailed, call.get(), {}, error);
