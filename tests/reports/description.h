@@ -14,8 +14,19 @@
 
 namespace varnock::reports {
 
+struct Anything {
+    template <class Type>
+    operator Type() const;
+};
+
 template <auto... members>
 struct List {
+    // One is missing: the type can be made from more values than these.
+    template <class Type>
+    static constexpr bool lacksMemberOf = requires {
+        Type{(static_cast<void>(members), Anything())..., Anything()};
+    };
+
     static void forEach(auto&& visit) { (visit(members, nameOf<members>()), ...); }
 
 private:
@@ -55,6 +66,7 @@ std::string written(const Type& value) {
         }
         return '"' + text + '"';
     } else if constexpr (Described<Type>) {
+        static_assert(!Type::Members::template lacksMemberOf<Type>);
         const Type plain;
         Type::Members::forEach([&](auto member, const std::string& name) {
             if (!(value.*member == plain.*member))
