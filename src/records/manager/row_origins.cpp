@@ -56,20 +56,20 @@ bool RowOrigins::Places::operator==(const Places& other) const {
 }
 
 bool RowOrigins::isElsewhere(DWORD origin) const {
-    return !(places_[origin] == places_[present_]);
+    return !(*places_[origin] == *places_[present_]);
 }
 
 void RowOrigins::begin(const RDReportDefinition& report) {
-    places_[present_] = Places(report);
+    if (hasChanged(report)) places_[present_] = std::make_shared<const Places>(report);
 }
 
 bool RowOrigins::follow(const RDReportDefinition& report) {
-    const Places now(report);
-    if (now == places_[present_]) return false;
+    const auto now = std::make_shared<const Places>(report);
+    if (*now == *places_[present_]) return false;
     beforeRefresh_.reset();
     // The last of those that read from there.
     present_ = static_cast<DWORD>(places_.size());
-    while (present_ > 0 && !(places_[present_ - 1] == now)) --present_;
+    while (present_ > 0 && !(*places_[present_ - 1] == *now)) --present_;
     if (present_-- == 0) {
         present_ = static_cast<DWORD>(places_.size());
         places_.push_back(now);
@@ -93,7 +93,7 @@ void RowOrigins::refresh(const RDReportDefinition& report) {
 void RowOrigins::undoRefresh() {
     if (!beforeRefresh_) return;
     // Nothing comes back to what was read meanwhile.
-    places_[present_] = {};
+    places_[present_] = std::make_shared<const Places>();
     present_ = *std::exchange(beforeRefresh_, std::nullopt);
 }
 

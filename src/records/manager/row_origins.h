@@ -22,7 +22,9 @@ public:
     // Around a change of tables or links. `follow` answers whether there was one. Tables that are back in
     // their place have the number back that they had there.
     void begin(const RDReportDefinition& report);
-    bool hasChanged(const RDReportDefinition& report) const { return !(Places(report) == places_[present_]); }
+    bool hasChanged(const RDReportDefinition& report) const {
+        return !(Places(report) == *places_[present_]);
+    }
     bool follow(const RDReportDefinition& report);
     // The database may give other rows now.
     void renew(const RDReportDefinition& report);
@@ -44,8 +46,8 @@ private:
         bool operator==(const Places& other) const;
     };
 
-    // By the numbers.
-    std::vector<Places> places_{1};
+    // By the numbers. Those that follow each refresh share one.
+    std::vector<std::shared_ptr<const Places>> places_{std::make_shared<const Places>()};
     DWORD present_ = 0;
     std::optional<DWORD> beforeRefresh_;
 };
