@@ -49,8 +49,11 @@ class Error(Exception):
     """A call that failed, with what the library said about it; `result` is its number."""
 
     def __init__(self, result, text):
-        super().__init__(text)
+        super().__init__(result, text)
         self.result = result
+
+    def __str__(self):
+        return self.args[1]
 
 
 # These are as in platform/com/c_values.h.

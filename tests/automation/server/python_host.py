@@ -5,6 +5,7 @@ import importlib.util
 import multiprocessing
 import os
 import pathlib
+import pickle
 import socket
 import subprocess
 import sys
@@ -201,7 +202,9 @@ class PythonHost(unittest.TestCase):
                 mistake()
         with self.assertRaises(varnock.Error) as refused:
             report.Sections['X']
-        self.assertEqual(refused.exception.result, 0x8002000B)
+        # As it comes out of a pool of processes.
+        error = pickle.loads(pickle.dumps(refused.exception))
+        self.assertEqual((error.result, str(error)), (0x8002000B, str(refused.exception)))
 
 
 database = sys.argv.pop()
