@@ -1,51 +1,130 @@
 #!/usr/bin/env python3
-"""Adds to python/varnock.py what the *.interfaces files describe: enumerations, the classes that hosts make, and the
-members that answer through their arguments.
+"""Adds to python/varnock.py what the *.interfaces files describe: a class for each interface and enumeration.
 
 generate_python.py ROOT SOURCE OUTPUT FILE...
 """
 import re
 import sys
+import textwrap
 from pathlib import Path
 
-from generate_interfaces import Descriptions, write
+from generate_interfaces import STOCK_OBJECTS, Descriptions, write
+from host_classes import class_name
+
+TYPES = {
+    'short': 'int', 'long': 'int', 'OLE_COLOR': 'int', 'double': 'float', 'CY': 'float', 'BSTR': 'str',
+    'VARIANT_BOOL': 'bool', 'DATE': 'datetime.datetime', 'VARIANT': 'Any', 'IDispatch': 'Any',
+    # Such an object comes as what it is: a chart, a cross-tab ...
+    'IReportObject': 'Any',
+}
+# Where an argument may be more than the answer.
+TAKEN = {'DATE': 'datetime.date | datetime.time'}
 
 
-def creatable_class(type_):
-    number = ''.join(re.findall(r'0x(\w+)', type_.guid))
-    return [f'class {type_.name}(Object):', '    def __init__(self):', f"        super().__init__(_create('{number}'))",
-            '', '']
+def remark(text, indent=''):
+    lines = textwrap.wrap(f'"""{text}"""', 120 - len(indent)) if text else []
+    return [indent + line for line in lines]
 
 
-def members_by_reference(types):
-    """They are told apart by their names alone, so those of one name must be alike."""
-    found = {}
-    for type_ in types:
-        for member in type_.members if type_.kind == 'dual' else ():
-            passing = [p.passing.replace('optional', 'in') for p in member.parameters] + ['result'] * bool(member.result)
-            if member.kind != 'method' or not {'out', 'inout'} & {*passing}:
-                continue
-            if found.setdefault(member.name, passing) != passing:
-                sys.exit(f'{type_.file}: another {member.name} passes its arguments differently')
-    return ['_BY_REFERENCE = {', *(f"    '{name.lower()}': {tuple(passing)}," for name, passing in found.items()), '}']
+class PythonClasses:
+    def __init__(self, types):
+        self.interfaces = [type_ for type_ in types.values() if type_.kind == 'dual']
+        self.enumerations = [type_ for type_ in types.values() if type_.kind == 'enum']
+        self.numbers = {type_.name for type_ in self.enumerations}
+        self.made = {type_.interface: ''.join(re.findall(r'0x(\w+)', type_.guid))
+                     for type_ in types.values() if type_.kind == 'class' and type_.is_creatable}
+
+    def answered(self, type_):
+        """As hosts name it, since a member beside it may have the name of that class."""
+        return TYPES.get(type_) or f'varnock.{type_ if type_ in self.numbers else class_name(type_)}'
+
+    def taken(self, type_, name, passing='in'):
+        given = TAKEN.get(type_) or self.answered(type_)
+        if type_ == 'BSTR' and re.search('File|Location', name):
+            given = 'str | os.PathLike[str]'
+        is_optional, is_object = passing == 'optional', type_ not in TYPES and type_ not in self.numbers
+        return given + ' | None' * (is_object or is_optional and given != 'Any') + ' = None' * is_optional
+
+    def read(self, type_, value):
+        return f'{type_}({value})' if type_ in self.numbers else value
+
+    def property(self, name, kinds):
+        """What can only be written has a getter, too, which fails."""
+        get, put = kinds.get('get'), kinds.get('put') or kinds.get('putref')
+        result = get.result if get else put.parameters[-1].type
+        is_indexed = get and get.parameters
+        if is_indexed:
+            type_, value = f'Indexed[{self.answered(result)}]', f"Indexed(self, '{name}')"
+        else:
+            type_, value = self.answered(result), self.read(result, f"self._get('{name}')")
+        lines = ['@property', f'def {name}(self) -> {type_}:', *remark((get or put).comment, '    '),
+                 f'    return {value}']
+        if put and not is_indexed:
+            lines += ['', f'@{name}.setter',
+                      f'def {name}(self, value: {self.taken(put.parameters[-1].type, name)}) -> None:',
+                      f"    self._put('{name}', value)"]
+        return lines
+
+    def method(self, member):
+        taken, passed, made, answers = ['self'], [repr(member.name)], [], []
+        for p in member.parameters:
+            given = '' if p.passing == 'out' else p.name
+            if given:
+                taken.append(f'{given}: {self.taken(p.type, given, p.passing)}')
+            if p.passing in ('out', 'inout'):
+                passed.append(f'{p.name}_answer')
+                made.append(f'{passed[-1]} = _Answer({given})')
+                answers.append((p.type, f'{passed[-1]}.read()'))
+            else:
+                passed.append(given)
+        call = f'self._call({", ".join(passed)})'
+        if answers:
+            made.append('result = ' * bool(member.result) + call)
+        if member.result:
+            answers.insert(0, (member.result, 'result' if answers else call))
+        type_ = ', '.join(self.answered(type_) for type_, _ in answers) or 'None'
+        values = ', '.join(self.read(*answer) for answer in answers)
+        return [f'def {member.name}({", ".join(taken)}) -> {f"tuple[{type_}]" if len(answers) > 1 else type_}:',
+                *remark(member.comment, '    '), *('    ' + line for line in made),
+                f'    return {values}' if answers else f'    {call}']
+
+    def interface(self, type_):
+        name = class_name(type_.name)
+        members = {}
+        for member in type_.members:
+            members.setdefault(member.name, {})[member.kind] = member
+        base = f"Collection['{self.answered(members['Item']['get'].result)}']" if '_NewEnum' in members else 'Object'
+        lines = [f'class {name}({base}):', *remark(type_.comment, '    '), '    __slots__ = ()']
+        if type_.name in self.made:
+            lines += ['', f'    def __new__(cls) -> varnock.{name}:',
+                      f"        return _adopt(cls, _create('{self.made[type_.name]}'))"]
+        for member, kinds in members.items():
+            if member != '_NewEnum':
+                described = self.method(kinds['method']) if 'method' in kinds else self.property(member, kinds)
+                lines += ['', *('    ' * bool(line) + line for line in described)]
+        return [*lines, '', '']
+
+    @staticmethod
+    def enumeration(type_):
+        return [f'class {type_.name}({"enum.IntFlag" if type_.is_combined else "_Enumeration"}):',
+                *remark(type_.comment, '    '), *(f'    {name} = {value}' for name, value in type_.members), '', '',
+                *(line for name, _ in type_.members
+                  for line in [f'{name} = {type_.name}.{name}', *remark(type_.comments[name])]), '', '']
+
+    def lines(self):
+        return [line for kind, types in ((self.interface, self.interfaces), (self.enumeration, self.enumerations))
+                for type_ in types for line in kind(type_)]
 
 
 def main():
     root, source, output, *files = map(Path, sys.argv[1:])
-    descriptions = Descriptions(root)
+    descriptions, fonts_and_pictures = Descriptions(root), Descriptions(root)
     for file in files:
         descriptions.read(file)
     descriptions.finish()
-    types = descriptions.types.values()
-    lines = [source.read_text().rstrip(), '', '']
-    for type_ in types:
-        if type_.kind == 'class' and type_.is_creatable:
-            lines += creatable_class(type_)
-    lines += members_by_reference(types)
-    for type_ in types:
-        if type_.kind == 'enum':
-            lines += ['', f'# {type_.name}', *(f'{name} = {value}' for name, value in type_.members)]
-    write(output, [*lines, ''])
+    fonts_and_pictures.read(root / 'platform/com/stock_objects.interfaces')
+    types = descriptions.types | {name: fonts_and_pictures.types[name] for name in sorted(STOCK_OBJECTS)}
+    write(output, [source.read_text().rstrip(), '', '', *PythonClasses(types).lines()[:-1]])
 
 
 main()

@@ -12,7 +12,7 @@ set(python_module ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/varnock.py)
 add_custom_command(
     OUTPUT ${python_module}
     COMMAND ${PYTHON} -B cmake/generate_python.py ${PROJECT_SOURCE_DIR}/src python/varnock.py ${python_module} ${described}
-    DEPENDS cmake/generate_python.py cmake/generate_interfaces.py python/varnock.py ${described}
+    DEPENDS cmake/generate_python.py cmake/generate_interfaces.py cmake/host_classes.py python/varnock.py ${described}
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     VERBATIM)
 install(FILES ${python_module} DESTINATION lib/varnock)

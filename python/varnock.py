@@ -12,24 +12,34 @@ Properties are attributes, methods are called. A property with arguments is call
 
 None stands for an argument that is left out, for a null, and for no object; arguments can also be named. A member
 that answers several values answers them as a tuple. A failed call raises `varnock.Error`.
+
+`help(varnock.Section)` shows what a section has. An object needs no closing: it goes when nobody holds it any more.
 """
+from __future__ import annotations
+
 import contextlib
 import ctypes as c
 import datetime
-import itertools
+import enum
 import math
 import numbers
+import os
 import uuid
 from decimal import Decimal
 from pathlib import Path
+from typing import TYPE_CHECKING, Any, Generic, Iterator, TypeVar
+
+if TYPE_CHECKING:
+    # Where a member has the name of a class, its neighbours can name the class only so.
+    import varnock
 
 _DAY_ZERO = datetime.datetime(1899, 12, 30)
 _IUNKNOWN, _ICLASSFACTORY, _IDISPATCH, _IENUMVARIANT = (
     uuid.UUID(f'{number:08X}-0000-0000-C000-000000000046').bytes_le for number in (0, 1, 0x20400, 0x20404))
 _NO_ID = bytes(16)
-_METHOD, _GET, _PUT, _PUTREF = 1, 2, 4, 8
-_NO_NUMBER = -1
-_NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NEEDS_ARGUMENTS = 0x80020003, 0x80020005, 0x8002000B, 0x8002000F
+_METHOD, _GET, _PUT = 1, 2, 4 | 8
+_NO_MEMBER, _VALUE_OF_PUT = -1, c.c_int32(-3)
+_NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NO_SUCH_NAME = 0x80020003, 0x80020005, 0x8002000B, 0x80047CB2
 # Failures that come without a text.
 _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
@@ -54,6 +64,10 @@ class Error(Exception):
 
     def __str__(self):
         return self.args[1]
+
+
+class MissingItem(Error, KeyError, IndexError):
+    """Nothing in a collection has the number or name."""
 
 
 # These are as in platform/com/c_values.h.
@@ -107,6 +121,7 @@ _text_length = _function('varnockTextLength', c.c_uint32, c.c_void_p)
 _clear = _function('varnockClearVariant', c.c_int32, c.POINTER(_Variant))
 _create_array = _function('varnockCreateArray', c.POINTER(_Array), c.c_uint16, c.c_uint32, c.POINTER(_Bound))
 _take_error_text = _function('varnockTakeErrorText', c.c_void_p)
+_interface_name = _function('varnockInterfaceName', c.c_void_p, c.c_void_p)
 _class_object = _function('DllGetClassObject', c.c_int32, c.c_char_p, c.c_char_p, c.POINTER(c.c_void_p))
 
 
@@ -160,7 +175,7 @@ def _take_text(text):
         _free_text(text)
 
 
-def _read(variant):
+def _read(variant) -> Any:
     """The value, which the variant keeps as well."""
     kind = variant.type
     if kind & _ARRAY:
@@ -181,7 +196,7 @@ def _read(variant):
         return _Items(_query(variant.pointer, _IENUMVARIANT))
     if kind == _DISPATCH:
         _add_reference(variant.pointer)
-        return Object(variant.pointer)
+        return _adopt(globals().get(_take_text(_interface_name(variant.pointer))[1:], Object), variant.pointer)
     raise TypeError(f'the library answers a value of the type {kind}')
 
 
@@ -228,11 +243,13 @@ def _write(variant, value):
         variant.type, variant.i4 = _I4, int(value)
     elif isinstance(value, (numbers.Real, Decimal)):
         variant.type, variant.r8 = _R8, float(value)
-    elif isinstance(value, str):
-        units = value.encode('utf-16-le', 'surrogatepass')
+    elif isinstance(value, (str, os.PathLike)):
+        units = os.fsdecode(value).encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
     elif isinstance(value, (datetime.date, datetime.time)):
         variant.type, variant.r8 = _DATE, _date_number(value)
+    elif isinstance(value, _Answer):
+        variant.type, variant.pointer = _REFERENCE | _VARIANT, c.addressof(value)
     elif isinstance(value, Object):
         _add_reference(value._pointer)
         variant.type, variant.pointer = _DISPATCH, value._pointer
@@ -260,66 +277,60 @@ def _date_number(value):
     return since.days + time if since.days >= 0 else since.days - time
 
 
+class _Answer(_Variant):
+    """An argument that a member writes, and may read before."""
+
+    def __init__(self, value=None):
+        super().__init__()
+        _write(self, value)
+
+    def __del__(self, clear=_clear):
+        clear(self)
+
+    def read(self):
+        return _read(self)
+
+
+def _adopt(class_, pointer):
+    """The object takes over the reference."""
+    made = object.__new__(class_)
+    object.__setattr__(made, '_pointer', pointer)
+    return made
+
+
 class Object:
     """An object of the library: a report, a section ... Two are equal when they stand for the same one."""
-    _pointer = None
+    __slots__ = ('_pointer', '__weakref__')
 
-    def __init__(self, pointer):
-        """Takes over the reference."""
-        self.__dict__['_pointer'] = pointer
+    def __new__(cls):
+        raise TypeError(f'the library makes each {cls.__name__} itself: begin with varnock.Application()')
 
     def __del__(self, release=_release):
-        if self._pointer:
-            release(self._pointer)
+        release(self._pointer)
 
     def __reduce__(self):
-        raise TypeError('an object of the library can neither be copied nor pickled')
+        raise TypeError('an object of the library can neither be copied nor pickled: hand over the name of its file')
 
-    def __getattr__(self, name):
-        try:
-            return self._call(name, _GET)
-        except Error as error:
-            if error.result not in (_NOT_OF_THIS_KIND, _NEEDS_ARGUMENTS):
-                raise
-        return _Member(self, name)
+    def __repr__(self):
+        with contextlib.suppress(AttributeError, Error):
+            return f'<varnock.{type(self).__name__} {type(self).Name.fget(self)!r}>'
+        return super().__repr__()
 
-    def __setattr__(self, name, value):
-        # An empty value would become 0. A null is refused, unless the property takes any value.
-        if value is None and isinstance(getattr(self, name), numbers.Real):
-            value = _NULL
-        try:
-            self._call(name, _PUT | _PUTREF, [value])
-        except Error as error:
-            if error.result != _NOT_OF_THIS_KIND:
-                raise
-            setter = f'Set{name}'
-            advice = f', but {setter} can be called' if self._has(setter) else ''
-            raise AttributeError(f"{name} can't be written{advice}") from None
+    # Type checkers would take these for members of any name.
+    if not TYPE_CHECKING:
+        def __getattr__(self, name):
+            """A report has its sections and their objects by their names, too."""
+            return self._get(name)
 
-    def __iter__(self):
-        return self._NewEnum
-
-    def __len__(self):
-        return self.Count
-
-    def __getitem__(self, index):
-        """The item of a number, from 1, or of a name."""
-        if not isinstance(index, str):
-            return self.Item(index)
-        with contextlib.suppress(AttributeError):
-            return self.GetItemByName(index)
-        try:
-            return self.Item(index)
-        except Error as error:
-            if error.result != _WRONG_TYPE:
-                raise
-        for item in self:
-            if getattr(item, 'Name', None) == index:
-                return item
-        raise Error(_NO_SUCH_ITEM, f'Nothing here is called "{index}".')
-
-    def __bool__(self):
-        return True
+        def __setattr__(self, name, value):
+            try:
+                super().__setattr__(name, value)
+            except AttributeError:
+                if not hasattr(type(self), name):
+                    raise
+                setter = f'Set{name}'
+                advice = f', but {setter} can be called' if hasattr(type(self), setter) else ''
+                raise AttributeError(f"{name} can't be written{advice}") from None
 
     def __eq__(self, other):
         return isinstance(other, Object) and self._identity() == other._identity()
@@ -332,74 +343,98 @@ class Object:
         _release(pointer)
         return pointer
 
-    def _has(self, member):
-        try:
-            self._numbers(member)
-        except AttributeError:
-            return False
-        return True
+    def _get(self, name, *index) -> Any:
+        return self._invoke(name, _GET, index)
 
-    def _numbers(self, member, *parameters):
-        names = [name.encode('utf-16-le') + bytes(2) for name in (member, *parameters)]
-        numbers = (c.c_int32 * len(names))()
-        _ids_of_names(self._pointer, _NO_ID, (c.c_char_p * len(names))(*names), len(names), 0, numbers)
-        if numbers[0] == _NO_NUMBER:
-            raise AttributeError(f'the object has no member {member}')
-        for parameter, number in zip(parameters, numbers[1:]):
-            if number == _NO_NUMBER:
-                raise TypeError(f'{member} has no parameter {parameter}')
-        return numbers
+    def _put(self, name, value, *index):
+        # An empty value would become 0, or day zero. A null is refused, unless the property takes any value.
+        if value is None and not index and isinstance(getattr(self, name, None), (numbers.Real, datetime.date)):
+            value = _NULL
+        self._invoke(name, _PUT, (*index, value))
 
-    def _call(self, name, kind, values=(), named={}):
-        """Every argument goes with the number of its parameter."""
-        member, *places = self._numbers(name, *named)
-        passing = _BY_REFERENCE.get(name.lower(), ())
-        taken = (place for place in itertools.count() if passing[place:place + 1] != ('out',))
-        given = dict(zip(taken, values))
-        for place, (parameter, value) in zip(places, named.items()):
-            if place in given:
-                raise TypeError(f'{name} got {parameter} twice')
-            given[place] = value
-        answers = {place: _Variant() for place, way in enumerate(passing) if way in ('out', 'inout')}
-        places = [*given, *(answers.keys() - given.keys())]
-        arguments, result, failure = (_Variant * len(places))(), _Variant(), _Exception()
+    def _call(self, name, *values) -> Any:
+        return self._invoke(name, _METHOD, values)
+
+    def _invoke(self, name, kind, values):
+        member = c.c_int32()
+        _ids_of_names(self._pointer, _NO_ID, c.c_char_p(name.encode('utf-16-le') + bytes(2)), 1, 0, member)
+        if member.value == _NO_MEMBER:
+            raise AttributeError(f"'{type(self).__name__}' object has no attribute '{name}'")
+        arguments, result, failure = (_Variant * len(values))(), _Variant(), _Exception()
         try:
-            for place, argument in zip(places, arguments):
-                _write(answers.get(place, argument), given.get(place))
-                if place in answers:
-                    argument.type, argument.pointer = _REFERENCE | _VARIANT, c.addressof(answers[place])
-            all_arguments = _Arguments(arguments, (c.c_int32 * len(places))(*places), len(places), len(places))
+            for argument, value in zip(arguments, reversed(values)):
+                _write(argument, value)
+            all_arguments = _Arguments(arguments, c.pointer(_VALUE_OF_PUT), len(values), kind == _PUT)
             code = _invoke(self._pointer, member, _NO_ID, 0, kind, all_arguments, result, failure, None)
             _free_text(failure.source)
             _free_text(failure.help_file)
+            if code & 0xFFFFFFFF == _NOT_OF_THIS_KIND:
+                raise AttributeError(f"'{type(self).__name__}' object has no attribute '{name}' that can be read")
             _check(failure.result or code, _take_text(failure.description), name)
-            answered = [_read(answer) for answer in answers.values()]
-            if not answers or 'result' in passing:
-                answered.insert(0, _read(result))
-            return answered[0] if len(answered) == 1 else tuple(answered)
+            return _read(result)
         finally:
-            for variant in (*arguments, *answers.values(), result):
+            for variant in (*arguments, result):
                 _clear(variant)
 
 
-class _Member:
-    """A method, or a property with arguments."""
+_Value = TypeVar('_Value')
 
-    def __init__(self, owner, name):
+
+class Collection(Object, Generic[_Value]):
+    """Objects in a row. Brackets take a number, from 1, or a name, and `in` takes a name or an object."""
+    __slots__ = ()
+    # Python would count them from 0.
+    __reversed__ = None
+
+    def __iter__(self) -> Iterator[_Value]:
+        return self._get('_NewEnum')
+
+    def __len__(self) -> int:
+        return self._get('Count')
+
+    def __getitem__(self, index: int | str) -> _Value:
+        """The item of a number, from 1, or of a name."""
+        try:
+            if isinstance(index, str) and hasattr(type(self), 'GetItemByName'):
+                return self._call('GetItemByName', index)
+            return self._get('Item', index)
+        except Error as error:
+            if error.result in (_NO_SUCH_ITEM, _NO_SUCH_NAME):
+                raise MissingItem(*error.args) from None
+            if not isinstance(index, str) or error.result != _WRONG_TYPE:
+                raise
+        for item in self:
+            if getattr(item, 'Name', None) == index:
+                return item
+        raise MissingItem(_NO_SUCH_ITEM, f'Nothing here is called "{index}".')
+
+    def __contains__(self, item: object) -> bool:
+        if not isinstance(item, str):
+            return any(item == each for each in self)
+        if hasattr(type(self), 'NameIDs'):
+            # A connection answers a property for any name.
+            return item in self.NameIDs
+        try:
+            self[item]
+        except MissingItem:
+            return False
+        return True
+
+
+class Indexed(Generic[_Value]):
+    """A property with an argument. It is called or indexed to read it, and written by index."""
+
+    def __init__(self, owner: Object, name: str):
         self._owner, self._name = owner, name
 
-    def __call__(self, *values, **named):
-        return self._owner._call(self._name, _METHOD | _GET, values, named)
+    def __call__(self, index: Any) -> _Value:
+        return self._owner._get(self._name, index)
 
-    def __getitem__(self, index):
-        return self(*_indices(index))
+    def __getitem__(self, index: Any) -> _Value:
+        return self(index)
 
-    def __setitem__(self, index, value):
-        self._owner._call(self._name, _PUT | _PUTREF, [*_indices(index), value])
-
-
-def _indices(index):
-    return index if isinstance(index, tuple) else (index,)
+    def __setitem__(self, index: Any, value: _Value) -> None:
+        self._owner._put(self._name, value, index)
 
 
 class _Items:
@@ -425,3 +460,12 @@ class _Items:
             return _read(item)
         finally:
             _clear(item)
+
+
+class _Enumeration(enum.IntEnum):
+    @classmethod
+    def _missing_(cls, value):
+        """A number without a name, such as that of a printer's own paper."""
+        made = int.__new__(cls, value)
+        made._name_, made._value_ = str(value), value
+        return made

@@ -1,6 +1,7 @@
 #include "platform/com/c_values.h"
 
 #include "platform/com/error_info.h"
+#include "platform/com/interface_description.h"
 #include "platform/com/safe_array.h"
 
 using namespace varnock;
@@ -50,4 +51,11 @@ VarnockText varnockTakeErrorText() {
     BSTR text = nullptr;
     if (const CountedPtr<IErrorInfo> error = getErrorInfo()) error->GetDescription(&text);
     return reinterpret_cast<VarnockText>(text);
+}
+
+VarnockText varnockInterfaceName(void* object) {
+    CountedPtr<ITypeInfo> type;
+    if (!object || failed(static_cast<IDispatch*>(object)->GetTypeInfo(0, userDefaultLocale, type.out())))
+        return nullptr;
+    return reinterpret_cast<VarnockText>(allocateBstr(type->Describe().name));
 }

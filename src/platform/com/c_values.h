@@ -78,6 +78,10 @@ VarnockArray* varnockCreateArray(uint16_t type, uint32_t dimensions, const Varno
 /* What the thread's last failed call said, once; null when it said nothing. The host frees it. */
 VarnockText varnockTakeErrorText(void);
 
+/* The interface by which an object is called, such as "ISection"; null when the object tells none. The host
+ * frees it. */
+VarnockText varnockInterfaceName(void* object);
+
 #ifdef __cplusplus
 }
 #endif

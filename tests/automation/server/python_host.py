@@ -1,21 +1,27 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
+import contextlib
 import datetime
 import http.client
 import importlib.util
+import inspect
 import multiprocessing
 import os
 import pathlib
 import pickle
+import re
+import rlcompleter
 import socket
 import subprocess
 import sys
 import tempfile
+import typing
 import unittest
 import urllib.parse
 
 import varnock
 
-VIEWER = pathlib.Path(__file__).parents[3] / 'examples/viewer.py'
+PROJECT = pathlib.Path(__file__).parents[3]
+VIEWER = PROJECT / 'examples/viewer.py'
 
 
 def export_text(condition):
@@ -53,6 +59,68 @@ class PythonHost(unittest.TestCase):
         self.assertNotEqual(sections['D'], sections['PH'])
         self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1'), self.report.FormulaFields['Sound'])
         self.assertEqual(self.report.Database.Tables['Orders'].Name, 'Orders')
+
+    def test_collections_tell_what_is_in_them(self):
+        self.parameter(varnock.qvNumberField)
+        sections, tables = self.report.Sections, self.report.Database.Tables
+        for collection, there, missing in ((self.report.ParameterFields, 'Given', 'given name'), (sections, 'D', 'X'),
+                                           (sections, sections[1], self.report), (tables, 'Orders', 'Order'),
+                                           (tables[1].ConnectionProperties, 'Data File', 'Password')):
+            with self.subTest(there=there):
+                self.assertEqual((there in collection, missing in collection), (True, False))
+        with self.assertRaises(KeyError):
+            sections['X']
+
+    def test_files_may_be_paths(self):
+        with tempfile.TemporaryDirectory() as folder:
+            file = pathlib.Path(folder, 'Größe.rpt')
+            self.report.Save(file)
+            varnock.Application().OpenReport(file).ExportOptions.DiskFileName = file
+
+    def test_each_described_member_is_seen(self):
+        described = 0
+        for file in PROJECT.glob('src/automation/**/*.interfaces'):
+            for name, members in re.findall(r'^dual I(\w+).*\n((?:[ #].*\n|\n)*)', file.read_text(), re.M):
+                for member in re.findall(r'^ +(?:(?:get|put|putref|method) +)+\S+ +([A-Z]\w+)', members, re.M):
+                    self.assertIn(member, dir(getattr(varnock, name)), name)
+                    described += 1
+        self.assertGreater(described, 600)
+        self.assertIn('twips', varnock.Section.Height.__doc__)
+
+    def test_members_answer_the_types_that_they_tell(self):
+        self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+        footer = self.report.Sections['RF']
+        objects = [footer.AddFieldObject('{Orders.Id}', 0, 0), footer.AddTextObject('Text', 0, 0),
+                   footer.AddLineObject(0, 0, 100, 0), footer.AddCrossTabObject(0, 0),
+                   footer.AddGraphObject(varnock.qvDetailGraph, 0, 0), self.report]
+        walked = set()
+        while objects:
+            answered = objects.pop()
+            type_ = type(answered)
+            if type_ in walked:
+                continue
+            walked.add(type_)
+            objects += answered if isinstance(answered, varnock.Collection) else []
+            for name, member in inspect.getmembers(type_, inspect.isdatadescriptor):
+                answer = None
+                with contextlib.suppress(AttributeError, varnock.Error):
+                    answer = getattr(answered, name) if name[0] != '_' else None
+                if answer is None:
+                    continue
+                told = typing.get_type_hints(member.fget, localns={'varnock': varnock})['return']
+                if told is not typing.Any:
+                    self.assertIsInstance(answer, typing.get_origin(told) or told, f'{type_.__name__}.{name}')
+                objects += [answer] * isinstance(answer, varnock.Object)
+        self.assertGreater(len(walked), 30)
+        self.assertNotIn(varnock.Object, walked)
+
+    def test_logs_and_completion_run_nothing(self):
+        section = self.report.Sections['D']
+        self.assertEqual(repr(section), f"<varnock.Section '{section.Name}'>")
+        self.assertEqual(repr(section.AddTextObject('x', 0, 0).Kind), '<QVObjectKind.qvTextObject: 2>')
+        completer = rlcompleter.Completer({'report': self.report})
+        self.assertEqual(completer.complete('report.Read', 0), 'report.ReadRecords()')
+        self.assertEqual(completer.complete('report.SQLQ', 0), 'report.SQLQueryString')
 
     def test_a_walk_over_pages_that_can_not_be_made_fails(self):
         self.report.FormulaFields.Add('Wrong', '1 / ({Orders.Id} - {Orders.Id})')
@@ -175,15 +243,18 @@ class PythonHost(unittest.TestCase):
     def test_mistakes_are_explained(self):
         report = self.report
         for mistake, kind, text in (
-                (lambda: report.Titel, AttributeError, 'no member Titel'),
-                (lambda: setattr(report, 'Titel', ''), AttributeError, 'no member Titel'),
+                (lambda: report.Titel, AttributeError, "no attribute 'Titel'"),
+                (lambda: setattr(report, 'Titel', ''), AttributeError, "no attribute 'Titel'"),
+                (lambda: report.ExportOptions.ExchangePassword, AttributeError, 'that can be read'),
+                (lambda: varnock.Report(), TypeError, 'begin with varnock.Application'),
                 (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written$"),
                 (lambda: setattr(report.RunningTotalFields.Add('X'), 'SummarizedField', ''), AttributeError,
                  'SetSummarizedField can be called'),
-                (lambda: report.Export(prompt=False), TypeError, 'no parameter prompt'),
-                (lambda: report.Export(True, promptUser=False), TypeError, 'promptUser twice'),
+                (lambda: report.Export(prompt=False), TypeError, "keyword argument 'prompt'"),
+                (lambda: report.Export(True, promptUser=False), TypeError, "multiple values for argument 'promptUser'"),
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
-                (lambda: report.Save(), varnock.Error, 'Save: An argument is missing.'),
+                (lambda: report.Save(), TypeError, 'missing .* argument'),
+                (lambda: report.Sections.Item(None), varnock.Error, 'Item: .* wrong type'),
                 (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: .* wrong type'),
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
