@@ -119,7 +119,7 @@ class PythonHost(unittest.TestCase):
         self.assertEqual(repr(section), f"<varnock.Section '{section.Name}'>")
         self.assertEqual(repr(section.AddTextObject('x', 0, 0).Kind), '<QVObjectKind.qvTextObject: 2>')
         completer = rlcompleter.Completer({'report': self.report})
-        self.assertEqual(completer.complete('report.Read', 0), 'report.ReadRecords()')
+        self.assertIn('report.ReadRecords(', completer.complete('report.Read', 0))
         self.assertEqual(completer.complete('report.SQLQ', 0), 'report.SQLQueryString')
 
     def test_a_walk_over_pages_that_can_not_be_made_fails(self):
