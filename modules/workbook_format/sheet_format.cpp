@@ -59,8 +59,6 @@ private:
     void start() override {
         if (isTabular_) keepOnlyHeadings();
         const Objects columns = placeObjects(report());
-        for (const ExportObjectRecord* column : columns)
-            middles_.push_back(std::int64_t{column->left} + column->width / 2);
         columnWidths_ = widthsOf(columns);
         workbook_.emplace(columnWidths_);
     }
@@ -125,6 +123,8 @@ private:
         const std::size_t inFront = addColumnsInFront(rows, columns);
         for (const Row& row : rows) placeRow(row, columns, inFront);
         if (named.size() == columns.size() - inFront) std::ranges::copy(named, columns.begin() + inFront);
+        for (const ExportObjectRecord* column : columns)
+            middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
         return columns;
     }
     void beginReport(const ExportReportRecord& begun) override {
@@ -192,6 +192,7 @@ private:
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
         isPageHeader_ = area.code == exportPageHeader && &walker.report() == &report();
+        report_ = &walker.report();
         if (isWanted(area)) TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
@@ -202,6 +203,7 @@ private:
                 if (object->kind == exportBoxObject) boxes_.push_back(object);
             }
         }
+        middles_ = middlesOf_[report_];
         sectionColour_ = backColour;
         isRowOfGrid_ = false;
         gridColour_.reset();
@@ -407,8 +409,11 @@ private:
     std::u16string text_;
     std::map<std::uint16_t, std::u16string> truthFormats_;  // by their output types
     std::vector<LONG> columnWidths_;
-    std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page
+    // Of the columns, from the left edge of the page or subreport.
+    std::unordered_map<const ExportReportRecord*, std::vector<std::int64_t>> middlesOf_;
     // Of the present row.
+    const ExportReportRecord* report_ = nullptr;
+    std::span<const std::int64_t> middles_;
     bool isPageHeader_ = false;
     const ExportSectionRecord* section_ = nullptr;
     Objects boxes_;

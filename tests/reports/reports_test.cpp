@@ -209,6 +209,11 @@ TEST_F(Reports, TotalsStayWhenNoGroupIsLeft) {
                 .reportFooter = band});
 }
 
+TEST_F(Reports, WorkbooksHaveFootersOfSubreportsThatAreWiderThanTheReport) {
+    expectLaws(
+        {.orders = {{}}, .details = {.subreports = {{.details = {{}}, .footer = {{.total = "count"}}}}}});
+}
+
 TEST_F(Reports, RowsHaveWhatTheirDetailsShowWhereFootersCountOn) {
     expectLaws({.orders = {{}},
                 .groups = {{.footer = {.figures = {{.of = "Striped"}}}}, {.footer = {.isStriped = true}}},
