@@ -3,8 +3,8 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
-
-#include "platform/base/exact_number.h"
+#include <span>
+#include <string_view>
 
 namespace varnock::kit {
 
@@ -34,6 +34,13 @@ std::optional<std::int64_t> unitsOf(double hundredths) {
     return hundredths < 0 ? -units : units;
 }
 
+// As many digits as every number keeps; `room` holds them.
+std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
+    char* const end =
+        std::to_chars(room.data(), room.data() + room.size(), number, std::chars_format::general, 15).ptr;
+    return {room.data(), end};
+}
+
 void appendHundredths(std::string& text, double hundredths) {
     if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
     // Nearly all numbers of a report are whole hundredths, but for what adding up has left in their last
@@ -47,10 +54,8 @@ void appendHundredths(std::string& text, double hundredths) {
         if (units % 10 != 0) text += static_cast<char>('0' + units % 10);
         return;
     }
-    char digits[32];
-    text.append(
-        digits,
-        std::to_chars(digits, std::end(digits), hundredths / 100, std::chars_format::general, 15).ptr);
+    char room[32];
+    text += exactDigitsOf(hundredths / 100, room);
 }
 
 // As the report shows it: by the Julian calendar before October 1582, and without a year 0.
@@ -89,10 +94,13 @@ double numberOf(std::uint16_t type, const void* value) {
             if (const std::optional<std::int64_t> units = unitsOf(hundredths))
                 return static_cast<double>(*units);
             // 0 has no sign outside.
-            const double number = hundredths / 100 + 0.0;
+            double number = hundredths / 100 + 0.0;
             // Whole hundredths give the nearest number at once.
-            const bool isNearest = hundredths == std::nearbyint(hundredths) || std::abs(number) >= 1e15;
-            return isNearest ? number : roundToExactDigits(number);
+            if (hundredths == std::nearbyint(hundredths) || std::abs(number) >= 1e15) return number;
+            char room[32];
+            const std::string_view digits = exactDigitsOf(number, room);
+            std::from_chars(digits.data(), digits.data() + digits.size(), number);
+            return number;
         }
     }
 }

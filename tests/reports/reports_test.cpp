@@ -220,6 +220,12 @@ TEST_F(Reports, RowsHaveWhatTheirDetailsShowWhereFootersCountOn) {
                 .details = {.figures = {{.of = "Striped"}}}});
 }
 
+TEST_F(Reports, FormatsRoundNumbersToTheSameLastDigit) {
+    expectLaws(
+        {.orders = {{.day = "2023-10-13"}, {.day = "2025-08-06"}},
+         .reportFooter = {.crossTabs = {{.rows = {"Story"}, .amounts = {{.of = "Year", .shareOf = 0}}}}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
