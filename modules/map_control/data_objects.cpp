@@ -141,7 +141,8 @@ public:
                 theme->shown.push_back(static_cast<std::size_t>(field.source - 2));
             }
             require(!theme->shown.empty());
-            if (theme->type != pieTheme && theme->type != barTheme) theme->shown.resize(1);
+            if (theme->type != pieTheme && theme->type != barTheme)
+                theme->shown.erase(theme->shown.begin() + 1, theme->shown.end());
             dataset_->themes.push_back(theme);
             return make<ThemeObject>(theme);
         });

@@ -450,7 +450,7 @@ TEST_F(Maps, WithoutALayerForItsNamesAMapIsAGreyFrameOnAWholePage) {
         forgetPictures();
         EXPECT_THAT(colours(), testing::Each(rgb(244, 244, 244)));
         EXPECT_EQ(tipAt(inNorth), "");
-        EXPECT_EQ(printed(), "The rest\n\f");
+        EXPECT_EQ(printed(), "The rest\f");
     }
     folder.write("squares.geojson", layerOf(featureOf("North", "Polygon", "[[1,1],[1,1],[1,1]]")));
     forgetPictures();

@@ -70,7 +70,7 @@ TEST(PdfExport, TakesSeveralSheetsForAWidePage) {
     sales.report().page().pagesAcross = 2;
     sales.addText(u"first", sales.details(), {sheet - 800, 0, sheet - 100, 240});
     sales.addText(u"second", sales.details(), {sheet + 100, 0, sheet + 1000, 240});
-    EXPECT_EQ(textOfPdf(sales.exportAs(portableDocFormat), "-raw"), "first\n\fsecond\n\f");
+    EXPECT_EQ(textOfPdf(sales.exportAs(portableDocFormat), "-raw"), "first\fsecond\f");
 }
 
 TEST(PdfExport, KeepsToItsPageRange) {
@@ -137,7 +137,7 @@ TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
 
 // In the order of their codes, without blanks.
 std::string lettersOf(std::string text) {
-    std::erase_if(text, [](char c) { return c >= 0 && c <= ' '; });
+    std::erase_if(text, [](char c) { return static_cast<unsigned char>(c) <= ' '; });
     std::ranges::sort(text);
     return text;
 }

@@ -47,7 +47,8 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         {"de-DE", u"-1.234.567,89", u"-1.234.567,89 \u20AC", u"07.03.2005", u"21:05:30"},
         {"ja-JP", u"-1,234,567.89", u"-\uFFE51,234,568", u"2005/03/07", u"21:05:30"},
         {"fr-FR", u"-1 234 567,89", u"-1 234 567,89 \u20AC", u"07/03/2005", u"21:05:30"},
-        {"bg-BG", u"-1 234 567,89", u"-1 234 567,89 \u043B\u0432.", u"7.03.2005 \u0433.", u"21:05:30"},
+        // Whether amounts there are leva or euros hangs on the release of the locale data.
+        {"bg-BG", u"-1 234 567,89", nullptr, u"7.03.2005 \u0433.", u"21:05:30"},
         {"th-TH", u"-1,234,567.89", u"-\u0E3F1,234,567.89", u"7/3/2548", u"21:05:30"},
         {"ar-SA", u"-1,234,567.89", u"-1,234,567.89 \u0631.\u0633.", u"26/1/1426", u" 9:05:30\u0645"}};
     const LONG day = makeDayNumber(2005, 3, 7);
@@ -57,7 +58,9 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         SCOPED_TRACE(one.locale);
         use(one.locale);
         EXPECT_EQ(textOf(ValueType::number, -123456789.0), one.number);
-        EXPECT_EQ(textOf(ValueType::currency, -123456789.0), one.currency);
+        if (one.currency) {
+            EXPECT_EQ(textOf(ValueType::currency, -123456789.0), one.currency);
+        }
         EXPECT_EQ(textOf(ValueType::date, day), one.date);
         EXPECT_EQ(textOf(ValueType::time, seconds), one.time);
         EXPECT_EQ(textOf(ValueType::dateTime, moment), CString(one.date) + u" " + one.time);

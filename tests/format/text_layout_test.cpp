@@ -127,7 +127,8 @@ TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
 }
 
 TEST_F(TextLines, KeepTheMarksAboveTheirLettersInLowBoxes) {
-    EXPECT_LT(inkOf(u"\u1EA4", {}, {0, 100, 3000, 300}).top, 100);
+    // Fonts differ in which of the two is so high.
+    EXPECT_LT(inkOf(u"\u1EA4\u047C", {}, {0, 100, 3000, 300}).top, 100);
 }
 
 }  // namespace

@@ -95,9 +95,12 @@ TEST_F(Conversions, WriteMonthsInTheFormThatGoesWithADay) {
 }
 
 // 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks, and
-// straight apostrophes.
+// straight apostrophes, and texts may come from another release of the locale data.
 TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
-    for (const auto& [locale, typed] : {std::pair("fr-CH", u"\"1 234,50\""), {"de-CH", u"\"1'234.50\""}}) {
+    for (const auto& [locale, typed] : {std::pair("fr-CH", u"\"1 234,50\""),
+                                        {"fr-CH", u"\"1'234,50\""},
+                                        {"de-CH", u"\"1'234.50\""},
+                                        {"de-CH", u"\"1\u2019234.50\""}}) {
         setUserLocale(locale);
         releaseDefaultFieldFormats();
         for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)", typed}) {

@@ -11,9 +11,11 @@ inline std::string faultsOfPdf(const std::string& path) {
     return answer.succeeded ? "" : answer.text;
 }
 
-// Each page ends with a form feed.
+// Each page ends with a form feed. Some releases of the program put a line end before it.
 inline std::string textOfPdf(const std::string& path, const std::string& options = "-layout") {
-    return runShell("pdftotext " + options + " " + path + " -");
+    std::string text = runShell("pdftotext " + options + " " + path + " -");
+    for (std::size_t at = 0; (at = text.find("\n\f", at)) != std::string::npos;) text.erase(at, 1);
+    return text;
 }
 
 }  // namespace varnock

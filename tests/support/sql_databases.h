@@ -14,9 +14,8 @@ namespace varnock {
 // Makes the file where it is missing. Answers the rows, each on a line, with "|" between their values.
 inline std::string runSqlite(const std::string& path, const std::string& statements) {
     const TempFolder scratch;
-    scratch.write("script.sql", statements);
-    return runShell("sqlite3 -bail -cmd 'PRAGMA synchronous = OFF' '" + path + "' < " +
-                    scratch.path("script.sql"));
+    scratch.write("script.sql", "PRAGMA synchronous = OFF;\n" + statements);
+    return runShell("sqlite3 -bail '" + path + "' < " + scratch.path("script.sql"));
 }
 
 // It listens on a socket in a folder of its own, and takes about two seconds to start.

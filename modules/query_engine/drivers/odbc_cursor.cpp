@@ -112,7 +112,8 @@ double decimalOfSingle(double value) {
 void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
     constexpr double greatestExact = 1e15;
     const bool isWhole = sqlType == SQL_TINYINT || sqlType == SQL_SMALLINT || sqlType == SQL_INTEGER;
-    if (isWhole && std::abs(number) < greatestExact) {
+    // SQLite keeps decimals in such columns, too.
+    if (isWhole && std::abs(number) < greatestExact && number == std::trunc(number)) {
         value.kind = QEValue::Kind::integer;
         value.integer = static_cast<std::int64_t>(number);
     } else {

@@ -71,7 +71,9 @@ public:
 class MariaDbOdbcDriver final : public MySqlOdbcDriver {
 public:
     std::span<const Setting> settings() const override {
-        static constexpr Setting own[] = {{u"charset", u"utf8mb4", true}};
+        // Without the server's preparation, later drivers quote all parameters, and read FLOAT with six
+        // digits.
+        static constexpr Setting own[] = {{u"charset", u"utf8mb4", true}, {u"EDSERVER", u"1", true}};
         return own;
     }
     // The driver takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A

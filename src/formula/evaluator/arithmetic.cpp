@@ -52,7 +52,7 @@ double remainderOf(double value, double divisor) noexcept {
         plainDivisor == std::trunc(plainDivisor)) {
         return std::fmod(plainValue, plainDivisor) * 100.0;
     }
-    return isNearMultiple(value, divisor) ? 0 : value - std::trunc(value / divisor) * divisor;
+    return isNearMultiple(value, divisor) ? 0 : std::fmod(value, divisor);
 }
 
 constexpr LONG mostDays = 3659634;

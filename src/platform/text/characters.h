@@ -61,11 +61,12 @@ inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c) || isCombiningMark(c);
 }
 
-// Whether what the user typed stands for a character that a locale writes: keyboards have only the common
-// blank and the straight apostrophe.
+// Whether a character stands for the one that a locale writes between groups of digits. Keyboards have only
+// the common blank and the straight apostrophe, and the locales of one country change between blanks and
+// apostrophes.
 inline bool isTypedFor(char16_t typed, char16_t written) noexcept {
-    return typed == written || (typed == u'\'' && written == u'\u2019') ||
-           (isBlankChar(typed) && isBlankChar(written));
+    const auto isMark = [](char16_t c) { return c == u'\'' || c == u'\u2019' || isBlankChar(c); };
+    return typed == written || (isMark(typed) && isMark(written));
 }
 
 inline char16_t toUpperChar(char16_t c) noexcept {
