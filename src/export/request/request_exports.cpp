@@ -150,6 +150,13 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
 
 HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModules& modules,
                                  const IID& caller) {
+    const bool isPart = view && (!view->groupPath.empty() || view->isOfSubreport());
+    if (isPart && modules.format->kind == exportKindReportFile) {
+        setStatus(PrintingProgress::failed);
+        return raiseAutomationError(caller, errors::notSupported,
+                                    u"A report file holds the records of all groups: give the view of one in "
+                                    u"another format.");
+    }
     return run(caller, [&] {
         // The job reads the records once it is known that the files can be written.
         if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;

@@ -66,7 +66,8 @@ class RDReportObjectFormat : public ConditionedFormat<RDReportObjectFormatInstan
         conditions_.set(ConditionId::rotation, formula);
     }
     RDFormulaFieldDefinition* rotationFormula() const { return conditions_.get(ConditionId::rotation); }
-    // A formula may show what is suppressed by default.
+    // A formula may let grow, or show, what doesn't by default.
+    bool mayGrow() const { return canGrow || conditions_.isActive(ConditionId::expand); }
     bool mayBeVisible() const { return visible || conditions_.isActive(ConditionId::objectVisibility); }
     // Whether a formula depends on the page that the object comes to stand on.
     bool hasFlaggedConditions() const;

@@ -33,9 +33,9 @@ bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormat
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
-    return objectFormat.canGrow || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
+    return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
            hasLayoutOptions(*format.string()) || !font || object.getHeight() > font->height() * 3 / 2 ||
-           object.isInGrid() || object.hasActiveConditionFormulas();
+           object.isInGrid();
 }
 
 }  // namespace

@@ -65,6 +65,13 @@ protected:
     PageGenerator whole = engine.CreatePageGenerator(arrayOf());
 };
 
+TEST_F(Viewers, GetNoReportFileOfOneGroup) {
+    report.ExportOptions().FormatType(qvEFTVarnockReport);
+    EXPECT_FALSE(whole.Export(qvUISafeArrayType).as<std::string>().empty());
+    const PageGenerator group = engine.CreatePageGenerator(arrayOf(0));
+    EXPECT_THAT(failureOf([&] { group.Export(qvUISafeArrayType); }).text, HasSubstr("all groups"));
+}
+
 TEST_F(Viewers, CountThePagesOfThePdf) {
     const auto pages = whole.Pages();
     const LONG count = pages.Count();
