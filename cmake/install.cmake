@@ -19,7 +19,8 @@ install(FILES ${python_module} DESTINATION lib/varnock)
 add_custom_target(library DEPENDS ${installed} ${python_module})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
-install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/pkgconfig)
+# Beside the library, so that programs find it in whatever is left of the prefix.
+install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/varnock)
 include(CMakePackageConfigHelpers)
 write_basic_package_version_file(VarnockConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/VarnockConfig.cmake ${CMAKE_BINARY_DIR}/VarnockConfigVersion.cmake DESTINATION lib/cmake/Varnock)

@@ -54,7 +54,8 @@ private:
 
 void requireStored(HRESULT result) {
     if (failed(result))
-        throw Failure{exportMessage, u"The workbook can't be put together in the temporary folder."};
+        throw Failure{exportMessage,
+                      u"The workbook can't be made: the temporary folder is full or can't be written."};
 }
 
 void appendStreamStart(std::string& bytes, WORD kind) {

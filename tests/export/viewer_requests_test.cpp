@@ -5,6 +5,7 @@
 #include "export/request/page_translator.h"
 #include "export/request/row_walk.h"
 #include "fields/definitions/sql_expression_field.h"
+#include "foundation/files/temp_file.h"
 #include "platform/com/safe_array.h"
 #include "totals/tree/totaller.h"
 
@@ -184,11 +185,11 @@ TEST(ViewerRequest, LinksCaptionsToTheirSubreports) {
     subreport.setOnDemand(true);
     subreport.getSubreportDocument()->reportName = u"Orders";
     PageTranslator translator;
-    CString page;
+    CZTempFile page;
     ASSERT_EQ(translator.load(), S_OK);
     ASSERT_EQ(sales.request.writePageFile(nullptr, 1, page, {}), S_OK) << lastErrorChain();
-    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view"), S_OK);
-    std::filesystem::remove(nativePath(page));
+    EXPECT_EQ(translator.translatePage(page.name(), sales.folder.text("page"), {}, 0, 0, true, u"/view"),
+              S_OK);
     const std::string html = sales.folder.read("page");
     const std::regex link("cmd=drill&amp;group=1&amp;view=&amp;page=1&amp;x=(\\d+)&amp;y=(\\d+)");
     std::smatch place;
@@ -207,17 +208,17 @@ TEST(ViewerRequest, ShowsAGroupTreeOpenAlongOnePath) {
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
-    CString tree;
+    CZTempFile tree;
     ASSERT_EQ(sales.request.writeTotallerFile(nullptr, {}, 1, 2, Variant::missing(), tree, {}), S_OK);
     const std::pair<std::vector<LONG>, const char*> cases[] = {
         {{}, "SELECT '–' UNION SELECT Region FROM Orders UNION SELECT City FROM Orders"},
         {{2},
          "SELECT '–' UNION SELECT Region FROM Orders UNION SELECT City FROM Orders WHERE Region = 'North'"}};
     for (const auto& [open, shown] : cases) {
-        EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, open, false, {}), S_OK);
+        EXPECT_EQ(translator.translateGroupTree(tree.name(), sales.folder.text("tree"), {}, open, false, {}),
+                  S_OK);
         EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf(sales.query(shown)));
     }
-    std::filesystem::remove(nativePath(tree));
 }
 
 TEST(ViewerRequest, IndentsTheTreeOfAHierarchy) {
@@ -231,10 +232,9 @@ TEST(ViewerRequest, IndentsTheTreeOfAHierarchy) {
     group.setGroupOptions(options);
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
-    CString tree;
+    CZTempFile tree;
     ASSERT_EQ(sales.request.writeTotallerFile(nullptr, {}, 1, 1, Variant::missing(), tree, {}), S_OK);
-    EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, {}, false, {}), S_OK);
-    std::filesystem::remove(nativePath(tree));
+    EXPECT_EQ(translator.translateGroupTree(tree.name(), sales.folder.text("tree"), {}, {}, false, {}), S_OK);
     EXPECT_THAT(sales.folder.read("tree"),
                 testing::ContainsRegex("<li>1.00</li>\\s*<li style=\"margin-left:2em\">2.00</li>\\s*"
                                        "<li style=\"margin-left:4em\">4.00</li>\\s*"
@@ -244,24 +244,27 @@ TEST(ViewerRequest, IndentsTheTreeOfAHierarchy) {
 TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
-    CString page, tree;
+    CZTempFile page, tree;
     ASSERT_EQ(request.writePageFile(nullptr, 2, page, {}), S_OK) << lastErrorChain();
     ASSERT_EQ(request.writeTotallerFile(nullptr, {}, 1, 1, Variant::missing(), tree, {}), S_OK)
         << lastErrorChain();
-    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view?r=1"), S_OK);
-    EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, {}, true, u"/view"), S_OK);
+    EXPECT_EQ(translator.translatePage(page.name(), sales.folder.text("page"), {}, 0, 0, true, u"/view?r=1"),
+              S_OK);
+    EXPECT_EQ(translator.translateGroupTree(tree.name(), sales.folder.text("tree"), {}, {}, true, u"/view"),
+              S_OK);
     EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("page"))),
               wordsOf("North " + sales.query("SELECT Id || '.00' FROM Orders WHERE Region = 'North'")));
     EXPECT_THAT(sales.folder.read("page"), HasSubstr("/view?r=1&amp;cmd=drill&amp;group=1"));
     EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf("East North South West"));
 
-    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 1, 3, true, u"/view"), S_OK);
+    EXPECT_EQ(translator.translatePage(page.name(), sales.folder.text("page"), {}, 1, 3, true, u"/view"),
+              S_OK);
     for (const char* part :
          {"cmd=page&amp;page=3", "cmd=last", "cmd=refresh", "cmd=search", "<title>Page 2</title>"})
         EXPECT_THAT(sales.folder.read("page"), HasSubstr(part));
 
     // Damaged data gives an error or a page.
-    std::filesystem::copy(nativePath(page), sales.folder.path("data"));
+    std::filesystem::copy(nativePath(page.name()), sales.folder.path("data"));
     const std::string sound = sales.folder.read("data");
     for (std::size_t i = 0; i < sound.size(); i += 3) {
         std::string damaged = sound;
@@ -270,7 +273,6 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
                                              {}, 0, 0, true, {}),
                     ::testing::AnyOf(S_OK, E_FAIL));
     }
-    for (const CString& path : {page, tree}) std::filesystem::remove(nativePath(path));
 }
 
 TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {

@@ -4,24 +4,18 @@
 #include "automation/pages/page_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
-#include "foundation/files/named_files.h"
 #include "foundation/files/temp_file.h"
 #include "model/groups/group_path.h"
 
 namespace varnock {
 
-Variant OfPageEngine::toHtml(const CString& renderedFile, VARTYPE resultType,
+Variant OfPageEngine::toHtml(const CZTempFile& rendered, VARTYPE resultType,
                              const Translate& translate) const {
-    const auto remove = [](const CString* path) { safeRemoveFile(*path).ignore(); };
-    const std::unique_ptr<const CString, decltype(remove)> removal(&renderedFile, remove);
-    // The translator would replace a file that has a name, and wait for the disk.
-    CZTempFile html(true);
-    check(html.createUnnamedFile());
-    // Where /proc is missing, no name leads to it.
-    if (!fileExists(html.name())) check(html.createTemporary({}));
+    CZTempFile html;
+    check(html.createTemporary());
     check(translator->load());
     require(
-        !failed(translate(*translator, renderedFile, html.name())), E_FAIL,
+        !failed(translate(*translator, rendered.name(), html.name())), E_FAIL,
         u"The page can't be made into HTML. Check that there is memory, and room in the temporary folder.");
     Variant result;
     check(makeRenderResult(html.name(), result, resultType));
@@ -58,7 +52,7 @@ struct GroupTreeRequest {
         ExportRequest& request = engine.idleRequest();
         const std::vector<LONG> openPath = groupPathOf(open);
         const std::vector<LONG> rootPath = groupPathOf(root);
-        CString file;
+        CZTempFile file;
         check(request.writeTotallerFile(view, GroupPath(rootPath), startingChild, levels, nodeCounts.value(),
                                         file, caller));
         return engine.toHtml(

@@ -10,6 +10,8 @@
 
 namespace varnock {
 
+class CZTempFile;
+
 // Keeps a wrapper alive, and leads to its `Place`, which says what it stands for.
 template <class Place>
 struct HeldPlace {
@@ -26,9 +28,9 @@ HeldPlace<Place> holdPlace(Object& object) {
 struct OfPageEngine : OfHostedReport {
     using OfHostedReport::OfHostedReport;
 
-    // The HTML that `translate` makes of a rendered file, which is removed in any case.
+    // The HTML that `translate` makes of a rendered file.
     using Translate = std::function<HRESULT(PageTranslator&, TextView source, TextView target)>;
-    Variant toHtml(const CString& renderedFile, VARTYPE resultType, const Translate& translate) const;
+    Variant toHtml(const CZTempFile& rendered, VARTYPE resultType, const Translate& translate) const;
 
     // Its module stays loaded as long as the engine lives.
     std::unique_ptr<PageTranslator> translator = std::make_unique<PageTranslator>();

@@ -60,7 +60,7 @@ struct PageMembers {
         requireMember(style);
         require(toolbar >= 1 && toolbar <= (host::qvToolbarRefreshButton | host::qvToolbarSearchBox));
         const PageRequestContext& view = page.generator->view;
-        CString file;
+        CZTempFile file;
         check(request.writePageFile(&view, page.number, file, IPage::iid));
         return page.generator->engine->toHtml(
             file, static_cast<VARTYPE>(resultType), [&](PageTranslator& translator, auto... files) {

@@ -32,8 +32,8 @@ void EmbeddedReport::loadFromContainer(IStorage* storage) {
     check(loadFromGivenStorage(&existing(storage)));
     if (!path().empty()) return;
     // Formulas and error texts want the name of a file.
-    CZTempFile file(true);
-    check(file.createTemporary({}));
+    CZTempFile file;
+    check(file.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone));
     SetPathName(file.name(), false);
 }
 
@@ -47,8 +47,8 @@ HRESULT EmbeddedReport::Load(IStorage* storage) {
 HRESULT EmbeddedReport::Load(IStream* stream) {
     return serve(IReport::iid, [&] {
         require(!subject(), CO_E_ALREADYINITIALIZED);
-        CZTempFile file(true);
-        require(!file.createTemporary({}), E_FAIL);
+        CZTempFile file;
+        require(!file.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone), E_FAIL);
         std::vector<BYTE> block(32768);
         for (ULONG count = static_cast<ULONG>(block.size()); count == block.size();) {
             check(existing(stream).Read(block.data(), count, &count));

@@ -1,4 +1,5 @@
 // The printer that a report is laid out for, its paper and its margins.
+#include "automation/frame/explained_refusal.h"
 #include "automation/report/report_members.h"
 #include "foundation/printing/printer_setup.h"
 #include "platform/ui/host_windows.h"
@@ -28,7 +29,8 @@ void takePrinter(const RDReportDefinition& report, std::unique_ptr<Printer> prin
 }
 
 void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
-    require(printer && printer->hasDC(), invalidPrinter);
+    require(printer && printer->hasDC(), invalidPrinter,
+            u"No queue of CUPS has that name, its server can't be reached, or libcups2 isn't installed.");
     takePrinter(report, std::move(printer));
 }
 

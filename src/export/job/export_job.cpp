@@ -127,8 +127,10 @@ ErrorNumber ExportJob::writeReportFile() {
     };
     ExportOutputFile& output = *files_.front();
     if (output.isModuleOwned()) return save(output.path());
-    CZTempFile copy(true);
-    if (ErrorNumber error = copy.createTemporary(u"exp")) return error;
+    // Reports are saved under names of their own.
+    CZTempFile copy;
+    if (ErrorNumber error = copy.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone))
+        return error;
     if (ErrorNumber error = copy.close()) return error;
     if (ErrorNumber error = save(copy.name())) return error;
     return copyIntoOutput(copy.name(), output);

@@ -109,7 +109,7 @@ private:
 class TemporaryOutput final : public ExportOutputFile {
 public:
     ErrorNumber open() {
-        const ErrorNumber error = file_.createTemporary(u"exp");
+        const ErrorNumber error = file_.createTemporary();
         path_ = file_.name();
         return error;
     }
@@ -120,10 +120,11 @@ public:
         position = reached;
         return error;
     }
-    ErrorNumber close() override { return file_.close(); }
+    // Its name leads to it while it is open.
+    ErrorNumber close() override { return errors::none; }
 
 private:
-    CZTempFile file_{true};
+    CZTempFile file_;
 };
 
 }  // namespace

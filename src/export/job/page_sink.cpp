@@ -98,7 +98,7 @@ ErrorNumber PageExportSink::handOverPage(bool isLast) {
                           static_cast<DWORD>(data ? data->size() : 0));
     }
     if (!wantsData_) return callModule(entries_.processPage, pageNumber_, isLast, nullptr);
-    if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.seekToBegin() : dataFile_.createTemporary(u"epf"))
+    if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.seekToBegin() : dataFile_.createTemporary())
         return error;
     if (ErrorNumber error = job_.writePageState(request, dataFile_, result)) return error;
     // Not emptied before: file systems bring an emptied file to the disk as soon as the module closes it.

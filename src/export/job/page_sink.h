@@ -27,7 +27,7 @@ private:
 
     bool wantsData_ = true;
     CZMapDWordToDWord dataOptions_;
-    CZTempFile dataFile_{true};
+    CZTempFile dataFile_;
     std::optional<PagePrinter> printer_;
 
     WORD range_ = 0;

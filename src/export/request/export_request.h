@@ -16,6 +16,7 @@
 namespace varnock {
 
 class PagedDocument;
+class CZTempFile;
 class DSReportParameters;
 class ExportJobContext;
 class ExportPageJobContext;
@@ -104,8 +105,8 @@ public:
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
                           TextView formula, const IID& caller);
     // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
-    // can't. The caller removes the file.
-    HRESULT writePageFile(const PageRequestContext* view, LONG page, CString& path, const IID& caller);
+    // can't.
+    HRESULT writePageFile(const PageRequestContext* view, LONG page, CZTempFile& file, const IID& caller);
     // `page` becomes the one that was reached, 0 after a cancel.
     HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);
     HRESULT getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
@@ -126,9 +127,9 @@ public:
     HRESULT renderTotallerEtf(const PageRequestContext* view, TextView formula, const GroupPath& root,
                               LONG startingChild, LONG levelCount, const VARIANT& nodeCounts, VARIANT& bytes,
                               const IID& caller);
-    // The caller removes the file.
     HRESULT writeTotallerFile(const PageRequestContext* view, const GroupPath& root, LONG startingChild,
-                              LONG levelCount, const VARIANT& nodeCounts, CString& path, const IID& caller);
+                              LONG levelCount, const VARIANT& nodeCounts, CZTempFile& file,
+                              const IID& caller);
 
 private:
     using Work = std::function<ErrorNumber()>;
@@ -148,9 +149,9 @@ private:
     HRESULT runExport(const PageRequestContext* view, const BoundModules& modules, const IID& caller);
     HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
     HRESULT writePageFile(const PageRequestContext* view, LONG page, const CZMapDWordToDWord& options,
-                          CString& path, const IID& caller);
+                          CZTempFile& file, const IID& caller);
     // The file becomes the result, unless its writing has failed or was cancelled.
-    HRESULT finishRender(HRESULT written, TextView path, VARIANT& bytes);
+    HRESULT finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.
     HRESULT search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,
                    const std::function<HRESULT()>& work);

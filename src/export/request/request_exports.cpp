@@ -170,10 +170,8 @@ HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModu
 }
 
 HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller) {
-    CZTempFile file(true);
-    ErrorNumber error = file.createTemporary(u"exp");
-    if (!error) error = file.close();
-    if (error) return fail(caller, error);
+    CZTempFile file;
+    if (ErrorNumber error = file.createTemporary()) return fail(caller, error);
     // A copy, since the host's own files are for its next export.
     ExportOptionValues options = options_;
     options.destinationType = ExportDestinationType::diskFile;
@@ -188,7 +186,7 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     const HRESULT result = exportByOptions(options, view, caller);
     if (options_.destinationType == ExportDestinationType::noDestination)
         options_.destinationType = ExportDestinationType::diskFile;
-    return finishRender(result, file.name(), bytes);
+    return finishRender(result, file, bytes);
 }
 
 }  // namespace varnock

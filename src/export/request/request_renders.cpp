@@ -8,7 +8,6 @@
 #include "format/jobs/paged_document.h"
 #include "format/records/format_registry.h"
 #include "foundation/automation/com_errors.h"
-#include "foundation/files/named_files.h"
 #include "foundation/files/temp_file.h"
 #include "model/report/report_definition.h"
 #include "platform/com/safe_array.h"
@@ -52,22 +51,6 @@ bool isBeside(const GroupPath& a, const GroupPath& b) {
     return !std::ranges::equal(a.numbers().first(common), b.numbers().first(common));
 }
 
-// A new file that stays only when `fill` succeeds.
-template <class Fill>
-ErrorNumber writeRenderedFile(TextView prefix, CString& path, Fill fill) {
-    CZTempFile file(false);
-    if (ErrorNumber error = file.createTemporary(prefix)) return error;
-    ErrorNumber error = guarded([&] { return fill(file); });
-    if (!error) error = file.close();
-    if (error) {
-        file.abort();
-        safeRemoveFile(file.name()).ignore();
-    } else {
-        path = file.name();
-    }
-    return error;
-}
-
 HRESULT readNodeCounts(const VARIANT& argument, std::vector<WORD>& counts) {
     const Variant value = argumentValue(argument);
     if (isLeftOut(value)) return S_OK;
@@ -89,7 +72,7 @@ HRESULT readNodeCounts(const VARIANT& argument, std::vector<WORD>& counts) {
 }  // namespace
 
 HRESULT makeRenderResult(TextView path, VARIANT& result, VARTYPE resultType) {
-    CZTempFile file(true);
+    CZFile file;
     ErrorNumber error = file.open(path, CFile::modeRead | CFile::shareDenyNone);
     if (resultType != byteArray) return returnHResult(E_NOTIMPL);
     Variant bytes;
@@ -146,29 +129,28 @@ void ExportRequest::setExtendedRenderOptions(bool on) {
     }
 }
 
-HRESULT ExportRequest::finishRender(HRESULT written, TextView path, VARIANT& bytes) {
+HRESULT ExportRequest::finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes) {
     if (failed(written) || status_ != PrintingProgress::completed) return written;
-    const HRESULT result = makeRenderResult(path, bytes, byteArray);
+    const HRESULT result = makeRenderResult(file.name(), bytes, byteArray);
     if (failed(result)) setStatus(PrintingProgress::failed);
     return result;
 }
 
-HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CString& path,
+HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CZTempFile& file,
                                      const IID& caller) {
     CZMapDWordToDWord options;
     options.setAll(renderOptions_);
     options.setAt(pageOption::values, getValueFormatOptions() | pageOption::richStrings);
-    return writePageFile(view, page, options, path, caller);
+    return writePageFile(view, page, options, file, caller);
 }
 
 HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
-                                     const CZMapDWordToDWord& options, CString& path, const IID& caller) {
+                                     const CZMapDWordToDWord& options, CZTempFile& file, const IID& caller) {
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
-        return writeRenderedFile(u"epf", path, [&](CZFileBase& file) {
-            PageDataResult result;
-            return job.writePageState(
-                {.pageNumber = pageNumberFrom(page), .options = &options, .context = view}, file, result);
-        });
+        if (ErrorNumber error = file.createTemporary()) return error;
+        PageDataResult result;
+        return job.writePageState({.pageNumber = pageNumberFrom(page), .options = &options, .context = view},
+                                  file, result);
     });
 }
 
@@ -180,9 +162,9 @@ HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, 
     // 0 is also what hosts read while nobody has chosen.
     if (keepsLines || getValueFormatOptions() == 0)
         options.setAt(pageOption::values, pageOption::richStrings);
-    CString path;
-    const HRESULT written = writePageFile(view, page, options, path, caller);
-    return finishRender(written, path, bytes);
+    CZTempFile file;
+    const HRESULT written = writePageFile(view, page, options, file, caller);
+    return finishRender(written, file, bytes);
 }
 
 HRESULT ExportRequest::formatToPage(const PageRequestContext* view, LONG& page, const IID& caller) {
@@ -312,7 +294,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
 
 HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const GroupPath& root,
                                          LONG startingChild, LONG levelCount, const VARIANT& nodeCounts,
-                                         CString& path, const IID& caller) {
+                                         CZTempFile& file, const IID& caller) {
     std::vector<WORD> mostNodes;
     if (const HRESULT result = readNodeCounts(nodeCounts, mostNodes); failed(result)) {
         setStatus(PrintingProgress::failed);
@@ -332,9 +314,8 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
         GlobalBlockPtr block;
         if (ErrorNumber error = job.dataSource()->exportSummaryValues(stream, request)) return error;
         if (ErrorNumber error = stream.takeBytes(block)) return error;
-        return writeRenderedFile(u"etf", path, [&](CZFileBase& file) {
-            return file.write(block->data(), static_cast<DWORD>(block->size()));
-        });
+        if (ErrorNumber error = file.createTemporary()) return error;
+        return file.write(block->data(), static_cast<DWORD>(block->size()));
     });
 }
 
@@ -342,10 +323,10 @@ HRESULT ExportRequest::renderTotallerEtf(const PageRequestContext* view, TextVie
                                          const GroupPath& root, LONG startingChild, LONG levelCount,
                                          const VARIANT& nodeCounts, VARIANT& bytes, const IID& caller) {
     const QuestionSelection selection(document_, formula);
-    CString path;
+    CZTempFile file;
     const HRESULT written =
-        writeTotallerFile(view, root, startingChild, levelCount, nodeCounts, path, caller);
-    return finishRender(written, path, bytes);
+        writeTotallerFile(view, root, startingChild, levelCount, nodeCounts, file, caller);
+    return finishRender(written, file, bytes);
 }
 
 }  // namespace varnock

@@ -6,12 +6,14 @@ namespace varnock {
 
 CZTempFile::~CZTempFile() {
     if (isOpen()) abort();
-    const bool hasPlace = !name().empty() && !name().view().starts_with(unnamedFileStart);
-    if (deleteOnClose_ && hasPlace) safeRemoveFile(name()).ignore();
+    if (!name().empty() && !name().view().starts_with(unnamedFileStart)) safeRemoveFile(name()).ignore();
 }
 
-ErrorNumber CZTempFile::createTemporary(TextView prefix) {
-    return createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone, prefix);
+ErrorNumber CZTempFile::createTemporary() {
+    if (ErrorNumber error = createUnnamedFile()) return error;
+    // Where /proc is missing, no name leads to it.
+    return fileExists(name()) ? errors::none
+                              : createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone);
 }
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// A file for output that is handed on and then no longer needed.
+// A file for what is handed on and then no longer needed. It goes with the object, and with the process.
 #pragma once
 
 #include "foundation/files/disk_file.h"
@@ -7,15 +7,10 @@ namespace varnock {
 
 class CZTempFile : public CZFile {
 public:
-    // `deleteOnClose`: the file that was opened last goes with the object, also when it was closed before.
-    explicit CZTempFile(bool deleteOnClose) : deleteOnClose_(deleteOnClose) {}
     ~CZTempFile() override;
 
-    // A new, empty file in the temporary folder, open for reading and writing.
-    ErrorNumber createTemporary(TextView prefix);
-
-private:
-    bool deleteOnClose_;
+    // A new, empty file for reading and writing. Its name leads to it while it is open, for this process.
+    ErrorNumber createTemporary();
 };
 
 }  // namespace varnock

@@ -45,6 +45,11 @@ CFileException::Cause createIn(TextView folder, TextView start, DWORD mode, CFil
     return CFileException::Cause::fileExists;
 }
 
+ErrorNumber failure(CFileException::Cause cause) {
+    return setError(fileExceptionCauseToCode(cause), errors::none,
+                    u"No file can be made in the temporary folder.");
+}
+
 }  // namespace
 
 ErrorNumber CZFile::createTempFile(TextView folderHint, DWORD mode, TextView prefix) {
@@ -58,7 +63,7 @@ ErrorNumber CZFile::createTempFile(TextView folderHint, DWORD mode, TextView pre
             const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
             cause = createIn(textFromNative(error ? "/tmp" : folder.native()), start, mode, file_);
         }
-        if (cause != Cause::none) return setError(fileExceptionCauseToCode(cause));
+        if (cause != Cause::none) return failure(cause);
         name_ = file_.path();
         return errors::none;
     });
@@ -72,7 +77,7 @@ ErrorNumber CZFile::createUnnamedFile() {
             const CString name = numberedName(unnamedFileStart, static_cast<DWORD>(made.descriptor()));
             cause = file_.adopt(made.takeDescriptor(), name, CFile::modeReadWrite | CFile::shareDenyNone);
         }
-        if (cause != CFileException::Cause::none) return setError(fileExceptionCauseToCode(cause));
+        if (cause != CFileException::Cause::none) return failure(cause);
         name_ = file_.path();
         return errors::none;
     });

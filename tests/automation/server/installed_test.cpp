@@ -24,7 +24,7 @@ protected:
     // As the program "host".
     void compile(const std::string& source) const {
         runShell("export PKG_CONFIG_PATH=" + prefix +
-                 "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
+                 "/lib/varnock; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
                  " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
     }
 
@@ -121,7 +121,7 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
             GTEST_SKIP() << compiler << " isn't installed";
         runShell(path + compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " +
                  folder.path("host.cpp") + " $(PKG_CONFIG_PATH=" + prefix +
-                 "/lib/pkgconfig pkg-config --cflags varnock)");
+                 "/lib/varnock pkg-config --cflags varnock)");
     }
 }
 
