@@ -44,6 +44,7 @@ TEST_F(FontManagerTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
     arial->toLogFont(description, true);
     EXPECT_EQ(description.faceName(), u"Liberation Sans");
     EXPECT_EQ(arial->getDeviceFont()->description().lfHeight, -83);
+    EXPECT_EQ(arial->getDeviceFont()->description().faceName(), u"Arial");
 }
 
 TEST_F(FontManagerTest, MeasuresAgainForAnotherPrinter) {

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "platform/drawing/device_context.h"
+#include "platform/fonts/scaled_font.h"
 #include "support/changed_variable.h"
 #include "support/file_size_limit.h"
 #include "support/ink.h"
@@ -29,13 +30,25 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
     EXPECT_EQ(FontCatalogue::fallback(number).family(), u"Nimbus Sans");
 }
 
-TEST_F(FontCatalogueTest, NewReportsInEastAsiaHavePlainDigits) {
+TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
     useUsualFonts();
     LOGFONTW font;
     font.lfPitchAndFamily = fontFamily::roman;
     for (const char16_t* name : {u"宋体", u"新細明體", u"ＭＳ Ｐゴシック", u"바탕"}) {
         font.setFaceName(name);
-        EXPECT_EQ(FontCatalogue::match(font).family, u"Liberation Sans") << narrow(name);
+        EXPECT_EQ(FontCatalogue::match(font).family, u"Liberation Serif") << narrow(name);
+    }
+}
+
+TEST_F(FontCatalogueTest, DigitsTakeNoMoreRoomThanThoseOfTheWantedFont) {
+    FontCatalogue::useFolders({"/usr/share/fonts/truetype/dejavu"});
+    LOGFONTW font;
+    font.lfHeight = -2048;
+    for (const auto& [name, width] :
+         {std::pair(u"Arial", 1139), {u"Times New Roman", 1024}, {u"Verdana", 1303}}) {
+        font.setFaceName(name);
+        const ScaledFont scaled = scaleFont(font, FontCatalogue::match(font), 1, 1);
+        EXPECT_EQ(scaled.toDevice(scaled.face->plainGlyph(u'0').advance), width) << narrow(name);
     }
 }
 

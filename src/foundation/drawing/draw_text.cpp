@@ -14,7 +14,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         LOGFONTW description;
         const DeviceFontPtr& own = font->getDeviceFont();
         if (!cachedDeviceFonts_) {
-            font->toLogFont(description, true);
+            font->toLogFont(description, false);
             description.lfHeight = mapping_.scaleToDevice({0, description.lfHeight}).cy;
         } else if (own) {
             description = own->description();

@@ -21,7 +21,8 @@ bool LogicalFont::realize(CZDrawContext& context) {
     LOGFONTW wanted;
     toLogFont(wanted, false);
     wanted.lfHeight = -context.scaleToDevice({0, style_.size}).cy;
-    const DeviceFontPtr former = device->select(DeviceFont::create(wanted));
+    DeviceFontPtr made = DeviceFont::create(wanted);
+    const DeviceFontPtr former = device->select(made);
     if (!former) return false;
     const TextMetrics metrics = device->textMetrics();
     const CString realName = device->textFace();
@@ -39,13 +40,8 @@ bool LogicalFont::realize(CZDrawContext& context) {
     charSet_ = metrics.charSet;
     if (realName != faceName_) deviceFaceName_ = realName;
 
-    // The font that is drawn with is made of what the device chose.
-    LOGFONTW real = wanted;
-    real.setFaceName(realName);
-    real.lfHeight = metrics.internalLeading - metrics.height;
-    real.lfWeight = metrics.weight;
-    real.lfPitchAndFamily = metrics.pitchAndFamily;
-    deviceFont_ = DeviceFont::create(real);
+    // With the wanted name: under that of the family that stands for it, its digits would be wider.
+    deviceFont_ = std::move(made);
     return true;
 }
 

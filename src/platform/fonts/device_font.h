@@ -83,6 +83,7 @@ struct FontMatch {
     BYTE pitchAndFamily = 0;
     bool embolden = false;  // the family has no bold face: thicken the strokes
     bool slant = false;     // it has no italic face: slant the upright one
+    double stretch = 1;     // below 1 where its digits are wider than those of the wanted family
 };
 
 // An immutable font object; contexts share it.

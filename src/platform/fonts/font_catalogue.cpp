@@ -31,31 +31,35 @@ CString inSmallLetters(TextView name) {
 struct Substitute {
     TextView wanted;
     std::initializer_list<TextView> instead;
+    // The width of the wanted family's digits, in 2048ths of the size. Wider ones are narrowed to it, since
+    // fields are only as wide as their numbers. 0 where all that is listed fits.
+    LONG digits = 0;
 };
+constexpr LONG digitsOfArial = 1139, digitsOfTimes = 1024, digitsOfCourier = 1229;
 const Substitute substitutes[] = {
-    {u"arial", {u"liberation sans"}},
-    {u"helvetica", {u"liberation sans"}},
-    {u"ms sans serif", {u"liberation sans"}},
-    {u"microsoft sans serif", {u"liberation sans"}},
+    {u"arial", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
+    {u"helvetica", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
+    {u"ms sans serif", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
+    {u"microsoft sans serif", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
     {u"arial narrow", {u"liberation sans narrow"}},
-    {u"times new roman", {u"liberation serif"}},
-    {u"times", {u"liberation serif"}},
-    {u"ms serif", {u"liberation serif"}},
-    {u"courier new", {u"liberation mono"}},
-    {u"courier", {u"liberation mono"}},
-    {u"calibri", {u"carlito"}},
+    {u"times new roman", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
+    {u"times", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
+    {u"ms serif", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
+    {u"courier new", {u"liberation mono", u"dejavu sans mono"}, digitsOfCourier},
+    {u"courier", {u"liberation mono", u"dejavu sans mono"}, digitsOfCourier},
+    {u"calibri", {u"carlito", u"liberation sans", u"dejavu sans"}, 1038},
     {u"cambria", {u"caladea"}},
     {u"georgia", {u"gelasio", u"dejavu serif"}},
     {u"verdana", {u"dejavu sans"}},
     {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}},
-    // New reports in East Asia name these. Their letters come from the font of the user's language, and so
-    // the Latin ones beside them must be as plain.
-    {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation sans"}},
-    {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}},
-    {u"\uBC14\uD0D5", {u"liberation sans"}},
-    {u"\u5B8B\u4F53", {u"liberation sans"}},
+    // New reports in East Asia name these, which have narrow digits. Plainer letters would go better with
+    // those from the font of the user's language, but their digits are wider than the fields.
+    {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
+    {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation serif"}},
+    {u"\uBC14\uD0D5", {u"liberation serif"}},
+    {u"\u5B8B\u4F53", {u"liberation serif"}},
 };
 
 std::string textIn(FcPattern* font, const char* property) {
@@ -147,6 +151,7 @@ struct Family {
 struct Choice {
     const Entry* entry = nullptr;
     CString family;
+    LONG digits = 0;  // as in `Substitute`
     explicit operator bool() const { return entry != nullptr; }
 };
 
@@ -219,7 +224,10 @@ public:
         for (const Substitute& substitute : substitutes) {
             if (wanted != substitute.wanted) continue;
             for (const TextView family : substitute.instead) {
-                if (Choice choice = best(family, font, damaged)) return choice;
+                if (Choice choice = best(family, font, damaged)) {
+                    choice.digits = substitute.digits;
+                    return choice;
+                }
             }
         }
         return {};
@@ -442,6 +450,8 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
     match.embolden = weight >= 600 && entry->weight < 600;
     match.weight = match.embolden ? boldWeight : entry->weight;
     match.slant = font.lfItalic && !entry->italic;
+    const double digit = static_cast<double>(face->plainGlyph(u'0').advance) / face->metrics().unitsPerEm;
+    if (choice.digits > 0 && digit > 0) match.stretch = std::min(choice.digits / 2048.0 / digit, 1.0);
     match.pitchAndFamily =
         match.face->metrics().family | (entry->fixed ? fontPitch::fixed : fontPitch::variable);
     return match;

@@ -37,6 +37,7 @@ ScaledFont scaleFont(const LOGFONTW& font, const FontMatch& match, double widthS
     const double height = std::min<double>(std::abs(logical * heightScale), largestSize);
     const double em = logical < 0 ? height : height * m.unitsPerEm / std::max<LONG>(m.ascent + m.descent, 1);
     result.em = std::max<LONG>(static_cast<LONG>(std::lround(em)), 1);
+    result.stretch = match.stretch;
     if (font.lfWidth && m.averageWidth > 0) {
         const double natural = static_cast<double>(m.averageWidth) * result.em / m.unitsPerEm;
         result.stretch = std::clamp(std::abs(font.lfWidth * widthScale) / natural, 0.01,
