@@ -143,6 +143,12 @@ TEST_F(Maps, EachMethodDividesTheValuesInItsWay) {
     }
 }
 
+TEST_F(Maps, ARegionWithoutAValueIsNoneOfTheSmallest) {
+    fill("('East','A',30), ('North','A',10), ('South','A',NULL)");
+    addRanges();
+    EXPECT_THAT(colours(), ElementsAre(rgb(0, 0, 0), rgb(240, 0, 0), noData, noData));
+}
+
 // Two groups are in the east. 0.1 - 0.4 is another number than -0.3 in its last binary digit.
 TEST_F(Maps, OneValueHasOneRange) {
     fill("('East','A',0.1), (' East','A',-0.4), ('North','A',-0.3), ('South','A',0), ('West','B',1.2)");

@@ -53,12 +53,16 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     if (values.columns.empty()) return setError(errors::notSupported);
 
     for (WORD region = 0; region < grid.getRowCount(); ++region) {
-        Row& row = values.rows.emplace_back(Row{grid.getLabel(GridAxis::columns, region), {}});
+        Row row{grid.getLabel(GridAxis::columns, region), {}};
+        bool hasValue = false;
         for (WORD column = 0; column < values.columns.size(); ++column) {
             const double* value = std::get_if<double>(showsSummaries ? grid.getCellValue(region, 0, column)
                                                                      : grid.getCellValue(region, column, 0));
+            hasValue |= value != nullptr;
             row.values.push_back(value ? *value : 0);
         }
+        // As 0, it would be one of the smallest in place of one without a value.
+        if (hasValue) values.rows.push_back(std::move(row));
     }
     return errors::none;
 }

@@ -141,12 +141,11 @@ std::optional<WORD> DSGridValueBase::findOrAddRowItem(WORD column, const Counted
 
 void DSGridValueBase::setValueFromTyped(WORD row, WORD column, WORD series, const void* value,
                                         ValueType type) {
-    if (value || isTransposed())
-        addValue(row, column, series, value ? plotNumberOf(value, type, !isTransposed()) : 0);
+    if (value) addValue(row, column, series, plotNumberOf(value, type, !isTransposed()));
 }
 
 void DSGridValueBase::setValueFromVariant(WORD row, WORD column, WORD series, const VARIANT& value) {
-    if (value.vt == VT_NULL && !isTransposed()) return;
+    if (value.vt == VT_NULL) return;
     const double number = value.vt == VT_I4   ? value.i4
                           : value.vt == VT_R8 ? value.r8
                           : value.vt == VT_CY

@@ -78,10 +78,6 @@ public:
             for (DWORD position = 0; position < positions.count && !positions.dimensions.empty(); ++position)
                 addLine(axis, textOf(*positions.dimensions.front(), positions.at(position).front()));
         }
-        // A map has 0 where there is no value.
-        for (DWORD row = 0; values_.isTransposed() && row < cells_.axes.rows.count; ++row) {
-            for (DWORD column = 0; column < cells_.axes.columns.count; ++column) setValue(row, column, 0);
-        }
         for (const auto& [position, value] : cells_.cells) setValue(position.rows, position.columns, value);
     }
 
