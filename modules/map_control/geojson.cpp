@@ -46,6 +46,34 @@ void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
     }
 }
 
+// How far the points behind this step must turn, so that the line takes the short way round the world. Along
+// a pole any way is as short.
+double turnBehind(Point from, Point to) {
+    constexpr double nearPole = 89;
+    const double step = to.x - from.x;
+    if (std::abs(step) <= 180 || (std::abs(from.y) > nearPole && std::abs(to.y) > nearPole)) return 0;
+    return step > 0 ? -360 : 360;
+}
+
+// Many files don't cut their land at the 180th meridian: behind 179.9 comes -180, as a line across the whole
+// map. Such an outline goes on in the east. One that doesn't come back to its start goes round a pole, and
+// stays as it is, and so does a belt round the world, of which nothing would be left.
+void followAcrossAntimeridian(Ring& ring) {
+    const auto crosses = [](Point from, Point to) { return turnBehind(from, to) != 0; };
+    if (std::ranges::adjacent_find(ring, crosses) == ring.end()) return;
+    Ring followed = ring;
+    Box box;
+    double turn = 0;
+    for (std::size_t i = 0; i < ring.size(); ++i) {
+        if (i > 0) turn += turnBehind(ring[i - 1], ring[i]);
+        followed[i].x += turn;
+        box.include(followed[i]);
+    }
+    if (turn + turnBehind(ring.back(), ring.front()) != 0 || box.width() == 0 || box.width() > 360) return;
+    for (Point& point : followed) point.x += box.low.x < -180 ? 360 : 0;
+    ring = std::move(followed);
+}
+
 // Members come in any order, so geometries and features are judged when they end.
 class GeoJsonReader final : public nlohmann::json_sax<nlohmann::json> {
 public:
@@ -181,6 +209,7 @@ private:
             for (Ring& ring : lines_) {
                 if (ring.size() < 3) continue;
                 if (outline_.isPlace) outline_ = {};
+                followAcrossAntimeridian(ring);
                 outline_.rings.push_back(std::move(ring));
             }
         } else if (geometryType_ == "Point" || geometryType_ == "MultiPoint") {

@@ -240,7 +240,7 @@ TEST_F(Maps, LayersAreReadAsRealFilesHaveThem) {
             layerOf(
                 region(R"("name":"Nowhere")", "null") + ',' +
                 region(R"("crown":"North","name":"North","more":{"name":["East"]})",
-                       area("[[179,0,5],[180,0,5],[180,1,5.5],[179,1,5],[179,0,5]]")) +
+                       area("[[179,0,5],[-180,0,5],[-180,1,5.5],[179,1,5],[179,0,5]]")) +
                 ',' +
                 region(R"("crown":"East","name":"East","size":1e300)",
                        R"({"type":"MultiPolygon","coordinates":[[],[)" + squareAt(-180, 0) + ',' +
