@@ -50,6 +50,7 @@ std::vector<RDArea*> areasThatCount(const RDReportDefinition& report) {
 const ExportReportRecord& ExportRecordBuilder::describeReport(RDReportDefinition& report) {
     constexpr WORD tellsOfGrid = 3;
     constexpr DWORD usersLocale = 1024;
+    report.registerSectionNames();
     if (settings_.xmlTags) {
         report.assignDefaultNames();
         report.registerTags();

@@ -269,6 +269,7 @@ ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
             saveRecord(stream, documentRecord, [&](RecordFields& record) { fields(record, parts); })) {
         return error;
     }
+    definition_->registerSectionNames();
     if (ErrorNumber error = definition_->save(stream)) return error;
     if (formulas_) {
         if (ErrorNumber error = formulas_->save(stream)) return error;

@@ -181,6 +181,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // --- Names of its sections and objects (part_names.cpp).
     // The field heading that belongs to the object notes the new name.
     bool renameObject(RDReportObject& object, const CString& newName);
+    // Names what has no name yet. In the order of the page: names that were given as somebody happened to ask
+    // would be other ones once the report is opened from its file.
+    void registerSectionNames();
     // The names from here on are those in formatted output.
     void assignDefaultNames();
     void clearNames();
@@ -346,7 +349,6 @@ private:
     void announceSetting(ReportChange change);
     void compareStringsAsDatabase();
     ErrorNumber finishLoad();
-    void registerSectionNames();
     template <class Visit>
     void forEachGroupOptions(Visit&& visit);
 
