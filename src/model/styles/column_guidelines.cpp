@@ -6,6 +6,7 @@
 #include "model/areas/ruler.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/field_object.h"
+#include "model/objects/subreport_object.h"
 #include "model/objects/value_room.h"
 #include "model/styles/style_placement.h"
 #include "model/text/text_object.h"
@@ -52,6 +53,14 @@ LONG leastWidthOf(const RDReportObject& object) {
     return isKnown ? widthOfUsualValues(static_cast<const RDFieldObject&>(object), type, 0) : 0;
 }
 
+// A subreport shows no more than its frame has room for, unless it opens on pages of its own.
+LONG widthOfDetails(const RDReportDefinition& report, const RDSection& details) {
+    const RDReportDefinition* const main = report.getMainReport();
+    const RDSubreportObject* const frame = main ? main->subreports().find(report.document()) : nullptr;
+    return frame && !frame->isOnDemandSubreport() ? std::min(details.getWidth(), frame->getWidth())
+                                                  : details.getWidth();
+}
+
 }  // namespace
 
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
@@ -61,7 +70,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     makeColumns();
     if (widthOfAll() == 0) return false;
     assignElements();
-    const LONG usableWidth = details->getWidth() - gap;
+    const LONG usableWidth = widthOfDetails(report_, *details) - gap;
     setColumnWidths(usableWidth);
     keepValuesWhole(usableWidth);
     placeColumns(usableWidth, columns);
