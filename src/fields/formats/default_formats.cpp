@@ -47,6 +47,9 @@ void floatCurrencySymbols(RDFieldFormat& format) {
 
 RDDefaultFieldFormats::RDDefaultFieldFormats() {
     readLocale();
+    // A number that has lost its first digits would be read as another one. The formats in files say for
+    // themselves whether their numbers are cut.
+    number_.number().allowFieldClipping = currency_.currency().allowFieldClipping = false;
     readProfile();
     const auto settle = [this](RDFieldFormat& format, ValueType type) {
         if (format.common().useSystemDefaults) applySystemDefaults(format, type);

@@ -7,6 +7,7 @@
 
 namespace varnock {
 
+class CZDrawContext;
 class RDNumericFieldFormatInstance;
 
 // How a value is placed, as far as its text depends on it.
@@ -22,6 +23,9 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
 // Unsigned numbers are never rounded.
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
+
+// What fills a box that is too narrow for its number (value_drawing.cpp).
+std::u16string numberMarks(CZDrawContext& context, LONG room);
 
 // Adds the symbols that stand beside a number, all of them floating or fixed as the format says.
 void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fields/formats/font_colour_format.h"
+#include "fields/values/display_numbers.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/drawing/draw_context.h"
 #include "platform/text/characters.h"
@@ -14,8 +15,9 @@ LONG widthOf(CZDrawContext& context, TextView text) {
     return text.empty() ? 0 : context.getTextExtent(text).cx;
 }
 
-// What fills a box that is too narrow for its number.
-std::u16string filler(CZDrawContext& context, LONG room) {
+}  // namespace
+
+std::u16string numberMarks(CZDrawContext& context, LONG room) {
     constexpr std::size_t shortest = 40;
     constexpr std::size_t longest = 32767;
     std::u16string text(shortest, u'#');
@@ -26,8 +28,6 @@ std::u16string filler(CZDrawContext& context, LONG room) {
     while (text.size() < longest && widthOf(context, text) < room) text += u'#';
     return text;
 }
-
-}  // namespace
 
 // One value in its box. Turned text is laid out as if it stood upright.
 class ValueFormatter::Drawing {
@@ -69,7 +69,7 @@ public:
         TextView text = parts.text;
         const LONG room = right - left - leading - trailing;
         if (!value_.allowClipping_ && room < width) {
-            fill = filler(context_, room);
+            fill = numberMarks(context_, room);
             text = fill;
             width = std::max<LONG>(room, 0);
         }

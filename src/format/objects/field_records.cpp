@@ -113,15 +113,13 @@ DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatReg
     if (isShown && !isSplitAtTop()) findParts(parts);
     const FormattedParts& symbols = parts.symbols ? *parts.symbols : parts.hiddenSymbols;
     const bool isNumber = isShown && isNumericType(type_);
-    const RDNumericFieldFormatInstance* number =
-        type_ == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
 
     record.packed15(registry.findFieldFormat(*fieldFormat_))
         .packed15(registry.findFontColourIndex(*fontColour_));
     record.int16(isShown ? 1 : 0);
     record.int8((parts.symbols && symbols.leadingFixedSignInside ? 0x01 : 0) |
                 (parts.symbols && symbols.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
-                (withRawValue ? 0x08 : 0) | (isNumber && !number->allowFieldClipping ? 0x10 : 0));
+                (withRawValue ? 0x08 : 0) | (isShown && isWholeNumber() ? 0x10 : 0));
     if (isNumber) writeNumberParts(record, symbols);
     const DWORD textStart = registry.getPosition();
     if (parts.symbols) {

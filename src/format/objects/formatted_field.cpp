@@ -132,6 +132,15 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     return error ? setError(fieldNotFormatted, error) : errors::none;
 }
 
+bool PFFormattedFieldObject::isWholeNumber() const {
+    const RDFieldDefinition* const field = reportObject().getFieldDefinition();
+    const bool isName = !isNumericType(type_) && field && field->getKind() == FieldKind::groupName;
+    const ValueType type = isName ? field->valueType() : type_;
+    if (!isNumericType(type)) return false;
+    const RDFieldFormatInstance& format = isName ? *reportObject().getFieldFormat() : *fieldFormat_;
+    return !(type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping;
+}
+
 const CString* PFFormattedFieldObject::displayString() const noexcept {
     return showsDisplayString_ ? &objectFormat().displayString : nullptr;
 }

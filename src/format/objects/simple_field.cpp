@@ -228,13 +228,19 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     context.device()->setBackgroundMode(BackgroundMode::transparent);
     context.device()->setTextColour(fontColour().colour);
     context.selectFont(font);
-    const POINT start{box.left + anchor_, box.top};
+    POINT start{box.left + anchor_, box.top};
+    TextView shown = text_.view();
+    std::u16string marks;
+    if (isClipped_ && isWholeNumber() && std::ranges::any_of(shown, isAsciiDigit)) {
+        shown = marks = numberMarks(context, box.width());
+        start.x = std::max(start.x, box.left);
+    }
     // A line is only cut at its left and right ends. Marks may stand out above its letters.
     box.bottom = std::max(box.bottom, box.top + font->height());
     box.top -= font->height();
     // Numbers are read from the left, whatever letters their currency has.
     const DWORD order = isNumericType(valueType()) ? textOption::tellsOrder : 0;
-    context.drawText(start, order | (isClipped_ ? textOption::clipped : 0), box, text_.view(), {},
+    context.drawText(start, order | (isClipped_ ? textOption::clipped : 0), box, shown, {},
                      endsAtAnchor_ ? textAlign::right : textAlign::left);
 }
 

@@ -53,15 +53,8 @@ void weighSummary(const RDGridCell& cell, WORD index) {
     if (LogicalFont* font = weighedFont(cell.row().grid(), look.font.get(), isTotal)) look.font = font;
 }
 
-// A number that has lost its first digits would be read as another one.
-void forbidClipping(RDFieldObject& summary) {
-    RDFieldFormat& format = summary.fieldFormatToChange();
-    format.number().allowFieldClipping = format.currency().allowFieldClipping = false;
-}
-
-void dressSummary(RDFieldObject& summary) {
-    forbidClipping(summary);
-    // Texts, too, stand below the label of their column.
+// Texts, too, stand below the label of their column.
+void alignSummary(RDFieldObject& summary) {
     summary.formatToChange().horAlignment = QVAlignment::right;
 }
 
@@ -133,7 +126,7 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
 void RDCrossTabObject::dressNewSummary(WORD index) {
     for (const auto& cell : definition_.cells()) {
         weighSummary(*cell, index);
-        dressSummary(*cell->getObjectAt(index));
+        alignSummary(*cell->getObjectAt(index));
     }
     for (const auto& column : definition_.groups(GridAxis::columns)) {
         if (!column->cells().empty()) makeRoomForValues(*column, index);
@@ -162,7 +155,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     dressLine(entry);
     if (entry.index() > 0) dressLine(*getEntry(entry.axis(), entry.index() - 1u));
     for (WORD i = 0; i < getSummaryFieldCount() && !entry.cells().empty(); ++i) {
-        for (const RDGridCell* cell : entry.cells()) dressSummary(*cell->getObjectAt(i));
+        for (const RDGridCell* cell : entry.cells()) alignSummary(*cell->getObjectAt(i));
         if (!entry.isRow()) makeRoomForValues(entry, i);
     }
 
@@ -170,10 +163,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     if (LogicalFont* font = weighedFont(*this, caption.getFont(), true)) caption.setFont(font);
     if (!entry.isRow()) caption.setHorAlignment(QVAlignment::right);
 
-    if (RDFieldObject* header = entry.headerObject()) {
-        forbidClipping(*header);
-        makeRoomForLabels(*getCrossTabGroup(entry.axis(), entry.index() - 1u));
-    }
+    if (entry.headerObject()) makeRoomForLabels(*getCrossTabGroup(entry.axis(), entry.index() - 1u));
 }
 
 // Long labels get a wider place beside the rows, and a second line above the columns.

@@ -39,11 +39,6 @@ void RDFieldObjectInCrossTab::deleteWithField() {
     if (report) report->deleteObject(*grid_, true);
 }
 
-void RDFieldObjectInCrossTab::adaptFormatFrom(ValueType oldType) {
-    const KeptClipping kept(fieldFormatToChange(), oldType);
-    RDFieldObject::adaptFormatFrom(oldType);
-}
-
 ErrorNumber RDFieldObjectInCrossTab::save(TslvStream& stream) const {
     WORD ruleCount = 0;
     if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {

@@ -27,29 +27,9 @@ protected:
     DWORD longestSample() const override { return 12; }
     // Deletes the grid, which has no sense without the field.
     void deleteWithField() override;
-    void adaptFormatFrom(ValueType oldType) override;
 
 private:
     friend GridElement;
-};
-
-// Whether numbers may lose digits stays as it is while the format is reset: hosts can't choose it in a cell.
-class KeptClipping {
-public:
-    // `type` is that of the values until now.
-    KeptClipping(RDFieldFormat& format, ValueType type)
-        : format_(format),
-          isAllowed_((type == ValueType::currency ? format.currency() : format.number()).allowFieldClipping) {
-    }
-    ~KeptClipping() {
-        format_.number().allowFieldClipping = format_.currency().allowFieldClipping = isAllowed_;
-    }
-    KeptClipping(const KeptClipping&) = delete;
-    KeptClipping& operator=(const KeptClipping&) = delete;
-
-private:
-    RDFieldFormat& format_;
-    const bool isAllowed_;
 };
 
 }  // namespace varnock

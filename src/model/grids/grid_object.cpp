@@ -152,10 +152,8 @@ void RDGridObject::removeSummaryAt(WORD index) {
 
 void RDGridObject::resetSummaryCellFormats(WORD index, bool asPercentage) {
     for (const auto& cell : definition_.cells()) {
-        if (RDFieldObject* object = cell->getObjectAt(index)) {
-            const KeptClipping kept(*object->getFieldFormat(), getSummaryField(index)->valueType());
+        if (RDFieldObject* object = cell->getObjectAt(index))
             applyPercentageFormat(*object->getFieldFormat(), asPercentage);
-        }
     }
 }
 

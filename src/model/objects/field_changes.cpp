@@ -43,7 +43,9 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
 
     switch (hint1) {
         case hint::valueTypeChanged:
-            adaptFormatFrom(static_cast<ValueType>(hint2));
+            if (!getDefaultFieldFormats().adaptToType(*fieldFormat_, static_cast<ValueType>(hint2),
+                                                      valueType()))
+                applyGroupNameDefaults();
             settle().ignore();
             compileFormats().ignore();
             // The rules compare with values of the new type now.
@@ -58,10 +60,6 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
         default:
             break;
     }
-}
-
-void RDFieldObject::adaptFormatFrom(ValueType oldType) {
-    if (!getDefaultFieldFormats().adaptToType(*fieldFormat_, oldType, valueType())) applyGroupNameDefaults();
 }
 
 SymbolPlace RDFieldObject::symbolPlace() const {

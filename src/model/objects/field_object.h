@@ -92,8 +92,6 @@ protected:
     virtual DWORD longestSample() const { return 40; }
     // Takes the object out of the report, which deletes it.
     virtual void deleteWithField();
-    // The field's values have another type than this one.
-    virtual void adaptFormatFrom(ValueType oldType);
     void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);
     ErrorNumber saveAllFormats(TslvStream& stream) const;
     ErrorNumber loadAllFormats(TslvStream& stream, RDSection& section, WORD ruleCount);

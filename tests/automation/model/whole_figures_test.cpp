@@ -1,0 +1,64 @@
+// Figures are shown whole or as ###, wherever a host puts them, and keep the names by which it finds them.
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+using HostFigures = ModelTest;
+
+TEST_F(HostFigures, AreMarkedWhereTheyDoNotFit) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Long", "{Orders.Id} - 123456789");
+    report.AddGroup(0, "{@Long}", qvGCAnyValue, qvAscendingOrder);
+    const std::function<FieldObject()> places[] = {
+        [&] { return sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0); },
+        [&] { return sectionOf(report, "D").AddFieldObject("{@Long}", 0, 0); },
+        [&] { return sectionOf(report, "GF1").AddSummaryFieldObject("{@Long}", qvSTMaximum, 0, 0); }};
+    for (const auto& place : places) {
+        const FieldObject field = place().Width(600);
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("###"), Not(HasSubstr("123")))) << &place - places;
+        field.Width(2000);
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), HasSubstr("-123,4")) << &place - places;
+        field.Width(600);
+    }
+}
+
+TEST_F(HostFigures, StayInTheFrameOfASubreportWithAReadyMadeStyle) {
+    const auto frame = addSubreport(newReport({}), "RH", "Inner");
+    const Report inner = frame.OpenSubreport();
+    show(inner, "D", {"{Orders.Id}", "{Orders.Ordered}", "{Orders.Product}", "{Orders.Quantity}"});
+    for (const auto style : {qvRFStandardStyle, qvRFTableStyle}) {
+        inner.ReportFormatStyle(style);
+        const auto last = objectOf<FieldObject>(inner, "D", 4);
+        EXPECT_LE(last.Left() + last.Width(), frame.Width());
+    }
+}
+
+TEST_F(HostFigures, HaveTheSameNamesInAnExportAndInTheFile) {
+    const auto names = [](host::Report of) {
+        std::vector<std::string> found;
+        for (const char* section : {"RF", "GF1"})
+            found.push_back(objectOf<FieldObject>(of, section, 1).Name());
+        return found;
+    };
+    const auto made = [&] {
+        const Report report = newReport({"Orders"});
+        report.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+        for (const char* section : {"RF", "GF1"})
+            sectionOf(report, section).AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
+        return report;
+    };
+    const Report exported = made();
+    exportTo(exported, folder.path("orders.xml"), qvEFTXML);
+    EXPECT_EQ(names(exported), names(reopened(made())));
+}
+
+}  // namespace
+}  // namespace varnock
