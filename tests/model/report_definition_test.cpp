@@ -311,12 +311,7 @@ TEST(ReportDefinition, TellsTheSyntaxOfAnOldFormulaText) {
 TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
-    report.databaseSettings.useIndexForSpeed = false;
     report.setGroupingOnServer(true, true);
-    EXPECT_FALSE(report.groupingOnServer());
-    report.databaseSettings.useIndexForSpeed = report.databaseSettings.convertNullFieldToDefault = true;
-    report.setGroupingOnServer(true, true);
-    EXPECT_FALSE(report.databaseSettings.convertNullFieldToDefault);
     report.setSuppressPrintingIfNoRecords(false);
     report.beginChangingReportStructure();
     document->setModified(false, false);

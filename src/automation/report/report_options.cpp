@@ -81,9 +81,7 @@ bool ReportOptionMembers::CanPerformGroupingOnServer(RDReportDefinition& report)
 }
 
 void ReportOptionMembers::PerformGroupingOnServer(RDReportDefinition& report, bool on) {
-    if (changeable(report).groupingOnServer() != on && CanPerformGroupingOnServer(report)) {
-        report.setGroupingOnServer(on, true);
-    }
+    changeable(report).setGroupingOnServer(on, true);
 }
 
 WORD ReportOptionMembers::FieldMappingType(RDReportDefinition& report) {

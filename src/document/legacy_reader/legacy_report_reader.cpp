@@ -147,10 +147,9 @@ void LegacyReportReader::createReport(const Record& database, std::unique_ptr<Pr
     ChunkFilePtr chunks;
     orThrow(makeMemoryChunkReader(std::move(description), chunks));
     orThrow(made.database()->loadFromChunkFile(*chunks, made.databaseSettings));
-    // These two follow from the settings that came with the database.
+    // It follows from the settings that came with the database.
     made.setCaseInsensitiveCompare(made.databaseSettings.caseSensitiveSQLData ? StringComparison::exact
                                                                               : StringComparison::ignoreCase);
-    made.setGroupingOnServer(made.groupingOnServer(), false);
     made.databaseNeedsVerify = true;
 
     for (WORD number = 0; number < header_.groups; ++number)

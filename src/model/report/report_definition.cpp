@@ -224,9 +224,6 @@ void RDReportDefinition::announceSetting(ReportChange change) {
 }
 
 void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
-    // Grouping on the server needs indexes, and nulls that aren't replaced by default values.
-    on = on && databaseSettings.useIndexForSpeed;
-    if (on) databaseSettings.convertNullFieldToDefault = false;
     if (std::exchange(performGroupingOnServer_, on) != on && notify)
         announceSetting(ReportChange::groupingOnServer);
 }

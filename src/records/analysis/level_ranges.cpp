@@ -103,7 +103,8 @@ private:
             if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
             return;
         }
-        if (!report_.groupingOnServer()) requireDetails(u"User selected not to group on server");
+        if (!report_.groupingOnServer() || !report_.databaseSettings.useIndexForSpeed)
+            requireDetails(u"User selected not to group on server");
         if (report_.databaseSettings.convertNullFieldToDefault)
             requireDetails(u"Converting null to default prevents group-by");
         // The database would sum up the rows before it drops those that are alike.
