@@ -51,6 +51,7 @@ ErrorNumber ExportSink::exportStep(bool& done, const bool* pause) {
 ErrorNumber ExportSink::readRecords() {
     const bool isOfMainReport = source_.get() == job_.dataSource();
     DSStatusSink* progress = isOfMainReport ? job_.progress.get() : nullptr;
+    if (isOfMainReport) job_.document().beginOutput();
     if (!source_->isFirstPassComplete()) {
         if (isOfMainReport) job_.document().resetFormattedPages(true);
         if (ErrorNumber error = source_->startBackgroundProcessing(progress)) return error;

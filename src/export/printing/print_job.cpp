@@ -59,6 +59,7 @@ ErrorNumber ExportPrintJobContext::checkPrinter(const Printer& printer, const Pr
 ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
     const Printer* printer = document().reportDefinition()->page().printer();
     if (!printer) return setError(errors::printJobFailed);
+    document().beginOutput();
     const std::unique_ptr<Printer> queue = how.fileName.empty() ? printer->queueInPlaceOfFiles() : nullptr;
     const Printer& target = queue ? *queue : *printer;
     const WORD most = how.fileName.empty() ? target.getMaxCopies() : WORD{1};

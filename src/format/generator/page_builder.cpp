@@ -59,8 +59,9 @@ ErrorNumber PageBuilder::fillPage() {
         variables_.reset();
     }
     // The grids of cubes have something to show without records.
-    if (cursor_.isAtEnd() && state_.pageNumber == 1 && document_.fireNoData() &&
-        report_.grids().olapGrids().empty()) {
+    if (cursor_.isAtEnd() && state_.pageNumber == 1 && !state_.isTurnedDown)
+        state_.isTurnedDown = document_.fireNoData() && report_.grids().olapGrids().empty();
+    if (state_.isTurnedDown.value_or(false)) {
         state_.isLastPage = true;
         return errors::none;
     }

@@ -88,6 +88,10 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     workLists_.reset();
 }
 
+void PagedDocument::beginOutput() {
+    if (hasPageListeners()) resetFormattedPages(true);
+}
+
 bool PagedDocument::hasPageListeners() const {
     return hasPageListener() || std::ranges::any_of(subreportDocuments(), [](const DataDocument* subreport) {
                return static_cast<const PagedDocument*>(subreport)->hasPageListeners();

@@ -38,8 +38,9 @@ class PagedDocument : public DataDocument {
     void resetFormattedPages(bool discardPages);
     // Hosts that listen to page events may change what pages show. When a listener comes or goes, all pages
     // are discarded, and so are the places where they begin; while there is one, finished pages don't outlive
-    // their job.
+    // their job, and each export and print-out finds the places anew.
     void pageListenersChanged();
+    void beginOutput();
     void endJob();
     // Of page 1 of a view that isn't a drill-down, if that is at hand.
     void makePreviewPicture();

@@ -3,6 +3,7 @@
 
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "format/objects/object_state.h"
@@ -66,6 +67,8 @@ public:
     DWORD runIndex = 0;
     ResumePoint start;
 
+    // A host has turned down the report for its lack of records; none before it was asked.
+    std::optional<bool> isTurnedDown;
     // Known once the page has been made.
     DWORD nextRecordNumber = 0;
     bool isLastPage = false;

@@ -124,8 +124,12 @@ TEST_F(HostClasses, HandlersHearEventsAsLongAsTheirConnectionLives) {
     EXPECT_THAT(pages, testing::SizeIs(4));
 
     report.RecordSelectionFormula("{Orders.Id} < 0");
-    const auto listening = report.NoData([](bool& cancel) { cancel = true; });
+    sectionOf(report, "PF").AddSpecialVarFieldObject(host::qvSVTPageNofM, 0, 0);
+    int asked = 0;
+    const auto listening = report.NoData([&](bool& cancel) { cancel = ++asked > 1; });
+    exportTo(report, pdf);
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("No pages"));
+    EXPECT_EQ(asked, 2);
 }
 
 TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
