@@ -131,6 +131,16 @@ private:
     }
 };
 
+// Boxes of older files may be open by themselves, whatever their format says.
+void closeAtPageBreak(RDBoxObject& box) {
+    const ObservedPtr<RDBoxObject> living(&box);
+    if (!box.isClosedAtPageBreak()) {
+        box.setClosedAtPageBreak(true);
+        announceNewFormat(box);
+    }
+    ReportObjectMembers::CloseAtPageBreak(existing(living.get()), true);
+}
+
 struct CornerOfBox {
     LONG operator()(RDBoxObject& box) const { return box.getBorderFormat().*length; }
     // A box with round corners has no shadow, and is closed at the end of a page.
@@ -139,7 +149,7 @@ struct CornerOfBox {
         require(soundLength(twips) >= 0 || mayBeNegative);
         if (twips == (*this)(box)) return;
         const ObservedPtr<RDBoxObject> living(&box);
-        if (twips > 0) ReportObjectMembers::CloseAtPageBreak(box, true);
+        if (twips > 0) closeAtPageBreak(box);
         ObjectBorder{}.change(existing(living.get()), [&](RDAdornmentType& border) {
             border.*length = twips;
             if (twips > 0) border.dropShadow = false;
@@ -197,12 +207,14 @@ struct BoxMembers : DrawingMembers {
         ReportObjectMembers::HasDropShadow(box, on);
     }
 
-    static bool CloseAtPageBreak(RDBoxObject& box) { return ReportObjectMembers::CloseAtPageBreak(box); }
+    static bool CloseAtPageBreak(RDBoxObject& box) {
+        return box.isClosedAtPageBreak() && ReportObjectMembers::CloseAtPageBreak(box);
+    }
     static void CloseAtPageBreak(RDBoxObject& box, bool on) {
         constexpr Outcome roundAndOpen = Outcome::message(31431);
         requireDesign(sectionOf(box));
         require(on || !box.getBorderFormat().isRounded(), roundAndOpen);
-        ReportObjectMembers::CloseAtPageBreak(box, on);
+        on ? closeAtPageBreak(box) : ReportObjectMembers::CloseAtPageBreak(box, false);
     }
 };
 

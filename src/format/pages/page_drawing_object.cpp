@@ -14,8 +14,10 @@ namespace {
 constexpr WORD pageLineTag = 67;
 constexpr WORD pageBoxTag = 68;
 
-bool hasAllEdges(const RDDrawingObject& object) {
-    return !object.isBoxObject() || static_cast<const RDBoxObject&>(object).isClosedAtPageBreak();
+bool hasAllEdges(const PFPageDrawingObject& drawing) {
+    return !drawing.object->isBoxObject() ||
+           (static_cast<const RDBoxObject*>(drawing.object)->isClosedAtPageBreak() &&
+            !drawing.format->openAtPageBreak);
 }
 
 }  // namespace
@@ -44,8 +46,8 @@ bool PFPageDrawingObject::hasFormatsOfFormulas() const {
 void PFPageDrawingObject::draw(CZDrawContext& context, POINT origin) const {
     if (!format->visible) return;
     const RECT rect{origin.x + start.x, origin.y + start.y, origin.x + end.x, origin.y + end.y};
-    const bool hasTop = isTopClosed || hasAllEdges(*object);
-    const bool hasBottom = (isBottomClosed || hasAllEdges(*object)) && !hasNoBottom;
+    const bool hasTop = isTopClosed || hasAllEdges(*this);
+    const bool hasBottom = (isBottomClosed || hasAllEdges(*this)) && !hasNoBottom;
     if (hasTop && hasBottom) return border->draw(rect, context);
     RDAdornmentTypeInstance opened(*border);
     if (!hasTop) opened.topLineStyle = QVLineStyle::none;
@@ -63,8 +65,8 @@ ErrorNumber PFPageDrawingObject::writePageRecord(FormatRegistry& registry) const
     record.point(start).point(end).packed15(registry.findReportObjectIndex(*object));
     record.packed15(registry.findObjectFormatIndex(*format)).packed15(registry.findBorderIndex(*border));
     if (object->isBoxObject()) {
-        record.int8((isTopClosed || hasAllEdges(*object) ? 1 : 0) |
-                    (isBottomClosed || hasAllEdges(*object) ? 2 : 0));
+        record.int8((isTopClosed || hasAllEdges(*this) ? 1 : 0) |
+                    (isBottomClosed || hasAllEdges(*this) ? 2 : 0));
     }
     return record.end();
 }

@@ -29,12 +29,16 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     }
     EXPECT_EQ(printedRows(report), all);
     // Nor those from before the handler has come to another answer.
-    const char* shown = "early";
-    const auto text = sectionOf(report, "PH").AddTextObject("as designed", 3000, 0);
-    const auto listener = sectionOf(report, "PH").format([&] { text.SetText(shown); });
-    EXPECT_THAT(printedRows(report), testing::Contains("early"));
-    shown = "late";
-    EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("early")));
+    int least = 0;
+    sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0);
+    const auto listener = details.format([&] { details.Suppress(id.Value().as<int>() < least); });
+    const Rows first = printedRows(report);
+    least = 115;
+    EXPECT_THAT(printedRows(report),
+                testing::ElementsAre("115", "116", "117", "118", "119", "120", "Page 1 of 1"));
+    least = 0;
+    report.PrintOutEx(false, 1, true, 1, 99, pdf);
+    EXPECT_EQ(rowsOfText(textOfPdf(pdf)), first);
 }
 
 TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
@@ -397,6 +401,23 @@ TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     report.Sections().Delete("GF1a");
     expectPlaces(report, 0);
     expectPlaces(reopened(report), 0);
+}
+
+TEST_F(ChangedReport, ClosesABoxAtPageBreaksAsItIsTold) {
+    report.AddGroup(0, addFormula(report, "All", "If {L.Id} > 0 Then 1"), qvGCAnyValue, qvAscendingOrder);
+    put("D", "{L.Id}");
+    sectionOf(report, "D").Height(600);
+    const auto box = sectionOf(report, "GH1").AddBoxObject(100, 20, 9000, 180, sectionOf(report, "GF1"));
+    const auto expectEdges = [&](const char* edges) {
+        printedRows(report);
+        EXPECT_EQ(runShell("pdftoppm -gray -r 72 " + pdf +
+                           " | /usr/bin/python3 -c \"\n"
+                           "import sys\n"
+                           "page = sys.stdin.buffer.read().split(b'255\\n', 1)[1]\n"
+                           "print(page.count(bytes(400)))\""),
+                  edges);
+    };
+    expectEdges("");
 }
 
 TEST_F(ChangedReport, KeepsLinesAndBoxesBetweenGroupsThatChangePlaces) {
