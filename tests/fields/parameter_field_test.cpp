@@ -1,6 +1,7 @@
 #include "fields/definitions/parameter_field.h"
 
 #include "fields/definitions/parameter_exchange.h"
+#include "foundation/dates/day_numbers.h"
 #include "support/field_records.h"
 #include "support/memory_report.h"
 
@@ -105,15 +106,23 @@ TEST(Parameter, SortsWhatItOffers) {
         EXPECT_EQ(textsOf(parameter), expected.texts);
     }
 
-    ParameterSettings settings;
-    settings.valueType = ValueType::number;
-    settings.defaultValues = {numberValue(0.003), numberValue(0.001), numberValue(0.002)};
-    for (const auto method : {alphanumericAscending, numericAscending}) {
-        RDPromptingVarFieldDefinition parameter(nullptr, settings);
-        parameter.setPicklistSort(method, false, true);
-        ASSERT_EQ(parameter.defaultValues().size(), 3u);
-        EXPECT_EQ(parameter.defaultValues().front().value, settings.defaultValues[1].value);
-        EXPECT_EQ(parameter.defaultValues().back().value, settings.defaultValues[0].value);
+    const auto dateValue = [](LONG year, WORD month, WORD day) {
+        const LONG number = makeDayNumber(year, month, day);
+        return ParameterValue{ValueCopy(ValueType::date, &number), {}};
+    };
+    ParameterSettings numbers, dates;
+    numbers.valueType = ValueType::number;
+    numbers.defaultValues = {numberValue(0.003), numberValue(0.001), numberValue(0.002)};
+    dates.valueType = ValueType::date;
+    dates.defaultValues = {dateValue(2024, 3, 1), dateValue(2023, 12, 1), dateValue(2024, 1, 15)};
+    for (const auto& settings : {numbers, dates}) {
+        for (const auto method : {alphanumericAscending, numericAscending}) {
+            RDPromptingVarFieldDefinition parameter(nullptr, settings);
+            parameter.setPicklistSort(method, false, true);
+            ASSERT_EQ(parameter.defaultValues().size(), 3u);
+            EXPECT_EQ(parameter.defaultValues().front().value, settings.defaultValues[1].value);
+            EXPECT_EQ(parameter.defaultValues().back().value, settings.defaultValues[0].value);
+        }
     }
 }
 

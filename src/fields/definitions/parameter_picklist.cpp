@@ -6,6 +6,7 @@
 
 #include "fields/values/stored_parts.h"
 #include "fields/values/value_formatter.h"
+#include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"
 
@@ -27,10 +28,17 @@ double numberOf(const CString& text) {
     return isNumber ? number : std::numeric_limits<double>::infinity();
 }
 
+bool isMoment(ValueType type) {
+    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+}
+
 double sortNumber(const Entry& entry, ValueType type, bool byDescription) {
     if (byDescription || type == ValueType::string) return numberOf(entry.key);
-    return entry.value.value ? readStored<double>(entry.value.value.get())
-                             : std::numeric_limits<double>::infinity();
+    const void* const value = entry.value.value.get();
+    if (!value) return std::numeric_limits<double>::infinity();
+    if (!isMoment(type)) return readStored<double>(value);
+    const double first = readStored<LONG>(value);
+    return type == ValueType::dateTime ? first * secondsPerDay + readStored<LONG>(value, 1) : first;
 }
 
 std::vector<Entry> distinctEntries(std::vector<ParameterValue>& values, ValueType type, bool byDescription) {
@@ -52,28 +60,25 @@ std::vector<Entry> distinctEntries(std::vector<ParameterValue>& values, ValueTyp
 
 void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const PicklistOrder& order) {
     std::vector<Entry> entries = distinctEntries(values, type, order.byDescription);
-    const bool isDescending = order.method == QVParameterPicklistSortMethod::alphanumericDescending ||
-                              order.method == QVParameterPicklistSortMethod::numericDescending;
-    switch (order.method) {
-        case QVParameterPicklistSortMethod::alphanumericAscending:
-        case QVParameterPicklistSortMethod::alphanumericDescending:
-            // The latest of equal entries comes first.
-            std::ranges::reverse(entries);
-            std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
-                const int result = compareTextValues(a.key, b.key, !order.ignoreCase);
-                return isDescending ? result > 0 : result < 0;
-            });
-            break;
-        case QVParameterPicklistSortMethod::numericAscending:
-        case QVParameterPicklistSortMethod::numericDescending:
-            if (type != ValueType::string && type != ValueType::number && type != ValueType::currency) break;
-            for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
-            std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
-                return isDescending ? a.number > b.number : a.number < b.number;
-            });
-            break;
-        default:
-            break;
+    using enum QVParameterPicklistSortMethod;
+    const bool isDescending = order.method == alphanumericDescending || order.method == numericDescending;
+    const bool isByText = order.method == alphanumericAscending || order.method == alphanumericDescending;
+    const bool isByNumber = order.method == numericAscending || order.method == numericDescending;
+    const bool hasNumbers =
+        type == ValueType::string || type == ValueType::number || type == ValueType::currency;
+    // The texts of dates are in no order of time.
+    if (isMoment(type) && !order.byDescription ? isByText || isByNumber : isByNumber && hasNumbers) {
+        for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
+        std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+            return isDescending ? a.number > b.number : a.number < b.number;
+        });
+    } else if (isByText) {
+        // The latest of equal entries comes first.
+        std::ranges::reverse(entries);
+        std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+            const int result = compareTextValues(a.key, b.key, !order.ignoreCase);
+            return isDescending ? result > 0 : result < 0;
+        });
     }
     values.clear();
     for (Entry& entry : entries) values.push_back(std::move(entry.value));
