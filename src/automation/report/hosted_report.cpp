@@ -61,6 +61,7 @@ ErrorNumber HostedReport::createEmptyReport() {
 
 ExportRequest& HostedReport::idleRequest() {
     requireNoJob(rootReport());
+    requireNoOperation(*this);
     return exportRequest();
 }
 

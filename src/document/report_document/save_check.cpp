@@ -62,6 +62,7 @@ void RunningDocument::broadcastSaveState(bool complete) {
 
 ErrorNumber RunningDocument::prepareDataSourcesForSave() {
     // A check may add fields that the data of its document names. One that fails says nothing of the others.
+    const Operation operation(*this);
     CZErrorInfoPtr first;
     for (DataDocument* document : allDocuments()) {
         const ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges();

@@ -125,12 +125,15 @@ void DataSourceManager::deleteAllDataSources() {
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
     document_.discardViewFormatInfos();
-    removeDataSources([](const DSDataSourceBase& source) { return source.useCount() == 0; });
+    removeDataSources([](const DSDataSourceBase& source) { return source.isIdle(); });
     for (const auto& source : observeAllSources()) {
         if (!source) continue;
+        // Hosts hear of it, and may discard all data, too.
+        source->hold();
         source->invalidate();
         // The records that they were linked for have gone.
         source->releaseSubreportDataSources(false);
+        source->unhold();
     }
     RDReportChangeData change(document_);
     document_.notifyChange(nullptr, savedDataDiscardedHint, &change);
