@@ -89,9 +89,12 @@ public:
                 section.AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(figureWidth).Name("Pages");
             });
         add("page", [this](bool) {
-            report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth);
-            report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(margin);
-            report.Sections().Item("PF").Height(300);
+            inAnyOrder({[&] { report.SetUserPaperSize(static_cast<short>(design_.paperHeight), paperWidth); },
+                        [&] {
+                            report.LeftMargin(margin).RightMargin(margin).TopMargin(margin).BottomMargin(
+                                margin);
+                        },
+                        [&] { report.Sections().Item("PF").Height(300); }});
         }).isLasting = true;
     }
 
@@ -108,6 +111,8 @@ public:
 
     host::Report report = host::Application().NewReport().DisplayProgressDialog(false);
     std::vector<Step> steps;
+    // Which of the remaining settings of an object comes next.
+    std::function<int(std::size_t count)> choose = [](std::size_t) { return 0; };
 
 private:
     // Where an object stands: in which section, high enough for all, and in the place of which figure.
@@ -119,6 +124,13 @@ private:
         int left() const { return number * figureWidth; }
     };
 
+    void inAnyOrder(std::vector<std::function<void()>> settings) const {
+        while (!settings.empty()) {
+            const auto next = settings.begin() + choose(settings.size());
+            (*next)();
+            settings.erase(next);
+        }
+    }
     Step& add(std::string name, std::function<void(bool isThere)> set, std::vector<int> groups = {}) {
         return steps.emplace_back(Step{std::move(name), std::move(set), std::move(groups)});
     }
@@ -219,9 +231,9 @@ private:
         const std::string name = "group " + std::to_string(number);
         add(name, make).isLasting = true;
         const auto setOptions = [this, &group, number](bool isThere) {
-            areaOf(number)
-                .RepeatGroupHeader(isThere && group.repeatsHeader)
-                .KeepGroupTogether(isThere && group.keepsTogether);
+            const host::Area area = areaOf(number);
+            inAnyOrder({[&] { area.RepeatGroupHeader(isThere && group.repeatsHeader); },
+                        [&] { area.KeepGroupTogether(isThere && group.keepsTogether); }});
         };
         add("options of " + name, setOptions, {number});
         // Databases sort for formulas that count, and then only they know the order of their rows.
@@ -240,15 +252,18 @@ private:
                 ordered_.push_back(number);
             }
             if (group.top > 0) {
-                areaOf(number)
-                    .TopOrBottomNGroupSortOrder(!isThere         ? qvAllGroupsSorted
+                const Area area = areaOf(number);
+                area.TopOrBottomNGroupSortOrder(!isThere         ? qvAllGroupsSorted
                                                 : group.descends ? qvTopNGroups
-                                                                 : qvBottomNGroups)
-                    .NumberOfTopOrBottomNGroups(static_cast<short>(isThere ? group.top : 0))
-                    .DiscardOtherGroups(group.discardsOthers)
-                    // That of the order, already.
-                    .TopOrBottomNSortField(
-                        report.SummaryFields().Add(placeOf(number), field(group.ordered), qvSTSum));
+                                                                 : qvBottomNGroups);
+                inAnyOrder(
+                    {[&] { area.NumberOfTopOrBottomNGroups(static_cast<short>(isThere ? group.top : 0)); },
+                     [&] { area.DiscardOtherGroups(group.discardsOthers); },
+                     // That of the order, already.
+                     [&] {
+                         area.TopOrBottomNSortField(
+                             report.SummaryFields().Add(placeOf(number), field(group.ordered), qvSTSum));
+                     }});
                 // Which has listed it anew.
                 std::erase(ordered_, number);
                 ordered_.push_back(number);
@@ -268,8 +283,8 @@ private:
             const auto shown = whatShows(figure, place);
             if (figure.isInText) {
                 const TextObject text = section.AddTextObject("<>", place.left(), 0);
-                text.FieldElements().Add(2, shown);
-                text.CanGrow(true).Width(figureWidth - 100).Name(name);
+                inAnyOrder({[&] { text.FieldElements().Add(2, shown); }, [&] { text.CanGrow(true); },
+                            [&] { text.Width(figureWidth - 100); }, [&] { text.Name(name); }});
             } else {
                 show(section, shown, place.left(), name).CanGrow(figure.of == "Story");
             }
@@ -295,12 +310,16 @@ private:
                            "WhilePrintingRecords; NumberVar " + name + "; If not IsNull(" + of + ") Then " +
                                name + " := " + name + " + " + of + "; " + name);
         if (!figure.runs.empty()) {
-            const auto total = report.RunningTotalFields()
-                                   .Add("So far " + name)
-                                   .SetSummarizedField(of)
-                                   .SummaryType(typeOf(figure.total));
-            if (!figure.only.empty()) total.EvaluateConditionFormula(textOf(figure.only));
-            if (figure.anewIn) total.ResetGroupNumber(static_cast<short>(placeOf(*figure.anewIn)));
+            const auto total = report.RunningTotalFields().Add("So far " + name);
+            inAnyOrder({[&] { total.SetSummarizedField(of); },
+                        [&] { total.SummaryType(typeOf(figure.total)); },
+                        [&] {
+                            if (!figure.only.empty()) total.EvaluateConditionFormula(textOf(figure.only));
+                        },
+                        [&] {
+                            if (figure.anewIn)
+                                total.ResetGroupNumber(static_cast<short>(placeOf(*figure.anewIn)));
+                        }});
             return total;
         }
         if (figure.ofGroup)
@@ -353,9 +372,13 @@ private:
     void addGrid(const Grid& grid, bool isChart, const Place& place) {
         using namespace host;
         const auto fill = [this, &grid](auto rows, ObjectSummaryFieldDefinitions amounts) {
-            for (const std::string& row : grid.rows) rows.Add(field(row));
+            inAnyOrder({[&] {
+                            for (const std::string& row : grid.rows) rows.Add(field(row));
+                        },
+                        [&] {
+                            for (const Amount& amount : grid.amounts) amounts.Add(field(amount.of));
+                        }});
             for (int count = 0; const Amount& amount : grid.amounts) {
-                amounts.Add(field(amount.of));
                 const auto added = amounts[++count].as<SummaryFieldDefinition>();
                 added.SummaryType(typeOf(amount.total));
                 if (!amount.shareOf) continue;
@@ -368,35 +391,43 @@ private:
         addObject(place, place.name(), [=, this, &grid](Section section) {
             if (isChart) {
                 const auto chart = section.AddGraphObject(qvDetailGraph, place.left(), 300);
-                fill(chart.ConditionFields(), chart.SummaryFields());
-                chart.Width(2000).Height(1500).Name(place.name());
+                inAnyOrder({[&] { fill(chart.ConditionFields(), chart.SummaryFields()); },
+                            [&] { chart.Width(2000); }, [&] { chart.Height(1500); },
+                            [&] { chart.Name(place.name()); }});
             } else {
                 const int left = (placesOfFigures + place.number % 4 * placesOfCrossTab) * figureWidth;
                 const auto crossTab = section.AddCrossTabObject(left, 300);
-                crossTab.Name(place.name());
-                for (const std::string& column : grid.across) crossTab.ColumnGroups().Add(field(column));
-                fill(crossTab.RowGroups(), crossTab.SummaryFields());
+                inAnyOrder({[&] { crossTab.Name(place.name()); },
+                            [&] {
+                                for (const std::string& column : grid.across)
+                                    crossTab.ColumnGroups().Add(field(column));
+                            },
+                            [&] { fill(crossTab.RowGroups(), crossTab.SummaryFields()); }});
             }
         });
     }
 
     void setOptions(const Band& band, const Place& place) const {
-        sectionOf(place)
-            .Height(place.height)
-            .NewPageBefore(band.newPageBefore)
-            .NewPageAfter(band.newPageAfter)
-            .KeepTogether(band.keepTogether)
-            .PrintAtBottomOfPage(band.atBottom)
-            .ResetPageNumberAfter(band.resetsPageNumber)
-            .SuppressIfBlank(band.suppressIfBlank)
-            .UnderlaySection(band.underlays)
-            .ConditionFormula(host::qvSectionAreaEnableSuppressConditionFormulaType,
-                              band.hiddenWhen.empty() ? "" : textOf(band.hiddenWhen))
-            .ConditionFormula(host::qvSectionAreaBackgroundColorConditionFormulaType,
-                              band.isStriped
-                                  ? "NumberVar stripes; If not InRepeatedGroupHeader Then stripes := "
-                                    "stripes + 1; qvWhite"
-                                  : "");
+        const host::Section section = sectionOf(place);
+        inAnyOrder({[&] { section.Height(place.height); }, [&] { section.NewPageBefore(band.newPageBefore); },
+                    [&] { section.NewPageAfter(band.newPageAfter); },
+                    [&] { section.KeepTogether(band.keepTogether); },
+                    [&] { section.PrintAtBottomOfPage(band.atBottom); },
+                    [&] { section.ResetPageNumberAfter(band.resetsPageNumber); },
+                    [&] { section.SuppressIfBlank(band.suppressIfBlank); },
+                    [&] { section.UnderlaySection(band.underlays); },
+                    [&] {
+                        section.ConditionFormula(host::qvSectionAreaEnableSuppressConditionFormulaType,
+                                                 band.hiddenWhen.empty() ? "" : textOf(band.hiddenWhen));
+                    },
+                    [&] {
+                        section.ConditionFormula(
+                            host::qvSectionAreaBackgroundColorConditionFormulaType,
+                            band.isStriped
+                                ? "NumberVar stripes; If not InRepeatedGroupHeader Then stripes := "
+                                  "stripes + 1; qvWhite"
+                                : "");
+                    }});
     }
 
     const Design& design_;

@@ -156,6 +156,7 @@ void paperChangesNoFigure(Trial& trial) {
 void stepsMayComeInAnyOrder(Trial& trial) {
     const auto& expected = trial.expected();
     Building building(trial.design, trial.tables());
+    building.choose = [&](std::size_t count) { return trial.below(count); };
     auto steps = building.steps;
     while (!steps.empty()) {
         const auto next = steps.begin() + trial.below(steps.size());

@@ -226,6 +226,12 @@ TEST_F(Reports, FormatsRoundNumbersToTheSameLastDigit) {
          .reportFooter = {.crossTabs = {{.rows = {"Story"}, .amounts = {{.of = "Year", .shareOf = 0}}}}}});
 }
 
+TEST_F(Reports, RunningTotalsAreSetUpInAnyOrder) {
+    expectLaws({.orders = {{.units = 1}, {.units = 5}, {.units = 3}},
+                .details = {.figures = {{.of = "Units", .total = "greatest", .runs = "field"}}},
+                .chance = 2});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
