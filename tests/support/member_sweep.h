@@ -193,8 +193,8 @@ protected:
         } else if (type.type == VT_R8) {
             add(1.5, 0.0, -1.0, 1e300, std::nan(""));
         } else if (type.type == VT_BSTR) {
-            add(u"x", u"", u"{Orders.Quantity} > 9", u"{Orders.Price}", fromUtf8(picture),
-                CString(std::u16string(70000, u'(')));
+            add(u"x", u"SELECT * FROM Orders", u"", u"{Orders.Quantity} > 9", u"{Orders.Price}",
+                fromUtf8(picture), CString(std::u16string(70000, u'(')));
             all.emplace_back().vt = VT_BSTR;
             all.back().text = nullptr;
         } else if (isObjectType(type.type)) {

@@ -83,7 +83,6 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
     require(wanted.order != host::qvUnknownGroupsSortOrder, E_NOTIMPL);
     requireMember(wanted.order, refusal::invalidSortDirection);
     const bool isLimited = wanted.order == host::qvTopNGroups || wanted.order == host::qvBottomNGroups;
-    if (wanted.order == host::qvAllGroupsSorted && !wanted.summary) return S_OK;
 
     std::unique_ptr<RDSortField> sort;
     if (wanted.order != host::qvAllGroupsUnsorted) {
@@ -113,6 +112,11 @@ template <class Value>
 HRESULT changeTopOrBottomN(RDArea& area, Value TopOrBottomN::*part, std::type_identity_t<Value> value) {
     TopOrBottomN state = readTopOrBottomN(area);
     if (std::exchange(state.*part, value) == value) return S_OK;
+    // Groups without an order, or without a limit for a number, would forget it.
+    const bool isKept = state.order != host::qvAllGroupsUnsorted &&
+                        (state.count == 0 || state.order != host::qvAllGroupsSorted);
+    require(isKept || std::is_same_v<Value, host::QVTopBottomNGroupSortOrder> || value == Value(),
+            refusal::invalidSortDirection, u"Set TopOrBottomNGroupSortOrder first.");
     return applyTopOrBottomN(area, state);
 }
 

@@ -65,10 +65,7 @@ struct ChartMembers : ReportObjectMembers, ChartStyleMembers, ChartFontMembers {
         changeableReportOf(chart);
         RDDetailValueGridDefinition& values = detailValuesOf(chart);
         if (on == values.summarizesValues(0)) return;
-        const auto change = [&] {
-            for (WORD i = 0; i < values.getSummaryFieldCount(); ++i) values.setSummarizesValues(i, on);
-        };
-        if (changeChartValues(chart, change)) announceChart(chart);
+        if (changeChartValues(chart, [&] { values.setSummarizesValues(on); })) announceChart(chart);
     }
 
     static QVSortDirection ConditionFieldSortOrder(RDChartObject& chart, LONG position) {

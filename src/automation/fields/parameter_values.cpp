@@ -59,11 +59,10 @@ double limitOf(const ParameterOptions& options, ValueType type, Limit which) {
     return which == Limit::minimum ? -HUGE_VAL : HUGE_VAL;
 }
 
-bool isWithinLimits(const ParameterOptions& options, ValueType type, const ValueCopy& value) {
+bool isWithin(Limit which, const ParameterOptions& options, ValueType type, const ValueCopy& value) {
     if (!value || type == ValueType::boolean) return true;
-    const double measure = measureOf(type, value.get());
-    return measure >= limitOf(options, type, Limit::minimum) &&
-           measure <= limitOf(options, type, Limit::maximum);
+    const double measure = measureOf(type, value.get()), limit = limitOf(options, type, which);
+    return which == Limit::minimum ? measure >= limit : measure <= limit;
 }
 
 void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit which, double measure) {
@@ -146,7 +145,9 @@ ValueCopy parameterValueOf(ValueType type, const Argument& value) {
 }
 
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value) {
-    require(!parameter.options().rangeLimitEnabled || isWithinLimits(parameter.options(), type, value),
+    const ParameterOptions& options = parameter.options();
+    require(!options.rangeLimitEnabled || (isWithin(Limit::minimum, options, type, value) &&
+                                           isWithin(Limit::maximum, options, type, value)),
             beyondLimits);
 }
 
@@ -188,8 +189,9 @@ void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argum
         parameter.setRangeLimitEnabled(true);
     const ValueType type = parameter.valueType();
     if (type == ValueType::date || type == ValueType::time) return;
+    // The other limit may be yet to come.
     for (std::size_t i = parameter.defaultValues().size(); i-- > 0;) {
-        if (!isWithinLimits(parameter.options(), type, parameter.defaultValues()[i].value))
+        if (!isWithin(which, parameter.options(), type, parameter.defaultValues()[i].value))
             parameter.deleteDefaultValue(i);
     }
 }

@@ -130,8 +130,9 @@ struct RunningTotalMembers : SummaryBaseMembers<ReportChange::runningTotal> {
         changeableReportOf(total);
         requireMember(type, refusal::invalidSummaryType);
         require(type != host::qvSTDPercentage, unsuitableSummaryType);
-        if (!total.getSummarizedField()) return;
-        require(suitsSummarizedField(type, *total.getSummarizedField()), unsuitableSummaryType);
+        // A total may learn of its field later.
+        const RDFieldDefinition* const field = total.getSummarizedField();
+        require(!field || suitsSummarizedField(type, *field), unsuitableSummaryType);
         if (static_cast<QVSummaryType>(type) == total.operation()) return;
         changeSummary(total, &SummarySettings::operation, static_cast<QVSummaryType>(type),
                       ReportChange::runningTotal);

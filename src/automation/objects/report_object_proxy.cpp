@@ -2,6 +2,7 @@
 
 #include "automation/frame/explained_refusal.h"
 #include "model/changes/change_records.h"
+#include "model/grids/grid_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/text/text_object.h"
 
@@ -18,6 +19,10 @@ constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
 static_assert(smallestObjectLength == 60);
+
+void requireOwnSize(const RDReportObject& object) {
+    require(!objectCast<RDGridObject>(&object), refusal::notSupported, u"A grid is as large as its cells.");
+}
 
 RDDrawingObject* drawingIn(RDReportObject& object) {
     return object.isDrawingObject() ? static_cast<RDDrawingObject*>(&object) : nullptr;
@@ -179,6 +184,7 @@ LONG ReportObjectMembers::Height(RDReportObject& object) {
 
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
+    requireOwnSize(object);
     require(width >= smallestObjectLength, E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
@@ -190,6 +196,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
+    requireOwnSize(object);
     require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength), E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,

@@ -77,7 +77,7 @@ SQLClauses splitClauses(TextView statement) {
 }
 
 void compareSqlStatements(TextView newText, TextView currentText, SQLQueryChangeRecord& changes) {
-    if (newText.empty() || currentText.empty()) return;
+    if (newText.empty()) return;
     const SQLClauses given = splitClauses(newText);
     const SQLClauses current = splitClauses(currentText);
     noteClause(given.from, current.from, changes.from);

@@ -33,7 +33,8 @@ struct SQLQueryChangeRecord {
 };
 
 // Notes the clauses in which the host's statement differs from the report's, and its WHERE in any case: the
-// report's own selection ends when a host sets a statement. Nothing happens when either text is empty.
+// report's own selection ends when a host sets a statement. Nothing happens when the new text is empty. The
+// current one is while the report uses no column.
 void compareSqlStatements(TextView newText, TextView currentText, SQLQueryChangeRecord& changes);
 
 }  // namespace varnock

@@ -98,6 +98,12 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
         if (ErrorNumber failure = report_->source().getSqlQueryText(present)) return failure;
         if (text.empty()) text = present;
         if (text == present) return errors::none;
+        // The report's own query has groups only where the server makes them.
+        const SQLClauses given = splitClauses(text);
+        if (given.from.empty() || (!given.groupBy.empty() && !report->groupingOnServer()))
+            return setError(
+                errors::notSupported, errors::none,
+                u"Only a query's FROM, WHERE and ORDER BY count. For another one, add a command.");
         compareSqlStatements(text, present,
                              static_cast<DBDatabaseDefinition*>(report->database())->hostClauses);
         document_.discardViewFormatInfos();

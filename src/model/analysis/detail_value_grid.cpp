@@ -110,12 +110,13 @@ ErrorNumber RDDetailValueGridDefinition::addSummary(SummarySettings settings) {
 
 void RDDetailValueGridDefinition::addSummaryField(RDFieldDefinition* field) {
     RDStandardValueGridDefinition::addSummaryField(field);
-    if (asTheyAre_.size() < getSummaryFieldCount()) asTheyAre_.push_back(0);
+    if (asTheyAre_.size() < getSummaryFieldCount()) asTheyAre_.push_back(!summarizesValues(0));
 }
 
 void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     const FieldReference removed(getSummaryField(index));
-    if (index < asTheyAre_.size()) asTheyAre_.erase(asTheyAre_.begin() + index);
+    // The last one's stays for the next.
+    if (index < asTheyAre_.size() && asTheyAre_.size() > 1) asTheyAre_.erase(asTheyAre_.begin() + index);
     RDStandardValueGridDefinition::removeSummaryField(index);
     // Sort fields whose summary was removed go, too.
     for (SortFields& list : groupSortFields) {
@@ -125,8 +126,8 @@ void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     }
 }
 
-void RDDetailValueGridDefinition::setSummarizesValues(WORD index, bool summarize) {
-    if (index < asTheyAre_.size()) asTheyAre_[index] = !summarize;
+void RDDetailValueGridDefinition::setSummarizesValues(bool summarize) {
+    asTheyAre_.assign(std::max<std::size_t>(getSummaryFieldCount(), 1), !summarize);
 }
 
 bool RDDetailValueGridDefinition::isSingleSeries() const {

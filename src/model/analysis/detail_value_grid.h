@@ -52,7 +52,8 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     bool summarizesValues(WORD index) const noexcept {
         return index >= asTheyAre_.size() || asTheyAre_[index] == 0;
     }
-    void setSummarizesValues(WORD index, bool summarize);
+    // For all, and those that are still to come.
+    void setSummarizesValues(bool summarize);
     // The record that was read had no word on `summariesAsCategories`.
     bool isOptionMissing() const noexcept { return optionMissing_; }
 

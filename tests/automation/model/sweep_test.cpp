@@ -116,6 +116,37 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
                           "IParameterFieldDefinition.NeedsCurrentValue", "IReportObject.KeepTogether"));
 }
 
+// Also before the object has what the value is for.
+TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
+    report = newReport({"Orders"});
+    report.RunningTotalFields().Add("Total");
+    report.ParameterFields().Add("Number", host::qvNumberField);
+    report.AddGroup(0, columnOf(report, "Product"), host::qvGCAnyValue, host::qvAscendingOrder);
+    const auto header = sectionOf(report, "RH");
+    header.AddGraphObject(host::qvDetailGraph, 0, 300);
+    header.AddCrossTabObject(0, 300);
+    header.AddTextObject("", 0, 0);
+    std::set<std::string> unheard;
+    routes = findRoutes(report);
+    routes.push_back({{}, &IReport::description});
+    for (const Route& route : routes) {
+        const auto face = route.follow(report);
+        for (const MemberDescription& put : route.interface->members) {
+            if (put.kind != DISPATCH_PROPERTYPUT || put.parameters.size() != 1) continue;
+            const TypeDescription& type = put.parameters[0].type;
+            const MemberDescription& get = *route.interface->find(put.id, DISPATCH_PROPERTYGET);
+            // Numbers may be of another unit, or as near as possible.
+            if (!type.enumeration && type.type != VT_BOOL && type.type != VT_BSTR) continue;
+            for (const Variant& value : candidatesFor(put.parameters[0])) {
+                if (succeeded(callSlot(face.get(), put, {value}).result) &&
+                    callSlot(face.get(), get, {}).shown() != Answer{S_OK, value}.shown())
+                    unheard.insert(route.nameOf(put));
+            }
+        }
+    }
+    EXPECT_THAT(unheard, testing::IsEmpty());
+}
+
 TEST_F(Sweep, ObjectsOfARemovedSubreportAnswerThatTheyAreGone) {
     const auto main = newReport({"Orders"});
     sectionOf(report, "GF1").DeleteObject(2);

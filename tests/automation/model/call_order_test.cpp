@@ -1,0 +1,85 @@
+// What a host says before it can take effect, and while the report is at something else.
+#include "platform/com/interface_object.h"
+#include "support/ledger_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+class HostCalls : public LedgerTest {
+protected:
+    struct Listener : InterfaceObject<IReportChangeSink> {
+        HRESULT OnChange(LONG hint, IUnknown*) override {
+            hear(hint);
+            return S_OK;
+        }
+        std::function<void(LONG hint)> hear;
+    };
+
+    void listen(std::function<void(LONG hint)> hear) {
+        const CountedPtr<Listener> listener(new Listener);
+        listener->hear = std::move(hear);
+        CountedPtr<IConnectionPoint> point;
+        DWORD connection = 0;
+        ASSERT_EQ(
+            report.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
+            S_OK);
+        ASSERT_EQ(point->Advise(listener.get(), &connection), S_OK);
+    }
+};
+
+TEST_F(HostCalls, CountInEitherOrder) {
+    const auto total = [&] { return report.RunningTotalFields()["Most"]; };
+    const auto chart = [&] { return objectOf<GraphObject>(report, "RH", 1); };
+    const auto number = [&] { return report.ParameterFields()["Number"]; };
+    const struct {
+        std::function<void()> first, second;
+        std::function<std::string()> outcome;
+    } cases[] = {
+        {[&] { report.SQLQueryString("SELECT * FROM \"L\" WHERE \"Id\" > 118"); },
+         [&] { put("D", "{L.Id}"); }, [&] { return std::to_string(printedRows(report).size()); }},
+        {[&] { total().SummaryType(qvSTMaximum); }, [&] { total().SetSummarizedField("{L.Weight}"); },
+         [&] { return std::to_string(total().SummaryType()); }},
+        {[&] { chart().EnableSummarizeValues(false); },
+         [&] { chart().SummaryFields().Add("{L.Weight}").Add("{L.Amount}"); },
+         [&] { return std::string(chart().EnableSummarizeValues() ? "sums" : "values"); }},
+        {[&] { number().MinimumValue(-30); }, [&] { number().MaximumValue(40); },
+         [&] { return std::to_string(number().NumberOfDefaultValues()); }},
+    };
+    for (const auto& one : cases) {
+        std::vector<std::string> outcomes;
+        for (const bool isTurned : {false, true}) {
+            report = newReport({"L"});
+            report.RunningTotalFields().Add("Most");
+            sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0);
+            addParameter(report, "Number", qvNumberField)
+                .AddDefaultValue(-5)
+                .AddDefaultValue(10)
+                .AddDefaultValue(50);
+            (isTurned ? one.second : one.first)();
+            (isTurned ? one.first : one.second)();
+            outcomes.push_back(one.outcome());
+        }
+        EXPECT_EQ(outcomes[0], outcomes[1]) << &one - cases;
+    }
+}
+
+TEST_F(HostCalls, MayDiscardTheRecordsWheneverTheReportChanges) {
+    put("D", "{L.Id}");
+    put("RF", "Sum({L.Weight})");
+    const Rows all = printedRows(report);
+    int depth = 0;
+    listen([&](LONG) {
+        if (++depth < 5) failureOf([&] { report.DiscardSavedData(); });
+        --depth;
+    });
+    report.DiscardSavedData();
+    EXPECT_EQ(printedRows(report), all);
+    report.RecordSelectionFormula("{L.Id} > 0");
+    report.Save(folder.path("saved.rpt"));
+    EXPECT_EQ(printedRows(report), all);
+}
+
+}  // namespace
+}  // namespace varnock
