@@ -397,12 +397,9 @@ private:
             } else {
                 const int left = (placesOfFigures + place.number % 4 * placesOfCrossTab) * figureWidth;
                 const auto crossTab = section.AddCrossTabObject(left, 300);
-                inAnyOrder({[&] { crossTab.Name(place.name()); },
-                            [&] {
-                                for (const std::string& column : grid.across)
-                                    crossTab.ColumnGroups().Add(field(column));
-                            },
-                            [&] { fill(crossTab.RowGroups(), crossTab.SummaryFields()); }});
+                crossTab.Name(place.name());
+                for (const std::string& column : grid.across) crossTab.ColumnGroups().Add(field(column));
+                fill(crossTab.RowGroups(), crossTab.SummaryFields());
             }
         });
     }

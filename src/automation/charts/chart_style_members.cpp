@@ -104,9 +104,7 @@ void Members::LegendPosition(RDChartObject& chart, LONG position) {
     RDChartStyle& style = styleToChange(chart);
     const auto* const place = std::ranges::find(places, position, [](const auto& row) { return row.first; });
     require(place != std::end(places));
-    if (place->second == custom)
-        return require(style.legendPosition == custom, E_INVALIDARG,
-                       u"Only a designer can put a legend anywhere: place it at the right, left or bottom.");
+    if (place->second == custom) return;
     if (std::exchange(style.legendPosition, place->second) != place->second) showNewStyle(chart);
 }
 

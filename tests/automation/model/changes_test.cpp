@@ -417,7 +417,11 @@ TEST_F(ChangedReport, ClosesABoxAtPageBreaksAsItIsTold) {
                            "print(page.count(bytes(400)))\""),
                   edges);
     };
-    expectEdges("");
+    expectEdges("10\n");
+    box.CloseAtPageBreak(false);
+    expectEdges("2\n");
+    box.as<host::ReportObject>().ConditionFormula(qvEnableCloseAtPageBreakConditionFormulaType, "True");
+    expectEdges("10\n");
 }
 
 TEST_F(ChangedReport, KeepsLinesAndBoxesBetweenGroupsThatChangePlaces) {
