@@ -193,6 +193,8 @@ LONG GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area) {
 }
 
 HRESULT GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area, std::int16_t count) {
+    require(count > 0 || NumberOfTopOrBottomNGroups(area) == 0, E_INVALIDARG,
+            u"To show all groups, set TopOrBottomNGroupSortOrder to qvAllGroupsSorted.");
     return changeTopOrBottomN(area, &TopOrBottomN::count, count);
 }
 

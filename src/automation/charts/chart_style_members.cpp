@@ -1,6 +1,5 @@
 #include "automation/charts/chart_style_members.h"
 
-#include "automation/frame/explained_refusal.h"
 #include "charts/adapter/chart_interface.h"
 #include "model/analysis/detail_value_grid.h"
 
@@ -104,7 +103,8 @@ void Members::LegendPosition(RDChartObject& chart, LONG position) {
     RDChartStyle& style = styleToChange(chart);
     const auto* const place = std::ranges::find(places, position, [](const auto& row) { return row.first; });
     require(place != std::end(places));
-    if (place->second == custom) return;
+    require(place->second != custom || style.legendPosition == custom, E_INVALIDARG,
+            u"Only a designer can give the legend a place of its own: put it to the right, left or bottom.");
     if (std::exchange(style.legendPosition, place->second) != place->second) showNewStyle(chart);
 }
 

@@ -5,6 +5,7 @@
 
 #include "automation/charts/chart_changes.h"
 #include "automation/charts/chart_enumerations_interfaces.h"
+#include "automation/frame/explained_refusal.h"
 
 namespace varnock {
 
@@ -48,13 +49,14 @@ struct AxisSetting {
     Value ChartAxisSettings::*member;
 };
 
-// Series have names and no scale. Hosts may put what the other axes take, and always read 0.
+// Series have names and no scale: hosts always read 0, and may put that or that it is automatic.
 struct SeriesScale {
     LONG operator()(RDChartObject&) const { return 0; }
     void operator()(RDChartObject& chart, auto given) const {
         admit(chart, given);
         if (given == decltype(given){}) return;
-        if (flag) styleOf(chart).seriesAxis.*flag = true;
+        require(flag, E_INVALIDARG, u"Series have names and no scale: set that of the data axis.");
+        styleOf(chart).seriesAxis.*flag = true;
         showNewStyle(chart);
     }
 

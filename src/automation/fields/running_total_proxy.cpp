@@ -130,9 +130,7 @@ struct RunningTotalMembers : SummaryBaseMembers<ReportChange::runningTotal> {
         changeableReportOf(total);
         requireMember(type, refusal::invalidSummaryType);
         require(type != host::qvSTDPercentage, unsuitableSummaryType);
-        // A total may learn of its field later.
-        const RDFieldDefinition* const field = total.getSummarizedField();
-        require(!field || suitsSummarizedField(type, *field), unsuitableSummaryType);
+        require(suitsSummarizedField(type, total.getSummarizedField()), unsuitableSummaryType);
         if (static_cast<QVSummaryType>(type) == total.operation()) return;
         changeSummary(total, &SummarySettings::operation, static_cast<QVSummaryType>(type),
                       ReportChange::runningTotal);

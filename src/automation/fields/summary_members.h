@@ -8,7 +8,8 @@ namespace varnock {
 
 inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 
-bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field);
+// Any type does for a total that learns of its field later.
+bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition* field);
 // In use, so that a formula knows its type and its own operands. E_INVALIDARG when it depends on the total.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
 // The change compiles formulas that named the summary as it was, and so may delete it.

@@ -2,6 +2,7 @@
 #include "automation/fields/summary_fields_faces.h"
 #include "automation/fields/summary_members.h"
 #include "automation/fields/summary_request.h"
+#include "automation/frame/explained_refusal.h"
 #include "fields/formats/field_format.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/field_object.h"
@@ -9,10 +10,11 @@
 
 namespace varnock {
 
-bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field) {
-    if (isMemoType(field.valueType()) || isBlobOrGraphicType(field.valueType()))
+bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition* field) {
+    if (!field) return true;
+    if (isMemoType(field->valueType()) || isBlobOrGraphicType(field->valueType()))
         return type == host::qvSTCount;
-    return isNumericType(field.valueType()) ||
+    return isNumericType(field->valueType()) ||
            (type != host::qvSTDPercentage && !needsNumbers(static_cast<QVSummaryType>(type)));
 }
 
@@ -111,8 +113,8 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
         RDSummaryFieldDefinition& summary = proxy.summary();
         RDReportDocument& document = *changeableReportOf(summary).document();
         requireMember(type, refusal::invalidSummaryType);
-        if (type == SummaryType(summary) || !summary.getSummarizedField()) return;
-        require(suitsSummarizedField(type, *summary.getSummarizedField()), unsuitableSummaryType);
+        if (type == SummaryType(summary)) return;
+        require(suitsSummarizedField(type, summary.getSummarizedField()), unsuitableSummaryType);
         dropPages(document);
         proxy.dropHelpers();
         const bool wasPercentage = summary.isAnyPercentage();
@@ -194,7 +196,9 @@ private:
             return group && compareStringLocale(ignoreCase, group->getFormulaForm(),
                                                 field->getFormulaForm()) == stringsAreEqual;
         });
-        return static_cast<WORD>(found == groups.end() ? 0 : found - groups.begin());
+        require(found != groups.end(), E_INVALIDARG,
+                u"A percentage is of a group around it: add the field to the groups first.");
+        return static_cast<WORD>(found - groups.begin());
     }
 };
 

@@ -20,8 +20,9 @@ constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
 static_assert(smallestObjectLength == 60);
 
-void requireOwnSize(const RDReportObject& object) {
-    require(!objectCast<RDGridObject>(&object), refusal::notSupported, u"A grid is as large as its cells.");
+void requireOwnSize(const RDReportObject& object, LONG present, LONG wanted) {
+    require(present == wanted || !objectCast<RDGridObject>(&object), refusal::notSupported,
+            u"A grid is as large as its cells.");
 }
 
 RDDrawingObject* drawingIn(RDReportObject& object) {
@@ -184,7 +185,7 @@ LONG ReportObjectMembers::Height(RDReportObject& object) {
 
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
-    requireOwnSize(object);
+    requireOwnSize(object, Width(object), width);
     require(width >= smallestObjectLength, E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
@@ -196,7 +197,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
-    requireOwnSize(object);
+    requireOwnSize(object, Height(object), height);
     require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength), E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,

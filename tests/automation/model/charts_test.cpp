@@ -96,7 +96,7 @@ TEST_F(HostCharts, HostsNumberSomeTypesAndPlacesInTheirOwnWay) {
     summariesOf(chart).Add("{Customers.Name}");
     for (const auto& [put, read] : {std::pair{20, 21}, {22, 22}, {23, 24}, {25, 25}, {72, 70}, {101, 100}})
         EXPECT_EQ(chart.GraphType(QVGraphType{put}).GraphType(), read);
-    for (const auto& [put, read] : {std::pair{5, 5}, {1, 6}, {7, 6}, {0, 4}}) {
+    for (const auto& [put, read] : {std::pair{5, 5}, {1, 6}, {0, 4}}) {
         chart.LegendPosition(QVLegendPosition{put});
         EXPECT_EQ(chart.LegendPosition(), read);
     }

@@ -91,6 +91,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         report.SummaryFields().Add(1, "{Orders.Price}", qvSTDWeightedAvg, "{Orders.Quantity}");
     const auto soFar = report.RunningTotalFields().Add("SoFar");
     soFar.SetSummarizedField("{Orders.Price}").SummaryType(qvSTDWeightedAvg);
+    const auto chart = footer.AddGraphObject(qvDetailGraph, 0, 0);
     const struct {
         std::function<void()> call;
         HRESULT result;
@@ -114,6 +115,17 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          "add one"},
         {[&] { areaOf(report, "GH1").DiscardOtherGroups(true); }, resultOfError(30413),
          "TopOrBottomNGroupSortOrder first"},
+        {[&] {
+             areaOf(report, "GH1").TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(0);
+         },
+         E_INVALIDARG, "qvAllGroupsSorted"},
+        {[&] { chart.LegendPosition(qvPlaceCustom); }, E_INVALIDARG, "right, left or bottom"},
+        {[&] {
+             chart.SummaryFields().Add("{Orders.Price}");
+             chart.SummaryFields()[1].SummaryType(qvSTDPercentage).SetSecondarySummarizedField("{Orders.Id}");
+         },
+         E_INVALIDARG, "to the groups first"},
+        {[&] { chart.MaxSeriesAxisValue(5); }, E_INVALIDARG, "data axis"},
         {[&] { year.EditMask("Password"); }, E_INVALIDARG, "for texts"},
         {[&] { areaOf(report, "GH1").SpecifiedGroups(); }, resultOfError(31441), "qvSpecifiedOrder first"},
         {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
