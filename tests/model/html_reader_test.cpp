@@ -52,6 +52,7 @@ TEST_F(InterpretedText, HtmlBecomesParagraphs) {
         {u"a<script>var b;</script>c<div></div>", "a|c"},
         {u"a<head><title>b</title><style>p {color: red}</style></head>c", "ac"},
         {u"<header>a</header>b<form>c</form><ul></ul>d", "a / b / c / d"},
+        {u"10<sup>3</sup> H<sub>2</sub>O 1<sup>st</sup>", "10\\u00B3 H\\u2082O 1st"},
         {u"caf\x00E9 &euro;", "caf\\u00E9 \\u20AC"},
         {u"", ""}};
     for (const auto& [text, expected] : cases) {

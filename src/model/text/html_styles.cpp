@@ -69,6 +69,8 @@ void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
         setEffect(font, fontGroup::underline, true);
     } else if (name == u"s" || name == u"strike") {
         setEffect(font, fontGroup::strikeout, true);
+    } else if (name == u"sup" || name == u"sub") {
+        style.height = name == u"sup" ? TextHeight::raised : TextHeight::lowered;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "fields/formats/format_types.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/errors/error_number.h"
+#include "model/text/text_height.h"
 
 namespace varnock {
 
@@ -16,6 +17,7 @@ struct HtmlStyle {
     bool rightToLeft;
     COLORREF colour;
     FontDescription font;
+    TextHeight height = TextHeight::line;
 };
 
 // What the element itself says, then its attributes in their order. The base size is that of the text around

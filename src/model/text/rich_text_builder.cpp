@@ -9,23 +9,6 @@ namespace varnock {
 
 namespace {
 
-// Lines have letters of one height only, but "10" with a raised 6 behind it is no "106".
-CString atHeight(TextView text, RichTextStyle::Height height) {
-    constexpr TextView plain = u"0123456789+-\u2212=()";
-    constexpr TextView raised =
-        u"\u2070\u00B9\u00B2\u00B3\u2074\u2075\u2076\u2077\u2078\u2079\u207A\u207B\u207B"
-        u"\u207C\u207D\u207E";
-    constexpr TextView lowered =
-        u"\u2080\u2081\u2082\u2083\u2084\u2085\u2086\u2087\u2088\u2089\u208A\u208B\u208B"
-        u"\u208C\u208D\u208E";
-    std::u16string changed(text);
-    for (char16_t& c : changed) {
-        const std::size_t index = plain.find(c);
-        if (index != TextView::npos) c = (height == RichTextStyle::Height::raised ? raised : lowered)[index];
-    }
-    return TextView(changed);
-}
-
 void setLineSpacing(RichTextParagraph& paragraph, const RichTextStyle& style) {
     constexpr std::int64_t oneLine = 240;
     const std::int64_t spacing = style.lineSpacing;
@@ -53,8 +36,7 @@ void RichTextBuilder::addText(TextView text, const RichTextStyle& style) {
         return;
     }
     if (line_.runs.empty() || line_.runs.back().looks != style.looks) line_.runs.push_back({{}, style.looks});
-    line_.runs.back().text +=
-        style.height == RichTextStyle::Height::line ? CString(text) : atHeight(text, style.height);
+    line_.runs.back().text += atHeight(text, style.height);
 }
 
 void RichTextBuilder::endCell(const RichTextStyle& style) {

@@ -4,14 +4,13 @@
 #include <optional>
 
 #include "model/text/rich_text_document.h"
+#include "model/text/text_height.h"
 
 namespace varnock {
 
 struct RichTextStyle {
-    enum class Height : BYTE { line, raised, lowered };
-
     RichTextLooks looks;
-    Height height = Height::line;
+    TextHeight height = TextHeight::line;
     bool isDeleted = false;  // by a recorded change
     ParagraphFormat paragraph;
     LONG lineSpacing = 0;

@@ -310,7 +310,7 @@ private:
 
     void resetLooks(LONG = 0) {
         state_.style.looks = {};
-        state_.style.height = RichTextStyle::Height::line;
+        state_.style.height = TextHeight::line;
         state_.style.isDeleted = false;
         FontDescription& font = state_.style.looks.font;
         font.mask = fontGroup::all;
@@ -337,11 +337,9 @@ private:
         state_.style.looks.colour = exists ? colours_[static_cast<std::size_t>(index)] : 0;
     }
     void setDeleted(LONG on) { state_.style.isDeleted = on != 0; }
-    void setHeight(RichTextStyle::Height height, LONG on) {
-        state_.style.height = on ? height : RichTextStyle::Height::line;
-    }
-    void setRaised(LONG on) { setHeight(RichTextStyle::Height::raised, on); }
-    void setLowered(LONG on) { setHeight(RichTextStyle::Height::lowered, on); }
+    void setHeight(TextHeight height, LONG on) { state_.style.height = on ? height : TextHeight::line; }
+    void setRaised(LONG on) { setHeight(TextHeight::raised, on); }
+    void setLowered(LONG on) { setHeight(TextHeight::lowered, on); }
 
     void resetParagraph(LONG) {
         state_.style.paragraph = {};
