@@ -84,11 +84,11 @@ std::string HtmlLook::attributes() const {
                    rules.empty() ? "" : " style=\"", rules, rules.empty() ? "" : "\""});
 }
 
-// Names are short, since lists have them in every field. `.page` makes them stronger than the document's own
-// rules.
+// Names are short, since lists have them in every field, and none that a host may have given an object.
+// `.page` makes them stronger than the document's own rules.
 void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& rules) {
     if (name.empty()) {
-        name = "c" + std::to_string(classCount_++);
+        name = "_" + std::to_string(classCount_++);
         sheet_ += ".page ." + name + "{" + rules + "}";
     }
     look.classes += (look.classes.empty() ? "" : " ") + name;
@@ -114,7 +114,8 @@ void HtmlStyles::addPaper(HtmlLook& look, SIZE paper) {
         const bool isFirst = papers_.size() == 1;
         const std::string width = points(paper.cx), height = points(paper.cy);
         sheet_ += "@page" + (isFirst ? "" : " " + name) + "{margin:0;size:" + width + " " + height + "}." +
-                  name + "{width:" + width + ";height:" + height + (isFirst ? "}" : ";page:" + name + "}");
+                  name + "[id]{width:" + width + ";height:" + height +
+                  (isFirst ? "}" : ";page:" + name + "}");
     }
     look.classes += (look.classes.empty() ? "" : " ") + name;
 }

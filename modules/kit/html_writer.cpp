@@ -13,8 +13,9 @@ namespace {
 constexpr std::string_view documentStyle =
     "body{margin:0;background:#e8e8e8;font:10pt sans-serif}"
     "nav{margin:8pt;text-align:center}nav>*{margin:0 5pt}nav form{display:inline}nav span{color:#666}"
+    // Only pages have an id beside that class, which hosts may give to an object, too.
     // Browsers lay out a page when it comes into view: all pages of a long report would take a gigabyte.
-    ".page{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
+    ".page[id]{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
     "-webkit-print-color-adjust:exact;print-color-adjust:exact;content-visibility:auto}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{position:absolute;color:inherit;text-decoration:none}"
@@ -23,7 +24,8 @@ constexpr std::string_view documentStyle =
     ".page div{overflow:hidden;overflow:clip visible;white-space:pre}"
     ".page div div{left:0;right:0;overflow:visible}.page div div,.page i{font:0 a}"
     ".page b{display:inline-block;text-align:center;font-weight:inherit}"
-    "@media print{body{background:none}nav{display:none}.page{margin:0;box-shadow:none;break-after:page}}";
+    "@media "
+    "print{body{background:none}nav{display:none}.page[id]{margin:0;box-shadow:none;break-after:page}}";
 
 // Without the top, in which the rows of a list differ.
 std::string cssPlace(const RECT& rect) {

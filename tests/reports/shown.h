@@ -160,8 +160,8 @@ inline Figures figuresOfPages(const std::string& html) {
         reader.skipTo("src=\"");
         figures[place].push_back(nameOfPicture(reader.until("\"")));
     }
-    for (Reader reader(html); reader.skipTo(" class=\"c");) {
-        const std::string classes = "c" + reader.until("\"");
+    for (Reader reader(html); reader.skipTo(" class=\"_");) {
+        const std::string classes = "_" + reader.until("\"");
         reader.skipTo(">");
         std::string text;
         // Each line may be in one of its own.
