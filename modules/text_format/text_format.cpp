@@ -44,7 +44,8 @@ bool isBlank(char16_t character) {
 }
 
 // Pages mostly come in this order.
-void sortFragments(std::span<Fragment> fragments, LONG Fragment::*place) {
+template <class Place>
+void sortFragments(std::span<Fragment> fragments, Place place) {
     if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
 }
 
@@ -192,10 +193,15 @@ private:
 
     void writePage(const PageContent& page, bool isLast) {
         PageFragments ofPage(page, index_ == withTabs);
-        gridStarts_.clear();
-        // A text beside a grid stands in one of its rows, but moves them all.
-        if (index_ == withTabs && std::ranges::any_of(page.items, &PageItem::grid))
+        grids_.clear();
+        for (const PageItem& item : page.items) {
+            if (item.grid && index_ == withTabs) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
+        }
+        // A text beside a grid stands in one of its rows, but moves them all, and the grids behind it.
+        for (movesGrids_ = !grids_.empty(); movesGrids_;) {
+            movesGrids_ = false;
             forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });
+        }
         LONG bottom = 0;
         forEachRow(ofPage.all, [&](std::span<Fragment> row) {
             for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
@@ -216,13 +222,20 @@ private:
             return column + std::max<std::int64_t>(next.gridColumn - before->gridColumn, 1);
         if (before) column += before->grid ? before->grid->columnCount - before->gridColumn : 1;
         if (!next.grid) return column;
-        std::int64_t& start = gridStarts_[next.grid];
-        start = std::max(start, column);
+        std::int64_t& start = grids_[next.grid].start;
+        if (column > start) {
+            start = column;
+            movesGrids_ = true;
+        }
         return start + next.gridColumn;
     }
 
     void joinByTabs(std::span<Fragment> row) {
-        sortFragments(row, &Fragment::left);
+        // Grids that reach into each other's room follow one another.
+        sortFragments(row, [this](const Fragment& fragment) {
+            const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
+            return std::pair(cell ? grids_[cell->grid].left : fragment.left, cell);
+        });
         line_.clear();
         const PageItem* before = nullptr;
         std::int64_t column = 0;
@@ -268,8 +281,12 @@ private:
     std::uint64_t linesPerPage_;   // 0 for as many as there are
     std::uint64_t lineCount_ = 0;  // of the page
     std::u16string line_;
-    // The first columns of the page's grids.
-    std::map<const PageGrid*, std::int64_t> gridStarts_;
+    struct GridPlace {
+        LONG left = 0;
+        std::int64_t start = 0;  // its first column
+    };
+    std::map<const PageGrid*, GridPlace> grids_;  // of the page
+    bool movesGrids_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{
         [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); },

@@ -192,12 +192,16 @@ TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
 TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
     ExportedSales sales(3);
     sales.query("UPDATE Orders SET Region = iif(Id = 2, 'Bonn', 'Ulm'), City = 'Q' || Id, Amount = Id");
-    RDCrossTabObject& grid =
-        sales.add(RDCrossTabObject::create(sales.header(0)), sales.header(0), {1000, 0, 1100, 100});
-    EXPECT_EQ(grid.addRow(sales.field(u"Orders.Region")), errors::none);
-    EXPECT_EQ(grid.addColumn(sales.field(u"Orders.City")), errors::none);
-    EXPECT_EQ(grid.addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
-              errors::none);
+    const auto addGrid = [&](LONG left) {
+        RDCrossTabObject& grid =
+            sales.add(RDCrossTabObject::create(sales.header(0)), sales.header(0), {left, 0, left + 100, 100});
+        EXPECT_EQ(grid.addRow(sales.field(u"Orders.Region")), errors::none);
+        EXPECT_EQ(grid.addColumn(sales.field(u"Orders.City")), errors::none);
+        EXPECT_EQ(
+            grid.addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
+            errors::none);
+    };
+    addGrid(1000);
     EXPECT_THAT(textOfHtml(sales.folder, sales.exportAs(html40)),
                 testing::ContainsRegex("Q3\\s+Total\\s+Bonn\\s+2.00\\s+2.00\\s+Ulm\\s+1.00\\s+3.00"));
     // On the narrow page it takes a sheet for each column.
@@ -207,9 +211,13 @@ TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
                   "\tQ1\tQ2\tQ3\tTotal\r\nBonn\t\t2.00\t\t2.00\r\nUlm\t1.00\t\t3.00\t3.00\r\n"
                   "Total\t1.00\t2.00\t3.00\t3.00\r\n");
     }
+    // Another stands over its last columns.
+    addGrid(3500);
+    sales.setContentSize({20000, 12000});
     sales.addText(u"Sales", sales.header(0), {0, 0, 900, 240});
     EXPECT_THAT(sales.textAs(tabSeparatedText),
-                testing::StartsWith("Sales\t\tQ1\tQ2\tQ3\tTotal\r\n\tBonn\t\t2.00"));
+                testing::StartsWith("Sales\t\tQ1\tQ2\tQ3\tTotal\t\tQ1\tQ2\tQ3\tTotal\r\n"
+                                    "\tBonn\t\t2.00\t\t2.00\tBonn\t\t2.00\t\t2.00\r\n"));
 }
 
 TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
@@ -391,7 +399,7 @@ TEST(HtmlExport, GivesLinksTheirPlaceAndPicturesTheirNames) {
     }
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html,
-                testing::ContainsRegex("<a class=\"c[0-9]+\" style=\"top:[0-9.]+pt\" "
+                testing::ContainsRegex("<a class=\"_[0-9]+\" style=\"top:[0-9.]+pt\" "
                                        "href=\"https://example.org/\"><img alt=\"https://example.org/\""));
     EXPECT_THAT(html,
                 HasSubstr("aria-label=\"A &quot;flag&quot;\" title=\"A &quot;flag&quot;\" class=\"mark "));
