@@ -63,7 +63,7 @@ private:
             if (headings.size() < 2) continue;
             if (headings.size() < columns.size()) place(headings);
             // Some programs read no row that is wider than the headings.
-            if (width > columns.size()) widths_[headings.back()] = width;
+            widths_[headings.back()] = width;
         }
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,

@@ -453,7 +453,7 @@ TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
 
 TEST(RecordExports, PutTotalsUnderTheirValues) {
     ExportedSales sales(3);
-    showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
+    showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id", u"Orders.Amount"});
     sales.addText(u"Region", sales.pageHeader(), designs::column(0));
     sales.addText(u"Number", sales.pageHeader(), designs::column(2));
     sales.addText(u"Total", sales.footer(0), designs::column(0));
@@ -466,9 +466,9 @@ TEST(RecordExports, PutTotalsUnderTheirValues) {
 import xlrd
 sheet = xlrd.open_workbook(path).sheets()[0]
 print(sheet.row_values(4), sheet.row_values(sheet.nrows - 1)))"),
-              "['Total', '', 6.0] ['', 6.0, '']\n");
+              "['Total', '', 6.0, ''] ['', 6.0, '', '']\n");
     EXPECT_THAT(sales.textAs(commaSeparatedValues),
-                AllOf(testing::StartsWith("\"Region\",,\"Number\"\r\n"), HasSubstr("\r\n\"Total\",,6\r\n"),
+                AllOf(testing::StartsWith("\"Region\",,\"Number\",\r\n"), HasSubstr("\r\n\"Total\",,6\r\n"),
                       testing::EndsWith("\r\n,6\r\n")));
 }
 
