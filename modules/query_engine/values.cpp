@@ -9,7 +9,7 @@
 
 #include "database/engine/engine_properties.h"
 #include "platform/base/exact_number.h"
-#include "platform/markup/rich_text_groups.h"
+#include "platform/markup/embedded_pictures.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::engine {
@@ -174,7 +174,7 @@ void convertToText(QEValue& value, DWORD length) {
     value.kind = ValueKind::text;
 
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
-    if (value.text.size() > room && isRichText(value.text)) removeUnseenGroups(value.text);
+    if (value.text.size() > room) removePictures(value.text);
     const TextView text = value.text;
     std::size_t size = std::min({text.size(), text.find(u'\0'), room});
     if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;

@@ -59,6 +59,8 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
          longestStringLength},
         {"TEXT", "text", "'{\\rtf1 {\\pict " + std::string(300'000, '0') + "}End}'", ValueType::string,
          "{\\rtf1 {}End}", longestStringLength},
+        {"TEXT", "text", "'<img src=\"data:image/png;base64," + std::string(300'000, '0') + "\">End'",
+         ValueType::string, "<img src=\"data:image/png;base64,\">End", longestStringLength},
         {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,

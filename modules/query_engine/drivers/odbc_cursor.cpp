@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "platform/markup/rich_text_groups.h"
+#include "platform/markup/embedded_pictures.h"
 #include "platform/text/code_page.h"
 #include "query_engine/failure.h"
 #include "query_engine/values.h"
@@ -139,16 +139,6 @@ void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
     value.kind = isKnown ? QEValue::Kind::dateTime : QEValue::Kind::null;
     value.moment = {at.year, at.month, at.day, (at.hour * 60 + at.minute) * 60 + at.second,
                     static_cast<int>(at.fraction / 1'000'000)};
-}
-
-bool beginsRichText(std::span<const BYTE> value, bool isUtf8) {
-    char16_t beginning[8] = {};
-    if (isUtf8) {
-        std::copy_n(value.data(), std::size(beginning), beginning);
-    } else {
-        std::memcpy(beginning, value.data(), sizeof beginning);
-    }
-    return isRichText({beginning, std::size(beginning)});
 }
 
 }  // namespace
@@ -372,11 +362,13 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // No report reads more of a text, which takes up to half as much again in UTF-8. But most of a rich
-        // text may be pictures, which are left out.
+        // No report reads more of a text, which takes up to half as much again in UTF-8. But most of it may
+        // be pictures, which are left out.
+        constexpr std::size_t mostRead = longestStringLength * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
-        hasMore = announced > partBytes && (!isText || size < longestStringLength * 3 / 2 ||
-                                            beginsRichText(longValue_, column.isUtf8));
+        hasMore =
+            announced > partBytes && (!isText || size < mostRead ||
+                                      mayHavePictures(std::span(longValue_).first(mostRead), column.isUtf8));
     }
     takeValue(column, {longValue_.data(), size}, value);
 }
