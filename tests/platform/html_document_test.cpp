@@ -62,9 +62,13 @@ TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
                                 u"<p <div>",
                                 u"<div><!x </div>"};
     for (const TextView text : endless) EXPECT_FALSE(parseHtml(repeated(text, 100'000))) << narrow(text);
-    const auto tagWith = [](TextView attribute) { return u"<p " + repeated(attribute, 30'000) + u">a"; };
+    const auto tagWith = [](TextView attribute, std::u16string start = u"<p ") {
+        return start + repeated(attribute, 30'000) + u">a";
+    };
     EXPECT_FALSE(parseHtml(tagWith(u"a ")));
     EXPECT_FALSE(parseHtml(tagWith(u"a=''")));
+    EXPECT_FALSE(parseHtml(tagWith(u"a ", u"<?xml ")));
+    EXPECT_TRUE(parseHtml(tagWith(u"\n")));
     // Many elements are no fault, nor are those that end by themselves or were never closed.
     for (const TextView text :
          {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>"),

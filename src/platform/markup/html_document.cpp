@@ -59,7 +59,8 @@ private:
         }
         const std::size_t tag = position_++;
         const bool isEnd = position_ < text_.size() && text_[position_] == '/';
-        if (isEnd) ++position_;
+        // The declaration of XML has attributes, too.
+        if (isEnd || text_.substr(position_).starts_with("?xml")) ++position_;
         const std::string name = readName();
         if (name.empty() || (!rawElement_.empty() && (!isEnd || name != rawElement_))) return true;
         skipAttributes();
@@ -135,7 +136,7 @@ private:
             }
             if (c > ' ') {
                 before = c;
-            } else {
+            } else if (text_[position_ - 1] > ' ') {
                 ++ends;
             }
         }
