@@ -67,7 +67,7 @@ void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
         setEffect(font, fontGroup::italic, true);
     } else if (name == u"u") {
         setEffect(font, fontGroup::underline, true);
-    } else if (name == u"s" || name == u"strike") {
+    } else if (name == u"s" || name == u"strike" || name == u"del") {
         setEffect(font, fontGroup::strikeout, true);
     } else if (name == u"sup" || name == u"sub") {
         style.height = name == u"sup" ? TextHeight::raised : TextHeight::lowered;

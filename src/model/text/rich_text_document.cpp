@@ -364,7 +364,7 @@ private:
     }
 
     void breakParagraph(LONG) {
-        if (!isInText()) return;
+        if (!isInText() || state_.style.isDeleted) return;
         flush();
         builder_.endParagraph(state_.style);
     }
