@@ -67,10 +67,11 @@ std::string cssAlignment(const PageTextLine& line) {
 }
 
 // For a line that is an element of its own. What is too wide for a right-aligned field loses its beginning,
-// as on paper: the first digits of a number would pass for a whole one.
+// as on paper: the first digits of a number would pass for a whole one. A centred one loses its end there.
 std::string cssOverflow(bool isCut, const PageTextLine& line) {
     const std::string css = isCut ? "" : ";overflow:visible";
-    if (line.alignment == PageAlignment::centre) return css + ";display:flex;justify-content:center";
+    if (line.alignment == PageAlignment::centre)
+        return isCut ? css : css + ";display:flex;justify-content:center";
     const bool reachesLeft = line.alignment == PageAlignment::right && !line.rightToLeft;
     return reachesLeft ? css + ";display:flex;justify-content:flex-end" : css;
 }
