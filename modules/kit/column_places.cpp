@@ -1,7 +1,6 @@
 #include "kit/column_places.h"
 
 #include <algorithm>
-#include <span>
 
 #include "kit/plain_values.h"
 
@@ -31,9 +30,18 @@ bool isWithin(const ExportObjectRecord& object, const ExportObjectRecord& column
     return object.left >= column.left && rightEdgeOf(object) <= rightEdgeOf(column);
 }
 
-// Counted from the first of the columns; in front of it below 0.
-std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
-                                     std::span<const ExportObjectRecord* const> columns) {
+}  // namespace
+
+bool isAlignedRight(const ExportObjectRecord& object) {
+    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
+    return isNumeric(object);
+}
+
+bool hasTotal(const ObjectRow& row) {
+    return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
+}
+
+std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns) {
     constexpr std::int64_t sameEdge = 50;
     std::vector<std::ptrdiff_t> places;
     std::ptrdiff_t kept = -1;  // the last number that stays, by its place in the row
@@ -61,28 +69,6 @@ std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row,
             places[i - 1] = places[i] - 1;
     }
     return places;
-}
-
-}  // namespace
-
-bool isAlignedRight(const ExportObjectRecord& object) {
-    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
-    return isNumeric(object);
-}
-
-std::size_t columnsMissingFor(const ObjectRow& row, const ObjectRow& columns) {
-    return row.empty() ? 0 : std::max<std::ptrdiff_t>(-placesOf(row, columns).front(), 0);
-}
-
-bool hasTotal(const ObjectRow& row) {
-    return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
-}
-
-std::vector<std::size_t> columnsFor(const ObjectRow& row, const ObjectRow& columns, std::size_t inFront) {
-    std::vector<std::size_t> numbers;
-    for (const std::ptrdiff_t place : placesOf(row, std::span(columns).subspan(inFront)))
-        numbers.push_back(inFront + place);
-    return numbers;
 }
 
 }  // namespace varnock::kit

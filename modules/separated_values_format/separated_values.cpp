@@ -40,15 +40,12 @@ private:
     void beginReport(const ExportReportRecord& begun) override {
         const std::vector<Row> rows = rowsOf(begun);
         const Objects columns = columnsOf(rows);
-        std::size_t width = columns.size();
+        std::ptrdiff_t width = std::ssize(columns);
         const auto place = [&](const Objects& row) {
-            const std::size_t missing = columnsMissingFor(row, columns);
-            Objects withMissing(missing);
-            withMissing.insert(withMissing.end(), columns.begin(), columns.end());
-            const std::vector<std::size_t> columnsOfRow = columnsFor(row, withMissing, missing);
-            for (std::size_t i = 0; i < row.size(); ++i)
-                columns_[row[i]] = columnsOfRow[i] < missing ? behind : columnsOfRow[i] - missing;
-            const std::size_t end = std::max(columns.size(), columnsOfRow.back() + 1 - missing);
+            const std::vector<std::ptrdiff_t> places = placesOf(row, columns);
+            for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = places[i];
+            const std::ptrdiff_t missing = std::max<std::ptrdiff_t>(-places.front(), 0);
+            const std::ptrdiff_t end = std::max(std::ssize(columns), places.back() + 1);
             if (missing > 0) widths_[row.back()] = end;
             width = std::max(width, end + missing);
         };
@@ -81,15 +78,15 @@ private:
     void writeCell(const Services& services, const TableCell& cell) override {
         last_ = cell.object;
         const auto own = isDetail_ ? columns_.end() : columns_.find(cell.object);
-        const std::size_t column = own == columns_.end() ? 0 : own->second;
-        if (column == behind) {
+        const std::ptrdiff_t column = own == columns_.end() ? 0 : own->second;
+        if (column < 0) {
             const std::size_t start = row_.size();
             appendCell(services, cell);
             behind_.append(separator_).append(row_, start);
             row_.resize(start);
             return;
         }
-        for (const std::size_t end = std::max(column_, column) + 1; column_ < end; ++column_) {
+        for (const std::ptrdiff_t end = std::max(column_, column) + 1; column_ < end; ++column_) {
             if (column_ > 0) row_ += separator_;
         }
         appendCell(services, cell);
@@ -146,12 +143,13 @@ private:
     std::string row_;
     std::string behind_;  // what follows it
     std::u16string shown_;
-    static constexpr std::size_t behind = std::string::npos;
-    std::unordered_map<const ExportObjectRecord*, std::size_t> columns_;  // of those that are placed
-    std::unordered_map<const ExportObjectRecord*, std::size_t> widths_;   // of rows that end with that object
+    // Of those that are placed; below 0 behind the row.
+    std::unordered_map<const ExportObjectRecord*, std::ptrdiff_t> columns_;
+    std::unordered_map<const ExportObjectRecord*, std::ptrdiff_t>
+        widths_;  // of rows that end with that object
     const ExportObjectRecord* last_ = nullptr;
     bool isDetail_ = false;
-    std::size_t column_ = 0;  // of the next cell
+    std::ptrdiff_t column_ = 0;  // of the next cell
 };
 
 constexpr ExportFormat commas = formatEntry(u"Comma-separated values (CSV)", byCommas, exportKindRecords);

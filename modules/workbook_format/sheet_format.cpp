@@ -120,9 +120,15 @@ private:
         std::erase_if(rows, [this](const Row& row) { return !isWanted(*row.area); });
         const Objects named = fullestOf(rows, [this](const auto& area) { return isNamed(area); });
         Objects columns = columnsOf(rows, named);
-        const std::size_t inFront = addColumnsInFront(rows, columns);
-        for (const Row& row : rows) placeRow(row, columns, inFront);
-        if (named.size() == columns.size() - inFront) std::ranges::copy(named, columns.begin() + inFront);
+        // For labels that would push totals away from the values above them.
+        Objects inFront;
+        for (const auto& [area, objects] : rows) {
+            const std::ptrdiff_t missing = objects.empty() ? 0 : -placesOf(objects, columns).front();
+            if (missing > std::ssize(inFront)) inFront.assign(objects.begin(), objects.begin() + missing);
+        }
+        for (const Row& row : rows) placeRow(row, columns, inFront.size());
+        if (named.size() == columns.size()) columns = named;
+        columns.insert(columns.begin(), inFront.begin(), inFront.end());
         for (const ExportObjectRecord* column : columns)
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
         return columns;
@@ -131,26 +137,15 @@ private:
         if (&begun != &report()) placeObjects(begun);
     }
 
-    // For labels that would push totals away from the values above them. Answers how many.
-    static std::size_t addColumnsInFront(const std::vector<Row>& rows, Objects& columns) {
-        Objects inFront;
-        for (const auto& [area, objects] : rows) {
-            const std::size_t missing = columnsMissingFor(objects, columns);
-            if (missing > inFront.size()) inFront.assign(objects.begin(), objects.begin() + missing);
-        }
-        columns.insert(columns.begin(), inFront.begin(), inFront.end());
-        return inFront.size();
-    }
-
     void placeRow(const Row& row, const Objects& columns, std::size_t inFront) {
-        const std::vector<std::size_t> columnsOfRow = columnsFor(row.objects, columns, inFront);
+        const std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
         // Where nothing stands beside it, a text may reach beyond the table.
         std::size_t next = Workbook::columnsInSheet;
-        for (std::size_t i = columnsOfRow.size(); i-- > 0;) {
+        for (std::size_t i = places.size(); i-- > 0;) {
             // Texts of details take one column each, so that their rows can be sorted.
             const bool mayGrow = row.area->code != exportDetails;
             const bool growsLeft = mayGrow && isAlignedRight(*row.objects[i]);
-            const std::size_t column = columnsOfRow[i];
+            const std::size_t column = inFront + places[i];
             places_[row.objects[i]] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
             next = column;
         }
