@@ -257,6 +257,9 @@ private:
         if (std::exchange(borderedObject_, &object) != &object) ownBorder_ = services_->borderOf(object);
         return ownBorder_;
     }
+    bool isFramed(const ExportObjectRecord& object) {
+        return ownBorderOf(object).backColour != noColour || cellLines::of(ownBorder_);
+    }
     COLORREF colourBehind(const ExportObjectRecord& object) const {
         return colourBehind(std::int64_t{object.left} + object.width / 2, rowMiddle_);
     }
@@ -292,9 +295,8 @@ private:
             const Room room = roomFor(*cell.object);
             look.wraps = mayWrap(services, *cell.object, room.isWhole);
             look.rightToLeft = isReadFromRight(text_);
-            const bool isFramed = look.lines || ownBorder_.backColour != noColour;
             workbook_->addText(text_, look, look.wraps ? room.columns : 1,
-                               !cell.grid && isFramed ? columnsBehind(*cell.object) : 1);
+                               !cell.grid && isFramed(*cell.object) ? columnsBehind(*cell.object) : 1);
         } else if (!cell.value) {
             workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
@@ -348,11 +350,19 @@ private:
         return columnWidths_[std::min(column, columnWidths_.size() - 1)];
     }
 
-    // A text of several lines at the right begins further left, up to its neighbour.
+    // A text of several lines at the right begins further left, up to its neighbour, and one with room in its
+    // frame or colour where these begin.
     std::size_t firstColumnOf(const Services& services, const ExportObjectRecord& object,
                               const Place& place) {
-        if (!place.growsLeft || wanted_.useConstantColumnWidth) return place.column;
+        if (!place.growsLeft) return place.column;
         std::size_t first = place.column;
+        if (object.format->alignment == exportAlignRight && first < middles_.size() && isFramed(object)) {
+            while (first > workbook_->column() && middles_[first - 1] > object.left) --first;
+            if (workbook_->linesIn(text_, services.fontOf(object), first, place.column + 1) == 1)
+                return first;
+            first = place.column;
+        }
+        if (wanted_.useConstantColumnWidth) return first;
         std::int64_t width = widthOf(first);
         while (width < object.width && first > workbook_->column()) width += widthOf(--first);
         const bool breaks = mayWrap(services, object, width >= object.width) &&

@@ -186,10 +186,13 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::s
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
-    const std::size_t end = std::min<std::size_t>(column_ + columns, columnsInSheet);
+    // A single line runs on over the cells beside it, but only from the left. Merged cells hinder sorting.
+    const bool needsAll = covered > 1 &&
+                          (look.alignment == exportAlignRight || look.alignment == exportAlignCentre) &&
+                          lines_.count(text, look.font, roomIn(column_, column_ + covered)) == 1;
+    const std::size_t end = std::min<std::size_t>(column_ + (needsAll ? covered : columns), columnsInSheet);
     const std::int64_t lines = look.wraps ? lines_.count(text, look.font, roomIn(column_, end)) : 1;
-    // A single line runs on over the cells beside it. Merged cells hinder sorting.
-    const bool merges = lines > 1 && end > column_ + 1u;
+    const bool merges = (lines > 1 || needsAll) && end > column_ + 1u;
     if (columns > 1) look.wraps = lines > 1;
     if (merges) {
         Sheet& sheet = sheets_.back();

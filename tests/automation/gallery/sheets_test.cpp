@@ -262,13 +262,17 @@ TEST_F(SheetCells, HaveTheLinesAroundTheirObjects) {
     add("2").TopLineStyle(host::qvLSSingleLine).BottomLineStyle(host::qvLSDoubleLine).BorderColor(0x0000FF);
     const auto title = sectionOf(report, "PH").AddTextObject("Two columns", 0, 0).Width(2800);
     title.LeftLineStyle(host::qvLSDotLine).RightLineStyle(host::qvLSDashLine);
+    // What begins at the right needs one cell for the whole frame.
+    title.HorAlignment(host::qvRightAlign);
     EXPECT_EQ(read(R"(
+print(sheet.merged_cells)
 for row in sheet.get_rows():
     for cell in row:
         lines = book.xf_list[cell.xf_index].border
         print(lines.left_line_style, lines.right_line_style, lines.top_line_style, lines.bottom_line_style,
               book.colour_map[lines.top_colour_index]))"),
-              "4 0 0 0 (0, 0, 0)\n0 3 0 0 (0, 0, 0)\n0 0 0 0 (0, 0, 0)\n0 0 1 6 (255, 0, 0)\n");
+              "[(0, 1, 0, 2)]\n4 0 0 0 (0, 0, 0)\n0 3 0 0 (0, 0, 0)\n"
+              "0 0 0 0 (0, 0, 0)\n0 0 1 6 (255, 0, 0)\n");
 }
 
 TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
