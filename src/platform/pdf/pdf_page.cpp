@@ -46,13 +46,15 @@ Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size
       screenPixel_(screenPixelAt(device.dotsPerInch.cx)),
       clipBox_(paper_) {
     out_.room(likelyStreamSize);
-    out_ << pointsAcross_ << "0 0 " << -pointsDown_ << -paper_.left * pointsAcross_
+    // Other programs write behind what is here, and expect the paper's own units there.
+    out_ << "q " << pointsAcross_ << "0 0 " << -pointsDown_ << -paper_.left * pointsAcross_
          << paper_.bottom * pointsDown_ << "cm\n";
 }
 
 Syntax Page::finish() {
     endClip();
     endText();
+    out_ << "Q\n";
     return std::move(out_);
 }
 
@@ -71,9 +73,10 @@ void Page::addLinks(Syntax& dictionary, File& file) const {
     for (const auto& [area, address] : links_) {
         const Reference number = file.reserve();
         Syntax link;
-        link << "<</Type/Annot/Subtype/Link/Border[0 0 0]/Rect[" << (area.left - paper_.left) * pointsAcross_
-             << (paper_.bottom - area.bottom) * pointsDown_ << (area.right - paper_.left) * pointsAcross_
-             << (paper_.bottom - area.top) * pointsDown_ << "]/A<</S/URI/URI(" << address << ")>>>>";
+        link << "<</Type/Annot/Subtype/Link/F 4/Border[0 0 0]/Rect["
+             << (area.left - paper_.left) * pointsAcross_ << (paper_.bottom - area.bottom) * pointsDown_
+             << (area.right - paper_.left) * pointsAcross_ << (paper_.bottom - area.top) * pointsDown_
+             << "]/A<</S/URI/URI(" << address << ")>>>>";
         file.put(number, std::move(link));
         dictionary << number;
     }

@@ -37,4 +37,17 @@ Syntax& Syntax::addHex(TextView units) {
     return *this << ">";
 }
 
+// Not all programs read the wide form, so plain letters don't get it.
+Syntax& Syntax::addText(TextView text) {
+    if (!std::ranges::all_of(text, [](char16_t c) { return c >= u' ' && c <= u'~'; }))
+        return addHex(u"\uFEFF" + CString(text));
+    *this << "(";
+    for (const char16_t c : text) {
+        const char letters[] = {'\\', static_cast<char>(c)};
+        const bool isPlain = c != u'(' && c != u')' && c != u'\\';
+        *this << std::string_view(letters, 2).substr(isPlain);
+    }
+    return *this << ")";
+}
+
 }  // namespace varnock::pdf

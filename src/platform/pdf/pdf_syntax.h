@@ -60,7 +60,7 @@ public:
     // Four digits for each unit, in angle brackets.
     Syntax& addHex(TextView units);
     // A string for people to read.
-    Syntax& addText(TextView text) { return addHex(u"\uFEFF" + CString(text)); }
+    Syntax& addText(TextView text);
 
 private:
     void grow(std::size_t count);

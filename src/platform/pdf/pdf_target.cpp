@@ -89,7 +89,7 @@ bool PdfTarget::Job::finish() {
     objects_.put(catalogue, std::move(Syntax() << "<</Type/Catalog/Pages " << root_ << ">>"));
     const Reference information = objects_.reserve();
     Syntax about;
-    about << "<<";
+    about << "<</Producer(Varnock)";
     if (!title.empty()) (about << "/Title").addText(title);
     about << ">>";
     objects_.put(information, std::move(about));
