@@ -42,14 +42,37 @@ std::vector<BYTE> newerBitmapFile() {
     return file;
 }
 
+// In 32 bits, of which the last eight tell that the right pixel covers nothing. Others have 0 there in all.
+std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
+    std::vector<BYTE> file = newerBitmapFile();
+    file[28] = 32;
+    file[30] = static_cast<BYTE>(BitmapCompression::bitFields);
+    const DWORD masks[] = {0xFF0000, 0xFF00, 0xFF, 0xFF000000};
+    for (std::size_t i = 0; i < 4; ++i) storeLittle(&file[54 + 4 * i], masks[i]);
+    file.resize(14 + 124 + 2);
+    const BYTE right = coverOfRed ? 0 : 255;
+    file.insert(file.end(), {0, 0, 255, coverOfRed, right, right, right, 0});
+    return file;
+}
+
 std::vector<BYTE> pngFile() {
     const TempFolder folder;
     redAndWhite()->writePng(folder.path("p.png").c_str());
     return bytesOf(folder.read("p.png"));
 }
 
-// Two pixels, uncompressed, 300 dots an inch.
-std::vector<BYTE> tiffFile(unsigned orientation = 1) {
+// With as many dots across and down as a fax.
+std::vector<BYTE> faxInPngFile() {
+    std::vector<BYTE> file = pngFile();
+    std::vector<BYTE> dots{0, 0, 0, 9, 'p', 'H', 'Y', 's', 0, 0, 0x1F, 0x5F, 0, 0, 0x0F, 0x12, 1, 0, 0, 0, 0};
+    storeBig(&dots[17], static_cast<DWORD>(::crc32(0, &dots[4], 13)));
+    constexpr std::ptrdiff_t behindHead = 33;
+    file.insert(file.begin() + behindHead, dots.begin(), dots.end());
+    return file;
+}
+
+// Two pixels, uncompressed, 300 dots an inch. The left one is black in a scan, which has one bit for each.
+std::vector<BYTE> tiffFile(unsigned orientation = 1, bool isScan = false) {
     std::vector<BYTE> file{'I', 'I', 42, 0, 8, 0, 0, 0};
     const auto put16 = [&](unsigned value) {
         file.push_back(static_cast<BYTE>(value));
@@ -59,10 +82,19 @@ std::vector<BYTE> tiffFile(unsigned orientation = 1) {
         put16(value & 0xFFFF);
         put16(value >> 16);
     };
-    const unsigned fields[][4] = {
-        {256, 3, 1, 2},   {257, 3, 1, 1},           {258, 3, 1, 8}, {259, 3, 1, 1}, {262, 3, 1, 2},
-        {273, 4, 1, 182}, {274, 3, 1, orientation}, {277, 3, 1, 3}, {278, 3, 1, 1}, {279, 4, 1, 6},
-        {282, 5, 1, 174}, {283, 5, 1, 174},         {296, 3, 1, 2}};
+    const unsigned fields[][4] = {{256, 3, 1, 2},
+                                  {257, 3, 1, 1},
+                                  {258, 3, 1, isScan ? 1U : 8U},
+                                  {259, 3, 1, 1},
+                                  {262, 3, 1, isScan ? 0U : 2U},
+                                  {273, 4, 1, 182},
+                                  {274, 3, 1, orientation},
+                                  {277, 3, 1, isScan ? 1U : 3U},
+                                  {278, 3, 1, 1},
+                                  {279, 4, 1, isScan ? 1U : 6U},
+                                  {282, 5, 1, 174},
+                                  {283, 5, 1, 174},
+                                  {296, 3, 1, 2}};
     put16(std::size(fields));
     for (const auto& field : fields) {
         put16(field[0]);
@@ -74,7 +106,11 @@ std::vector<BYTE> tiffFile(unsigned orientation = 1) {
     file.resize(174);
     put32(300);
     put32(1);
-    file.insert(file.end(), {255, 0, 0, 255, 255, 255});
+    if (isScan) {
+        file.push_back(0x80);
+    } else {
+        file.insert(file.end(), {255, 0, 0, 255, 255, 255});
+    }
     return file;
 }
 
@@ -121,27 +157,42 @@ TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
 }
 
 TEST(PictureDecoder, ReadsEveryForm) {
+    std::vector<BYTE> unmarked = inkedJpegFile();
+    unmarked.erase(unmarked.begin() + 2, unmarked.begin() + 18);
     const struct {
         const char* name;
         std::vector<BYTE> file;
-        LONG pixelsPerMetre;
-    } cases[] = {{"bitmap", bitmapFile(), 11811},
-                 {"newer bitmap", newerBitmapFile(), 11811},
-                 {"png", pngFile(), 0},
-                 {"jpeg in inks", inkedJpegFile(), 0},
-                 {"tiff", tiffFile(), 11811}};
+        SIZE pixelsPerMetre;
+    } cases[] = {{"bitmap", bitmapFile(), {11811, 11811}},
+                 {"newer bitmap", newerBitmapFile(), {11811, 11811}},
+                 {"bitmap that covers a part", coveringBitmapFile(255), {11811, 11811}},
+                 {"bitmap that tells of no cover", coveringBitmapFile(0), {11811, 11811}},
+                 {"png", pngFile(), {0, 0}},
+                 {"fax in a png", faxInPngFile(), {8031, 3858}},
+                 {"jpeg in inks", inkedJpegFile(), {0, 0}},
+                 {"jpeg in inks without their mark", unmarked, {0, 0}},
+                 {"tiff", tiffFile(), {11811, 11811}}};
     for (const auto& c : cases) {
         const DecodedPicture picture = decodePicture(c.file);
         ASSERT_TRUE(picture.bitmap) << c.name;
         BITMAPINFOHEADER header;
         std::memcpy(&header, picture.bitmap->data(), sizeof header);
         EXPECT_EQ(header.biSize, sizeof header) << c.name;
-        EXPECT_EQ(header.biXPelsPerMeter, c.pixelsPerMetre) << c.name;
+        EXPECT_EQ((SIZE{header.biXPelsPerMeter, header.biYPelsPerMeter}), c.pixelsPerMetre) << c.name;
         const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
         ASSERT_TRUE(bitmap) << c.name;
         EXPECT_EQ(bitmap->pixel(0, 0), rgb(255, 0, 0)) << c.name;
         EXPECT_EQ(bitmap->pixel(bitmap->width() - 1, 0), white) << c.name;
     }
+}
+
+TEST(PictureDecoder, KeepsScansInOneBitAPixel) {
+    const GlobalBlockPtr scan = decodePicture(tiffFile(1, true)).bitmap;
+    ASSERT_TRUE(scan);
+    EXPECT_EQ(readPackedBitmap(scan->bytes())->bitCount, 1);
+    const BitmapPtr bitmap = Bitmap::fromPacked(scan->bytes());
+    EXPECT_EQ(bitmap->pixel(0, 0), black);
+    EXPECT_EQ(bitmap->pixel(1, 0), white);
 }
 
 TEST(PictureDecoder, NamesItsFailures) {
@@ -159,8 +210,8 @@ TEST(PictureDecoder, NamesItsFailures) {
 
 TEST(PictureDecoder, SurvivesDamagedFiles) {
     std::mt19937 random(3);
-    for (const std::vector<BYTE>& good :
-         {bitmapFile(), newerBitmapFile(), pngFile(), tiffFile(), inkedJpegFile(), photograph(6)}) {
+    for (const std::vector<BYTE>& good : {bitmapFile(), coveringBitmapFile(255), pngFile(), tiffFile(),
+                                          tiffFile(1, true), inkedJpegFile(), photograph(6)}) {
         for (int round = 0; round < 2000; ++round) {
             std::vector<BYTE> bad = good;
             for (int i = 0; i < 2; ++i) bad[random() % bad.size()] = static_cast<BYTE>(random());

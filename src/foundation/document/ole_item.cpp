@@ -75,10 +75,11 @@ ErrorNumber CZOleItem::createFromPictureFile(TextView path) {
     }
 
     CZGlobalMemory bitmap;
-    if (ErrorNumber error = bitmap.loadPictureFile(path)) {
+    JpegSourcePtr jpeg;
+    if (ErrorNumber error = bitmap.loadPictureFile(path, &jpeg)) {
         return error == errors::memoryFull ? error : setError(error, errors::none, path);
     }
-    return made(createFromDib(bitmap.detach()));
+    return made(createFromDib(bitmap.detach(), std::move(jpeg)));
 }
 
 bool CZOleItem::createFromEnhMetafile(MetafilePtr metafile) {
@@ -92,10 +93,10 @@ bool CZOleItem::createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE e
     return createFromEnhMetafile(convertToEnhancedMetafile(windowsMetafile, extent));
 }
 
-bool CZOleItem::createFromDib(GlobalBlockPtr bitmap) {
+bool CZOleItem::createFromDib(GlobalBlockPtr bitmap, JpegSourcePtr jpeg) {
     if (!isValidDib(bitmap.get())) return false;
     const SIZE extent = twipsToHiMetric(CZGlobalMemory(bitmap).getSizeInTwips());
-    createStatic({.extent = extent, .bitmap = std::move(bitmap)});
+    createStatic({.extent = extent, .bitmap = std::move(bitmap), .jpeg = std::move(jpeg)});
     return true;
 }
 

@@ -27,7 +27,7 @@ class CZOleItem : public COleClientItem {
     bool createFromEnhMetafile(MetafilePtr metafile);
     // At its own size when the extent, in 0.01 mm, is empty.
     bool createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE extent = {});
-    bool createFromDib(GlobalBlockPtr bitmap);
+    bool createFromDib(GlobalBlockPtr bitmap, JpegSourcePtr jpeg = {});
 
     // False when the item is no link or its source has no name.
     bool getLinkSource(CString& name) const;

@@ -155,12 +155,13 @@ ErrorNumber CZGlobalMemory::compressRle8() {
     });
 }
 
-ErrorNumber CZGlobalMemory::loadPictureFile(TextView path) {
+ErrorNumber CZGlobalMemory::loadPictureFile(TextView path, JpegSourcePtr* jpeg) {
     return guarded([&]() -> ErrorNumber {
         DecodedPicture picture = decodePictureFile(path);
         switch (picture.failure) {
             case PictureFailure::none:
                 attach(std::move(picture.bitmap));
+                if (jpeg) *jpeg = std::move(picture.jpeg);
                 return errors::none;
             case PictureFailure::pathNotFound:
                 return errors::invalidDirectory;

@@ -35,7 +35,7 @@ class CZGlobalMemory : public CObject {
 
     // Leaves the bits plain when the encoding would not be shorter.
     ErrorNumber compressRle8();
-    ErrorNumber loadPictureFile(TextView path);
+    ErrorNumber loadPictureFile(TextView path, JpegSourcePtr* jpeg = nullptr);
 
 private:
     GlobalBlockPtr block_;

@@ -100,7 +100,7 @@ int findPicture(IStorage& storage, DrawAspect aspect, ItemPicture& picture) {
 
 bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
     if (metafile) return metafile->play(context, target);
-    if (bitmap) return context.stretchPicture(target, bitmap);
+    if (bitmap) return context.stretchPicture(target, bitmap, jpeg);
     return true;
 }
 
@@ -115,9 +115,10 @@ ItemPicture readStillPicture(IStorage& storage, DrawAspect aspect) {
     ItemPicture picture{.aspect = aspect, .metafile = readMetafile(file)};
     if (picture.metafile) {
         picture.extent = {picture.metafile->frame().width(), picture.metafile->frame().height()};
-    } else if (GlobalBlockPtr bitmap = decodePicture(file).bitmap) {
-        picture.extent = bitmapExtent(*bitmap);
-        picture.bitmap = std::move(bitmap);
+    } else if (DecodedPicture decoded = decodePicture(file); decoded.bitmap) {
+        picture.extent = bitmapExtent(*decoded.bitmap);
+        picture.bitmap = std::move(decoded.bitmap);
+        picture.jpeg = std::move(decoded.jpeg);
     }
     return picture;
 }

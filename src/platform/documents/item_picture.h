@@ -14,6 +14,7 @@ struct ItemPicture {
     SIZE extent{};  // in 0.01 mm
     MetafilePtr metafile{};
     GlobalBlockPtr bitmap{};  // never changed
+    JpegSourcePtr jpeg{};     // of the bitmap
 
     explicit operator bool() const noexcept { return metafile || bitmap; }
     // Stretched over a rectangle in the context's logical units.

@@ -56,12 +56,12 @@ ItemPicture pictureOfFileBytes(std::span<const BYTE> bytes) {
     if (metafile && metafile->form() == Metafile::Form::enhanced)
         return {.extent = {metafile->frame().width(), metafile->frame().height()}, .metafile = metafile};
 
-    const GlobalBlockPtr bitmap = decodePicture(bytes).bitmap;
-    if (!bitmap) return {};
-    const std::span<const BYTE> packed(bitmap->data(), bitmap->size());
+    const DecodedPicture decoded = decodePicture(bytes);
+    if (!decoded.bitmap) return {};
+    const std::span<const BYTE> packed(decoded.bitmap->data(), decoded.bitmap->size());
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
-    return layout ? ItemPicture{.extent = extentOfPackedBitmap(packed, *layout), .bitmap = bitmap}
-                  : ItemPicture();
+    if (!layout) return {};
+    return {.extent = extentOfPackedBitmap(packed, *layout), .bitmap = decoded.bitmap, .jpeg = decoded.jpeg};
 }
 
 }  // namespace

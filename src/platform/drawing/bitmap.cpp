@@ -1,5 +1,6 @@
 #include "platform/drawing/bitmap.h"
 
+#include <array>
 #include <cstring>
 #include <fstream>
 #include <functional>
@@ -22,6 +23,35 @@ BitmapPtr Bitmap::create(LONG width, LONG height) {
         return {};
     }
     return BitmapPtr(new Bitmap(width, height));
+}
+
+BitmapPtr Bitmap::shrunk(const RECT& part, SIZE size) const {
+    const BitmapPtr made = create(size.cx, size.cy);
+    made->transparent_ = transparent_;
+    const auto edge = [](LONG from, LONG length, LONG index, LONG count) {
+        return from + static_cast<LONG>(std::int64_t{length} * index / count);
+    };
+    for (LONG y = 0; y < size.cy; ++y) {
+        const LONG top = edge(part.top, part.height(), y, size.cy);
+        const LONG bottom = edge(part.top, part.height(), y + 1, size.cy);
+        for (LONG x = 0; x < size.cx; ++x) {
+            const LONG left = edge(part.left, part.width(), x, size.cx);
+            const LONG right = edge(part.left, part.width(), x + 1, size.cx);
+            std::array<std::uint64_t, 4> sums{};
+            for (LONG line = top; line < bottom; ++line) {
+                for (const DWORD pixel : std::span(row(line) + left, row(line) + right)) {
+                    for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += pixel >> 8 * i & 0xFF;
+                }
+            }
+            const auto count =
+                static_cast<std::uint64_t>(right - left) * static_cast<std::uint64_t>(bottom - top);
+            DWORD mean = 0;
+            for (std::size_t i = 0; i < sums.size(); ++i)
+                mean |= static_cast<DWORD>((sums[i] + count / 2) / count) << 8 * i;
+            made->row(y)[x] = mean;
+        }
+    }
+    return made;
 }
 
 std::size_t Bitmap::hashOfPixels(const RECT& part) const {

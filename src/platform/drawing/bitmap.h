@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/drawing/jpeg_source.h"
 #include "platform/drawing/packed_bitmap.h"
 #include "platform/drawing/pens.h"
 
@@ -30,8 +31,14 @@ public:
     }
     const DWORD* row(LONG y) const noexcept { return const_cast<Bitmap*>(this)->row(y); }
     bool isTransparent() const noexcept { return transparent_; }
+    // What all the pixels were read from.
+    const JpegSource* jpeg() const noexcept { return jpeg_.get(); }
+    void setJpeg(JpegSourcePtr jpeg) noexcept { jpeg_ = std::move(jpeg); }
     // Black outside the surface.
     COLORREF pixel(LONG x, LONG y) const noexcept;
+
+    // A part in fewer pixels, each the mean of those whose place it takes.
+    CountedPtr<Bitmap> shrunk(const RECT& part, SIZE size) const;
 
     // Equal for equal pixels. The part lies inside the surface.
     std::size_t hashOfPixels(const RECT& part) const;
@@ -51,6 +58,7 @@ private:
     bool transparent_ = false;
     bool isSealed_ = false;
     mutable std::optional<std::size_t> sealedHash_;
+    JpegSourcePtr jpeg_;
     std::vector<DWORD> pixels_;
 };
 

@@ -181,7 +181,7 @@ public:
     bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
                        DWORD operation = rasterOperation::copy);
     // As `stretchPacked`, for a block that nobody changes: a logo on every page is unpacked once.
-    bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed);
+    bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed, JpegSourcePtr jpeg = {});
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 

@@ -296,13 +296,14 @@ bool DeviceContext::stretchPacked(const RECT& target, std::span<const BYTE> pack
     return bitmap && stretchBitmap(target, *bitmap, {0, 0, bitmap->width(), bitmap->height()}, operation);
 }
 
-bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& packed) {
+bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& packed, JpegSourcePtr jpeg) {
     constexpr std::size_t mostKept = 6;
     constexpr std::int64_t mostPixelsKept = 1 << 22;
     if (isInformationOnly()) return stretchPacked(target, packed->bytes());
     const auto kept = std::ranges::find_if(unpacked_, [&](const auto& one) { return one.first == packed; });
     const BitmapPtr bitmap = kept != unpacked_.end() ? kept->second : Bitmap::fromPacked(packed->bytes());
     if (!bitmap) return false;
+    bitmap->setJpeg(std::move(jpeg));
     if (kept != unpacked_.end()) {
         std::rotate(unpacked_.begin(), kept, kept + 1);
     } else if (std::int64_t{bitmap->width()} * bitmap->height() <= mostPixelsKept) {

@@ -11,6 +11,7 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t oldestHeader = 12;
+constexpr DWORD blackAndWhite[] = {0, 0xFFFFFF};
 
 template <class T>
 T valueAt(std::span<const BYTE> bytes, std::size_t offset) {
@@ -155,8 +156,11 @@ private:
 NewPackedBitmap::NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pixelsPerMetre) noexcept
     : rowBytes_((static_cast<std::size_t>(width) * static_cast<std::size_t>(bitCount) + 31) / 32 * 4),
       height_(static_cast<std::size_t>(height)),
-      block_(GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes_ * height_)) {
+      bitsOffset_(sizeof(BITMAPINFOHEADER) + (bitCount == 1 ? sizeof blackAndWhite : 0)),
+      block_(GlobalBlock::allocate(bitsOffset_ + rowBytes_ * height_)) {
     if (!block_) return;
+    if (bitCount == 1)
+        std::memcpy(block_->data() + sizeof(BITMAPINFOHEADER), blackAndWhite, sizeof blackAndWhite);
     BITMAPINFOHEADER header;
     header.biWidth = width;
     header.biHeight = height;

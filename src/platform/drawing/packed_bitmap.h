@@ -50,7 +50,7 @@ struct PackedBitmapLayout {
 // Nothing when the bytes are no whole bitmap of a known form.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed);
 
-// A packed bitmap in the making, of 24 or 32 bits a pixel and black at first.
+// A packed bitmap in the making, of 24 or 32 bits a pixel or of one, which is set for white. Black at first.
 class NewPackedBitmap {
 public:
     // The size must be one that `Bitmap` takes.
@@ -61,13 +61,14 @@ public:
     std::size_t rowBytes() const noexcept { return rowBytes_; }
     // Counted from the top.
     BYTE* row(std::size_t y) const noexcept {
-        return block_->data() + sizeof(BITMAPINFOHEADER) + (height_ - 1 - y) * rowBytes_;
+        return block_->data() + bitsOffset_ + (height_ - 1 - y) * rowBytes_;
     }
     GlobalBlockPtr take() noexcept { return std::move(block_); }
 
 private:
     std::size_t rowBytes_;
     std::size_t height_;
+    std::size_t bitsOffset_;
     GlobalBlockPtr block_;
 };
 

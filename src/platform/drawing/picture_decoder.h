@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "platform/drawing/jpeg_source.h"
 #include "platform/memory/global_blocks.h"
 #include "platform/text/string.h"
 
@@ -20,10 +21,11 @@ enum class PictureFailure : int {
 };
 
 struct DecodedPicture {
-    GlobalBlockPtr bitmap;  // none after a failure
+    GlobalBlockPtr bitmap{};  // none after a failure
     PictureFailure failure = PictureFailure::none;
     // Whether the file has it lying on its side, as it has photographs of a camera that was held upright.
     bool wasSideways = false;
+    JpegSourcePtr jpeg{};
 };
 
 // BMP, PNG, JPEG and TIFF, told apart by their first bytes. Failures of the machine are thrown:

@@ -1,0 +1,240 @@
+#include "platform/drawing/jpeg_files.h"
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <new>
+#include <string_view>
+
+#include <jerror.h>
+#include <jpeglib.h>
+#include <tiffio.h>
+
+#include "platform/base/byte_order.h"
+#include "platform/drawing/bitmap.h"
+#include "platform/drawing/decoded_bitmap.h"
+
+namespace varnock {
+
+namespace {
+
+struct JpegErrors {
+    jpeg_error_mgr manager;
+    std::jmp_buf escape;
+    jpeg_progress_mgr progress;
+};
+
+constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
+
+// Each byte says how much light an ink leaves: what else the standard allows, no program writes.
+void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width) {
+    for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
+        for (int i = 0; i < 3; ++i) row[2 - i] = static_cast<BYTE>((inks[i] * inks[3] + 127) / 255);
+    }
+}
+
+// Only plain values may live here: errors leave by a jump. `inks` has room for a row of them where the
+// picture has inks.
+bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap,
+                  BYTE* inks) {
+    if (setjmp(errors.escape)) return false;
+    jpeg_start_decompress(&picture);
+    while (picture.output_scanline < picture.output_height) {
+        BYTE* row = bitmap.row(picture.output_scanline);
+        JSAMPROW rows[] = {inks ? inks : row};
+        if (jpeg_read_scanlines(&picture, rows, 1) != 1) return false;
+        if (inks) mixInks(inks, row, picture.output_width);
+    }
+    return true;
+}
+
+// Where the picture ends in so many bytes, as other things may follow; 0 for a faulty one.
+std::size_t endOfJpeg(jpeg_decompress_struct& picture, JpegErrors& errors, std::size_t size) {
+    if (setjmp(errors.escape)) return 0;
+    jpeg_finish_decompress(&picture);
+    return errors.manager.num_warnings ? 0 : size - picture.src->bytes_in_buffer;
+}
+
+constexpr std::size_t partHead = 4;  // its marker and its length
+
+// Each part before the pixels, from its marker on. Answers where the pixels begin, or the end if nowhere.
+template <class Visit>
+std::size_t visitParts(std::span<const BYTE> jpeg, Visit visit) {
+    constexpr BYTE startOfScan = 0xDA, filling = 0xFF;
+    std::size_t at = 2;
+    while (at + partHead <= jpeg.size() && jpeg[at] == 0xFF) {
+        if (jpeg[at + 1] == startOfScan) return at;
+        if (jpeg[at + 1] == filling) {
+            ++at;
+            continue;
+        }
+        const std::size_t length = 2 + std::size_t{loadBig<WORD>(&jpeg[at + 2])};
+        if (length >= partHead) visit(jpeg[at + 1], jpeg.subspan(at, std::min(length, jpeg.size() - at)));
+        at += length;
+    }
+    return jpeg.size();
+}
+
+// What a camera tells of a photograph, in the form of a TIFF file. The JPEG library would keep all such
+// parts, and take endless time for the thousands that a damaged file may have.
+std::span<const BYTE> cameraNotes(std::span<const BYTE> jpeg) {
+    constexpr std::string_view heading("Exif\0\0", 6);
+    std::span<const BYTE> notes;
+    visitParts(jpeg, [&](BYTE kind, std::span<const BYTE> part) {
+        const std::string_view text(reinterpret_cast<const char*>(part.data()), part.size());
+        if (notes.empty() && kind == JPEG_APP0 + 1 && text.substr(partHead).starts_with(heading))
+            notes = part.subspan(partHead + heading.size());
+    });
+    return notes;
+}
+
+// What shows the picture: nobody who gets a report needs to know where and by whom a photograph was taken.
+std::vector<BYTE> withoutNotes(std::span<const BYTE> jpeg) {
+    constexpr int inksMark = JPEG_APP0 + 14, lastNote = JPEG_APP0 + 15;
+    std::vector<BYTE> plain(jpeg.begin(), jpeg.begin() + 2);
+    const std::size_t pixels = visitParts(jpeg, [&](BYTE kind, std::span<const BYTE> part) {
+        const bool isNote = (kind > JPEG_APP0 && kind <= lastNote && kind != inksMark) || kind == JPEG_COM;
+        if (!isNote) plain.insert(plain.end(), part.begin(), part.end());
+    });
+    if (pixels == jpeg.size()) return {};
+    plain.insert(plain.end(), jpeg.begin() + static_cast<std::ptrdiff_t>(pixels), jpeg.end());
+    return plain;
+}
+
+// How the camera was held, as the TIFF library numbers it.
+int orientationOf(std::span<const BYTE> jpeg) {
+    constexpr WORD shortNumber = 3;
+    constexpr std::size_t entrySize = 12;
+    const std::span<const BYTE> told = cameraNotes(jpeg);
+    const bool isLittle = !told.empty() && told[0] == 'I';
+    const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
+        if (at + sizeof(Number) > told.size()) return 0;
+        return isLittle ? loadLittle<Number>(&told[at]) : loadBig<Number>(&told[at]);
+    };
+    const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
+    const std::size_t list = numberAt(4, DWORD{});
+    for (std::size_t i = 0; i < wordAt(list); ++i) {
+        const std::size_t entry = list + 2 + entrySize * i;
+        if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
+        const int orientation = wordAt(entry + 8);
+        return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
+    }
+    return ORIENTATION_TOPLEFT;
+}
+
+bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {
+    if (setjmp(errors.escape)) return false;
+    jpeg_mem_src(&picture, bytes.data(), static_cast<unsigned long>(bytes.size()));
+    return jpeg_read_header(&picture, TRUE) == JPEG_HEADER_OK;
+}
+
+DecodedPicture failedJpeg(const JpegErrors& errors) {
+    if (errors.manager.msg_code == JERR_OUT_OF_MEMORY) throw std::bad_alloc();
+    return failedPicture(PictureFailure::damaged);
+}
+
+// Only plain values may live here, too.
+bool writeJpeg(jpeg_compress_struct& file, JpegErrors& errors, const Bitmap& bitmap, BYTE*& bytes,
+               unsigned long& size) {
+    constexpr int quality = 90;
+    if (setjmp(errors.escape)) return false;
+    jpeg_create_compress(&file);
+    jpeg_mem_dest(&file, &bytes, &size);
+    file.image_width = static_cast<JDIMENSION>(bitmap.width());
+    file.image_height = static_cast<JDIMENSION>(bitmap.height());
+    file.input_components = sizeof(DWORD);
+    file.in_color_space = JCS_EXT_BGRX;
+    jpeg_set_defaults(&file);
+    jpeg_set_quality(&file, quality, TRUE);
+    file.optimize_coding = TRUE;
+    jpeg_start_compress(&file, TRUE);
+    while (file.next_scanline < file.image_height) {
+        auto* row =
+            reinterpret_cast<BYTE*>(const_cast<DWORD*>(bitmap.row(static_cast<LONG>(file.next_scanline))));
+        jpeg_write_scanlines(&file, &row, 1);
+    }
+    jpeg_finish_compress(&file);
+    return true;
+}
+
+void escapeFromErrors(JpegErrors& errors) {
+    errors.manager.error_exit = [](j_common_ptr info) {
+        std::longjmp(reinterpret_cast<JpegErrors*>(info->err)->escape, 1);
+    };
+    errors.manager.output_message = [](j_common_ptr) {};
+}
+
+}  // namespace
+
+DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
+    jpeg_decompress_struct picture = {};
+    JpegErrors errors;
+    picture.err = jpeg_std_error(&errors.manager);
+    escapeFromErrors(errors);
+    if (setjmp(errors.escape)) throw std::bad_alloc();
+    jpeg_create_decompress(&picture);
+    // Many passes over a large picture cost endless time for few bytes.
+    errors.progress = {};
+    errors.progress.progress_monitor = [](j_common_ptr info) {
+        constexpr int mostPasses = 100;
+        if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostPasses)
+            info->err->error_exit(info);
+    };
+    picture.progress = &errors.progress;
+    const struct Closer {
+        jpeg_decompress_struct& picture;
+        ~Closer() { jpeg_destroy_decompress(&picture); }
+    } closer{picture};
+    if (!readJpegHeader(picture, errors, bytes)) return failedJpeg(errors);
+    const bool hasInks = picture.num_components == inksOfPrinters;
+    if (picture.num_components != 1 && picture.num_components != 3 && !hasInks)
+        return failedPicture(PictureFailure::unsupported);
+
+    const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
+    const SIZE resolution{pixelsPerMetre(picture.X_density * scale),
+                          pixelsPerMetre(picture.Y_density * scale)};
+    std::optional<NewPackedBitmap> bitmap;
+    if (const PictureFailure failure =
+            createPixels(bitmap, picture.image_width, picture.image_height, resolution);
+        failure != PictureFailure::none) {
+        return failedPicture(failure);
+    }
+    picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
+    std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
+    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failedJpeg(errors);
+    const auto source = std::make_shared<JpegSource>();
+    source->isGrey = picture.jpeg_color_space == JCS_GRAYSCALE;
+    const bool hasUsualForm =
+        (source->isGrey || picture.jpeg_color_space == JCS_YCbCr) && !picture.arith_code;
+    // What follows the picture in a damaged file may change what `picture` tells.
+    const SIZE size{static_cast<LONG>(picture.image_width), static_cast<LONG>(picture.image_height)};
+    const std::size_t end = endOfJpeg(picture, errors, bytes.size());
+    const int orientation = orientationOf(bytes);
+    DecodedPicture decoded;
+    if (orientation <= ORIENTATION_TOPLEFT) {
+        decoded.bitmap = bitmap->take();
+        if (hasUsualForm && end != 0) source->file = withoutNotes(bytes.first(end));
+    } else {
+        decoded = uprightPicture(*bitmap, size, resolution, orientation);
+    }
+    decoded.jpeg = source;
+    return decoded;
+}
+
+std::vector<BYTE> encodeJpeg(const Bitmap& bitmap) {
+    jpeg_compress_struct file = {};
+    JpegErrors errors;
+    file.err = jpeg_std_error(&errors.manager);
+    escapeFromErrors(errors);
+    BYTE* bytes = nullptr;
+    unsigned long size = 0;
+    const bool isWritten = writeJpeg(file, errors, bitmap, bytes, size);
+    jpeg_destroy_compress(&file);
+    const std::unique_ptr<BYTE, void (*)(void*)> owner(bytes, std::free);
+    if (!isWritten) throw std::bad_alloc();  // nothing else can fail
+    return {bytes, bytes + size};
+}
+
+}  // namespace varnock
