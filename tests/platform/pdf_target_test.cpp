@@ -5,6 +5,7 @@
 
 #include <csignal>
 
+#include "platform/drawing/jpeg_files.h"
 #include "platform/fonts/font_catalogue.h"
 #include "platform/text/code_page.h"
 #include "support/ink.h"
@@ -214,6 +215,27 @@ TEST_F(PdfTargetTest, LongJobsHaveEveryPageAndEachPictureOnce) {
     EXPECT_THAT(last, HasSubstr("Page 700"));
     const std::string file = folder_.read("out.pdf");
     EXPECT_EQ(file.find("/Image"), file.rfind("/Image"));
+}
+
+TEST_F(PdfTargetTest, PicturesGetTheFormThatSuitsThem) {
+    const BitmapPtr shades = Bitmap::create(600, 300), code = Bitmap::create(600, 300);
+    for (LONG i = 0; i < 600 * 300; ++i) {
+        const LONG x = i % 600, y = i / 600;
+        shades->row(y)[x] = 0xFF0000FF | static_cast<DWORD>(x / 3 << 16 | y / 2 << 8);
+        code->row(y)[x] = (x / 20 * 7 + y / 20 * 5) % 3 == 0 ? 0xFF800000 : 0xFFFFFFFF;
+    }
+    const DecodedPicture photograph = decodePicture(encodeJpeg(*shades));
+    EXPECT_LT(differenceFromBitmap([&](DeviceContext& context) {
+                  context.setStretchMode(StretchMode::halftone);
+                  context.stretchPicture({0, 0, 600, 300}, photograph.bitmap, photograph.jpeg);
+                  context.stretchPicture({800, 0, 1000, 100}, photograph.bitmap, photograph.jpeg);
+                  context.stretchPicture({0, 400, 200, 500}, shades->toPacked());
+                  context.stretchPicture({800, 400, 1000, 500}, code->toPacked());
+              }),
+              64);
+    // Photographs are packed as such, and what is finer than paper shows loses pixels, unless it is a code.
+    EXPECT_EQ(runShell("pdfimages -list " + file_ + " | tail -n +3 | awk '{print $4, $5, $8, $9, $10}'"),
+              "600 300 8 jpeg yes\n200 100 8 jpeg yes\n200 100 8 image yes\n600 300 1 image no\n");
 }
 
 TEST_F(PdfTargetTest, AFullDiskFailsTheJobAndLeavesTheOlderFile) {

@@ -114,10 +114,12 @@ void File::write(const Object& object) noexcept {
         if (object.packing == Packing::none) {
             unwritten_ << object.text.view();
         } else {
+            const bool isJpeg = object.packing == Packing::jpeg;
             const std::string_view packed =
-                Packer::forThread(object.packing).pack(object.data.view(), packingRoom_);
-            unwritten_ << "<<" << object.text.view() << "/Filter/FlateDecode/Length " << packed.size()
-                       << ">>stream\n"
+                isJpeg ? object.data.view()
+                       : Packer::forThread(object.packing).pack(object.data.view(), packingRoom_);
+            unwritten_ << "<<" << object.text.view() << "/Filter" << (isJpeg ? "/DCTDecode" : "/FlateDecode")
+                       << "/Length " << packed.size() << ">>stream\n"
                        << packed << "\nendstream";
         }
         unwritten_ << "\nendobj\n";

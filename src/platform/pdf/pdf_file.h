@@ -16,7 +16,7 @@ namespace varnock::pdf {
 // Packing takes longer than drawing, so in all but short files a thread of its own packs and writes.
 class File {
 public:
-    enum class Packing { none, fast, tight };
+    enum class Packing { none, fast, tight, jpeg };  // the last is done already
 
     explicit File(const ReplacementFile& output);
     ~File();

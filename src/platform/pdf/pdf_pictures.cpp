@@ -1,30 +1,107 @@
 #include "platform/pdf/pdf_pictures.h"
 
+#include <cstdio>
+
+#include "platform/drawing/jpeg_files.h"
+
 namespace varnock::pdf {
 
 namespace {
+
+constexpr DWORD opaque = 0xFF000000;
 
 std::span<const DWORD> rowOf(const Bitmap& bitmap, const RECT& part, LONG y) {
     return {bitmap.row(y) + part.left, static_cast<std::size_t>(part.width())};
 }
 
-Syntax imageEntries(const RECT& part, std::string_view colourSpace, bool smooth) {
+Syntax imageEntries(SIZE size, std::string_view colourSpace, bool smooth, int bits = 8) {
     Syntax entries;
-    entries << "/Type/XObject/Subtype/Image/Width " << part.width() << "/Height " << part.height()
-            << "/ColorSpace" << colourSpace << "/BitsPerComponent 8" << (smooth ? "/Interpolate true" : "");
+    entries << "/Type/XObject/Subtype/Image/Width " << size.cx << "/Height " << size.cy << "/ColorSpace"
+            << colourSpace << "/BitsPerComponent " << bits << (smooth ? "/Interpolate true" : "");
     return entries;
+}
+
+// The colours of codes, scans and signatures; none where there are more than two.
+std::optional<std::array<DWORD, 2>> twoColoursOf(const Bitmap& bitmap, const RECT& part) {
+    std::array<DWORD, 2> colours;
+    colours.fill(rowOf(bitmap, part, part.top).front() | opaque);
+    for (LONG y = part.top; y < part.bottom; ++y) {
+        for (const DWORD pixel : rowOf(bitmap, part, y)) {
+            const DWORD colour = pixel | opaque;
+            if (colour == colours[0] || colour == colours[1]) continue;
+            if (colours[0] != colours[1]) return std::nullopt;
+            colours[1] = colour;
+        }
+    }
+    return colours;
 }
 
 }  // namespace
 
-Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, bool smooth) {
-    const std::size_t hash = bitmap.hashOfPixels(part);
-    Reference& object = written_[{hash, part.width(), part.height(), bitmap.isTransparent(), smooth}];
-    if (object == Reference::none) object = write(bitmap, part, smooth);
+Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth) {
+    Reference& object = written_[{bitmap.hashOfPixels(part),
+                                  {part.width(), part.height(), shown.cx, shown.cy},
+                                  bitmap.isTransparent(),
+                                  smooth}];
+    if (object == Reference::none) {
+        object = shown == SIZE() ? writePixels(bitmap, part, smooth) : writeForPrint(bitmap, part, shown);
+    }
     return object;
 }
 
-Reference Pictures::write(const Bitmap& bitmap, const RECT& part, bool smooth) {
+Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown) {
+    if (!bitmap.isTransparent()) {
+        if (const auto colours = twoColoursOf(bitmap, part)) return writeTwoColours(bitmap, part, *colours);
+    }
+    const JpegSource* const jpeg = bitmap.jpeg();
+    if (jpeg && !jpeg->file.empty() && shown == SIZE{bitmap.width(), bitmap.height()})
+        return writeJpeg(jpeg->file, shown, jpeg->isGrey);
+    if (!jpeg && shown == SIZE{part.width(), part.height()}) return writePixels(bitmap, part, true);
+    const BitmapPtr shrunk = bitmap.shrunk(part, shown);
+    return jpeg ? writeJpeg(encodeJpeg(*shrunk), shown, false)
+                : writePixels(*shrunk, {0, 0, shown.cx, shown.cy}, true);
+}
+
+Reference Pictures::writeJpeg(std::span<const BYTE> file, SIZE size, bool isGrey) {
+    const Reference object = file_.reserve();
+    Syntax data;
+    data << std::string_view(reinterpret_cast<const char*>(file.data()), file.size());
+    file_.putStream(object, imageEntries(size, isGrey ? "/DeviceGray" : "/DeviceRGB", true), std::move(data),
+                    File::Packing::jpeg);
+    return object;
+}
+
+Reference Pictures::writeTwoColours(const Bitmap& bitmap, const RECT& part,
+                                    const std::array<DWORD, 2>& colours) {
+    Syntax space;
+    space << "[/Indexed/DeviceRGB 1<";
+    for (const DWORD colour : colours) {
+        char digits[7];
+        std::snprintf(digits, sizeof digits, "%06X", colour & 0xFFFFFF);
+        space << digits;
+    }
+    space << ">]";
+    Syntax bits;
+    // A row fills whole bytes, from their highest bits.
+    for (LONG y = part.top; y < part.bottom; ++y) {
+        const std::span<const DWORD> row = rowOf(bitmap, part, y);
+        for (std::size_t x = 0; x < row.size(); x += 8) {
+            int byte = 0;
+            for (std::size_t i = x; i < std::min(x + 8, row.size()); ++i) {
+                if ((row[i] | opaque) != colours[0]) byte |= 0x80 >> (i - x);
+            }
+            const char packed = static_cast<char>(byte);
+            bits << std::string_view(&packed, 1);
+        }
+    }
+    const Reference object = file_.reserve();
+    const SIZE size{part.width(), part.height()};
+    file_.putStream(object, imageEntries(size, space.view(), false, 1), std::move(bits),
+                    File::Packing::tight);
+    return object;
+}
+
+Reference Pictures::writePixels(const Bitmap& bitmap, const RECT& part, bool smooth) {
     Syntax colours;
     Syntax mask;
     for (LONG y = part.top; y < part.bottom; ++y) {
@@ -41,10 +118,11 @@ Reference Pictures::write(const Bitmap& bitmap, const RECT& part, bool smooth) {
             if (bitmap.isTransparent()) mask << std::string_view(bytes + 3, 1);
         }
     }
-    Syntax entries = imageEntries(part, "/DeviceRGB", smooth);
+    const SIZE size{part.width(), part.height()};
+    Syntax entries = imageEntries(size, "/DeviceRGB", smooth);
     if (bitmap.isTransparent()) {
         const Reference maskObject = file_.reserve();
-        file_.putStream(maskObject, imageEntries(part, "/DeviceGray", smooth), std::move(mask),
+        file_.putStream(maskObject, imageEntries(size, "/DeviceGray", smooth), std::move(mask),
                         File::Packing::tight);
         entries << "/SMask " << maskObject;
     }

@@ -1,6 +1,7 @@
 // The pictures of a PDF file; each is written once, however often it is drawn.
 #pragma once
 
+#include <array>
 #include <map>
 
 #include "platform/drawing/bitmap.h"
@@ -13,20 +14,30 @@ public:
     explicit Pictures(File& file) : file_(file) {}
 
     // The part lies inside the bitmap and isn't empty. Readers blur a smooth picture when they enlarge it.
-    Reference objectFor(const Bitmap& bitmap, const RECT& part, bool smooth);
+    Reference objectFor(const Bitmap& bitmap, const RECT& part, bool smooth) {
+        return objectFor(bitmap, part, {}, smooth);
+    }
+    // In the smallest form that looks the same in print, which shows so many of its pixels. Pictures of two
+    // colours stay sharp and whole.
+    Reference printedObjectFor(const Bitmap& bitmap, const RECT& part, SIZE shown) {
+        return objectFor(bitmap, part, shown, true);
+    }
 
 private:
     struct Key {
         std::size_t pixelHash;
-        LONG width;
-        LONG height;
+        std::array<LONG, 4> sizes;  // of the part, and in print
         bool transparent;
         bool smooth;
 
         friend auto operator<=>(const Key&, const Key&) = default;
     };
 
-    Reference write(const Bitmap& bitmap, const RECT& part, bool smooth);
+    Reference objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth);
+    Reference writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown);
+    Reference writePixels(const Bitmap& bitmap, const RECT& part, bool smooth);
+    Reference writeTwoColours(const Bitmap& bitmap, const RECT& part, const std::array<DWORD, 2>& colours);
+    Reference writeJpeg(std::span<const BYTE> file, SIZE size, bool isGrey);
 
     File& file_;
     std::map<Key, Reference> written_;
