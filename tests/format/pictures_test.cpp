@@ -45,6 +45,13 @@ TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
     }
 }
 
+TEST(Pictures, AreNoLongerThanPaper) {
+    const WORD words[] = {0xCDD7, 0x9AC6, 0,     0, 0, 1440, 720, 1, 0, 0, 0,  // one unit to the inch
+                          1,      9,      0x300, 0, 0, 0,    0,   0, 0, 3, 0, 0};
+    const auto* bytes = reinterpret_cast<const BYTE*>(words);
+    EXPECT_EQ(pictureBlobToHandle({bytes, sizeof words}).size, (SIZE{200 * 1440, 100 * 1440}));
+}
+
 TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
     const struct {
         BlobOfTest blob;

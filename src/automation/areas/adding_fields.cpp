@@ -98,7 +98,11 @@ SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& fiel
         GlobalBlockPtr bytes;
         if (reader.fetchNext(hasRow) || !hasRow || reader.readBlob(0, bytes)) break;
         if (!bytes) continue;
-        if (const PictureObject picture = pictureBlobToHandle(bytes->bytes())) return {bytes, picture.size};
+        const PictureObject picture = pictureBlobToHandle(bytes->bytes());
+        if (!picture) continue;
+        // Photographs that were taken upright get margins in the frame of the others.
+        const SIZE size = picture.size;
+        return {bytes, picture.wasSideways ? SIZE{size.cy, size.cx} : size};
     }
     clearCurrentError();
     return {};

@@ -7,6 +7,7 @@
 #include "foundation/drawing/twips_mapping.h"
 #include "model/objects/lengths.h"
 #include "platform/base/byte_fields.h"
+#include "platform/base/mul_div.h"
 #include "platform/drawing/metafile.h"
 #include "platform/drawing/packed_bitmap.h"
 #include "platform/drawing/picture_decoder.h"
@@ -35,8 +36,12 @@ BlobBytes partOf(BlobBytes bytes, std::size_t offset, std::size_t length = std::
                                  : bytes.subspan(offset, std::min(length, bytes.size() - offset));
 }
 
+// Whoever may fill a row must not fill pages with it: no paper is longer than 200 inches. In twips.
 SIZE boundedSize(SIZE size) {
-    return {boundedLength(size.cx), boundedLength(size.cy)};
+    constexpr LONG longestPaper = 200 * twipsPerInch;
+    const LONG longest = std::max(size.cx, size.cy);
+    if (longest <= longestPaper) return size;
+    return {mulDiv(size.cx, longestPaper, longest), mulDiv(size.cy, longestPaper, longest)};
 }
 
 PictureObject fromBitmap(GlobalBlockPtr bitmap) {
@@ -52,7 +57,7 @@ PictureObject fromMetafile(MetafilePtr metafile) {
         return static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{to} - from, 0, longestLength));
     };
     const SIZE extent{between(frame.left, frame.right), between(frame.top, frame.bottom)};
-    return {{.extent = extent, .metafile = std::move(metafile)}, hiMetricToTwips(extent)};
+    return {{.extent = extent, .metafile = std::move(metafile)}, boundedSize(hiMetricToTwips(extent))};
 }
 
 PictureObject readPlainPicture(BlobBytes bytes) {
@@ -68,6 +73,7 @@ PictureObject readPlainPicture(BlobBytes bytes) {
     }
     DecodedPicture decoded = decodePicture(bytes);
     PictureObject picture = fromBitmap(std::move(decoded.bitmap));
+    picture.picture.jpeg = std::move(decoded.jpeg);
     picture.wasSideways = decoded.wasSideways;
     return picture;
 }

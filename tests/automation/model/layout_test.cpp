@@ -3,6 +3,7 @@
 #include "platform/com/interface_object.h"
 #include "support/compound_files.h"
 #include "support/full_report.h"
+#include "support/photograph.h"
 
 namespace varnock {
 namespace {
@@ -453,6 +454,13 @@ TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
     EXPECT_EQ(logo.Width(), 30);
     EXPECT_EQ(logo.Height(), 15);
     EXPECT_EQ(objectOf<BlobFieldObject>(reopened(report), "D", 2).XScaling(), 1);
+
+    // One that was taken upright doesn't narrow those that lie.
+    const std::vector<BYTE> upright = photograph(6);
+    folder.write("upright.jpg", {upright.begin(), upright.end()});
+    runSqlite(database, "UPDATE Customers SET Logo = readfile('" + folder.path("upright.jpg") + "')");
+    const auto photo = add();
+    EXPECT_EQ(photo.Width(), 2 * photo.Height());
 }
 
 TEST_F(HostLayout, BlobsAreOnlyCounted) {
