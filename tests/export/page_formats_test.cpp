@@ -1,9 +1,12 @@
 // The formats that are made from pages, and printing.
 #include "export/exported_sales.h"
 #include "foundation/printing/printer.h"
+#include "model/objects/blob_field_object.h"
+#include "platform/drawing/picture_decoder.h"
 #include "platform/locale/locale_settings.h"
 #include "platform/settings/profile.h"
 #include "support/file_size_limit.h"
+#include "support/photograph.h"
 #include "support/test_printer.h"
 
 namespace varnock {
@@ -611,6 +614,29 @@ TEST(HtmlExport, HoldsWhatComesAgainOnce) {
     EXPECT_EQ(count("data:image"), 2);
     EXPECT_LE(count("left:"), 5);
     EXPECT_EQ(count("top:"), 80);
+}
+
+TEST(HtmlExport, ShowsTheSectionsColourWhereAPictureLeavesIt) {
+    ExportedSales sales(1);
+    const std::vector<BYTE> upright = photograph(6);
+    sales.folder.write("photo", {upright.begin(), upright.end()});
+    sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (readfile('" +
+                sales.folder.path("photo") + "'))");
+    sales.addTable(sales.folder.text("sales.db"), u"Photos");
+    sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
+              sales.details(), {0, 0, 1500, 750});
+    sales.details().ownOptions().backColor = rgb(0, 128, 0);
+    const std::string png = askPython(sales.folder, sales.exportAs(html40), R"(
+import base64, re
+sys.stdout.buffer.write(base64.b64decode(re.search(r'iVBOR[A-Za-z0-9+/=\s]+', open(path).read())[0])))");
+    const GlobalBlockPtr packed =
+        decodePicture({reinterpret_cast<const BYTE*>(png.data()), png.size()}).bitmap;
+    ASSERT_TRUE(packed);
+    const BitmapPtr picture = Bitmap::fromPacked(packed->bytes());
+    for (const LONG x : {LONG{0}, picture->width() - 1}) {
+        EXPECT_EQ(picture->pixel(x, 0), rgb(0, 128, 0));
+        EXPECT_EQ(picture->pixel(x, picture->height() - 1), rgb(0, 128, 0));
+    }
 }
 
 TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {

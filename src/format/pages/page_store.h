@@ -1,8 +1,9 @@
 // What is kept of one view of a report between requests for its pages.
 #pragma once
 
+#include <map>
 #include <memory>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "format/pages/page_state.h"
@@ -44,7 +45,7 @@ private:
 };
 
 // The bitmaps that page data has made of pictures that are the same on all pages.
-using PageImages = std::unordered_map<const void*, GlobalBlockPtr>;
+using PageImages = std::map<std::pair<const void*, COLORREF>, GlobalBlockPtr>;
 
 class FormattedPageCache {
 public:

@@ -19,17 +19,38 @@ constexpr LONG channelOf(DWORD colour, std::size_t channel) {
     return static_cast<LONG>(colour >> 8 * channel & 0xFF);
 }
 
-BYTE nearestEntry(const std::vector<DWORD>& table, DWORD colour) {
-    const auto nearest = std::ranges::min_element(table, {}, [&](DWORD entry) {
-        LONG distance = 0;
+// A photograph has thousands of colours. Such plain loops become vector instructions, which compare each with
+// the whole table at once.
+class ColourFinder {
+public:
+    explicit ColourFinder(const std::vector<DWORD>& table) {
+        constexpr float beyondAll = 1000;
         for (std::size_t channel = 0; channel < 3; ++channel) {
-            const LONG difference = channelOf(entry, channel) - channelOf(colour, channel);
-            distance += difference * difference;
+            channels_[channel].fill(beyondAll);
+            for (std::size_t i = 0; i < table.size(); ++i)
+                channels_[channel][i] = static_cast<float>(channelOf(table[i], channel));
         }
-        return distance;
-    });
-    return static_cast<BYTE>(nearest - table.begin());
-}
+    }
+
+    // The first of the nearest entries.
+    BYTE operator()(DWORD colour) const {
+        const auto blue = static_cast<float>(channelOf(colour, 0)),
+                   green = static_cast<float>(channelOf(colour, 1)),
+                   red = static_cast<float>(channelOf(colour, 2));
+        std::array<int, 256> ranks;
+        for (int i = 0; i < 256; ++i) {
+            const auto at = static_cast<std::size_t>(i);
+            const float b = channels_[0][at] - blue, g = channels_[1][at] - green, r = channels_[2][at] - red;
+            ranks[at] = static_cast<int>(b * b + g * g + r * r) * 256 + i;
+        }
+        int least = ranks[0];
+        for (const int rank : ranks) least = std::min(least, rank);
+        return static_cast<BYTE>(least & 0xFF);
+    }
+
+private:
+    std::array<std::array<float, 256>, 3> channels_;
+};
 
 }  // namespace
 
@@ -138,13 +159,14 @@ GlobalBlockPtr reduceTo8Bit(const Bitmap& bitmap) {
     std::memcpy(packed->data(), &header, sizeof(header));
     std::memcpy(packed->data() + sizeof(header), table.data(), tableBytes);
 
+    const ColourFinder nearestEntry(table);
     std::unordered_map<DWORD, BYTE> entries;
     BYTE* row = packed->data() + sizeof(header) + tableBytes;
     for (LONG y = bitmap.height(); y-- > 0; row += rowBytes) {
         for (LONG x = 0; x < bitmap.width(); ++x) {
             const DWORD colour = bitmap.row(y)[x];
             const auto [entry, isNew] = entries.try_emplace(colour & tellingBits);
-            if (isNew) entry->second = nearestEntry(table, colour);
+            if (isNew) entry->second = nearestEntry(colour);
             row[x] = entry->second;
         }
     }

@@ -3,6 +3,7 @@
 #include "format/pictures/octree_quantizer.h"
 #include "format/pictures/offscreen_context.h"
 #include "format/records/format_registry.h"
+#include "format/sections/formatted_section.h"
 #include "foundation/drawing/global_memory.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
@@ -35,8 +36,17 @@ GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
     return copy;
 }
 
+// What shows wherever the picture leaves it free.
+COLORREF colourBehind(const PFFormattedPictureObject& object) {
+    const COLORREF own = object.borderFormat().backColor;
+    if (own != RDAdornmentOptions::noBackColor) return own;
+    const PFFormattedPageContent* section = object.getPageContent();
+    const LONG sections = section ? section->options().backColor : RDSectionOptionsInstance::noBackColor;
+    return sections == RDSectionOptionsInstance::noBackColor ? white : static_cast<COLORREF>(sections);
+}
+
 ErrorNumber makePackedPicture(const PFFormattedPictureObject& object, const RDReportDefinition& main,
-                              GlobalBlockPtr& packed) {
+                              COLORREF behind, GlobalBlockPtr& packed) {
     if (main.keepImageColourDepth) packed = withImageSize(object.getImageHandle());
     if (!packed) {
         const ExportSettings& settings = getExportSettings();
@@ -44,6 +54,8 @@ ErrorNumber makePackedPicture(const PFFormattedPictureObject& object, const RDRe
                                    settings.bitmapMagnifNumerator, settings.bitmapMagnifDenominator,
                                    main.page().printer());
         if (!offscreen) return setError(errors::memoryFull);
+        const RECT frame{0, 0, object.getBounds().width(), object.getBounds().height()};
+        offscreen.context().fillRect(frame, Brush::solid(behind));
         object.drawFromCorner(offscreen.context());
         const BitmapPtr bitmap = offscreen.finish();
         packed = main.keepImageColourDepth ? withImageSize(bitmap->toPacked()) : reduceTo8Bit(*bitmap);
@@ -94,10 +106,11 @@ ErrorNumber FormatRegistry::writeImage(RDReportDefinition& main, const PFFormatt
     if (!isCut && !object.wantsBitmap(*this)) return errors::none;
 
     GlobalBlockPtr made;
+    const COLORREF behind = colourBehind(object);
     GlobalBlockPtr& packed =
-        imageCache_ && !isCut && object.imageKey() ? (*imageCache_)[object.imageKey()] : made;
+        imageCache_ && !isCut && object.imageKey() ? (*imageCache_)[{object.imageKey(), behind}] : made;
     if (!packed) {
-        if (ErrorNumber error = makePackedPicture(object, main, packed)) return error;
+        if (ErrorNumber error = makePackedPicture(object, main, behind, packed)) return error;
     }
     wroteBitmap_ = true;
     return PageRecord(*this, bitmapImageTag, LengthWidth::four).packed15(index).raw(packed->bytes()).end();
