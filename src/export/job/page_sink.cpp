@@ -119,7 +119,8 @@ ExportStatus PageExportSink::printPage(ExportHandle deviceContext) {
     if (!device || !page_) return exportInvalid;
     if (!printer_ || printer_->device() != device.get())
         printer_.emplace(std::move(device), *job_.document().reportDefinition());
-    return printer_->print(*page_) ? exportDone : exportFailed;
+    if (printer_->print(*page_)) return exportDone;
+    return isJobCancelled() ? exportCancelled : exportFailed;
 }
 
 }  // namespace varnock

@@ -2,6 +2,7 @@
 
 #include "format/pages/formatted_page.h"
 #include "model/report/report_definition.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -25,6 +26,7 @@ bool PagePrinter::print(const PFFormattedPage& page) {
     const LONG bottom = std::max(page.computeBottom(), 1);
     for (LONG top = 0; top < bottom; top += height) {
         for (LONG left = 0; left < right; left += width) {
+            if (isJobCancelled()) return false;
             const bool isWhole = right <= width && bottom <= height;
             if (!printSheet(page, {left, top, left + width, top + height}, isWhole)) return false;
         }

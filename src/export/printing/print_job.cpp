@@ -114,7 +114,8 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (progress) progress->printingPage(number);
         for (WORD copy = 0; copy < copiesOfEach; ++copy) {
             if (progress && copiesOfEach > 1) progress->printingCopy(copy + 1);
-            if (!printer.print(*page)) return setJobError(how.fileName);
+            if (!printer.print(*page))
+                return isJobCancelled() ? setError(errors::userCancelled) : setJobError(how.fileName);
         }
         if (const std::optional<DWORD> last = page->lastRecordNumber())
             recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());
