@@ -63,6 +63,7 @@ protected:
         }
         ASSERT_TRUE(context_->endJob());
         EXPECT_EQ(faultsOfPdf(file_), "");
+        EXPECT_EQ(complaintsAboutPdf(file_), "");
     }
 
     // The reader's picture against our own, in squares of ten dots: the greatest difference in a colour.

@@ -11,6 +11,11 @@ inline std::string faultsOfPdf(const std::string& path) {
     return answer.succeeded ? "" : answer.text;
 }
 
+// Empty for a file that printers and archives take without a word.
+inline std::string complaintsAboutPdf(const std::string& path) {
+    return tryShell("gs -q -dBATCH -dNOPAUSE -sDEVICE=nullpage " + path).text;
+}
+
 // Each page ends with a form feed. Some releases of the program put a line end before it.
 inline std::string textOfPdf(const std::string& path, const std::string& options = "-layout") {
     std::string text = runShell("pdftotext " + options + " " + path + " -");

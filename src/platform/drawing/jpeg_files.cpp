@@ -232,8 +232,9 @@ std::vector<BYTE> encodeJpeg(const Bitmap& bitmap) {
     unsigned long size = 0;
     const bool isWritten = writeJpeg(file, errors, bitmap, bytes, size);
     jpeg_destroy_compress(&file);
+    // Nothing else can fail. The JPEG library may have given the bytes back by then.
+    if (!isWritten) throw std::bad_alloc();
     const std::unique_ptr<BYTE, void (*)(void*)> owner(bytes, std::free);
-    if (!isWritten) throw std::bad_alloc();  // nothing else can fail
     return {bytes, bytes + size};
 }
 

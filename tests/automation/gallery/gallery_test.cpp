@@ -27,6 +27,7 @@ TEST_P(GallerySample, ShowsWhatSqlSaysAsPdfAndHtmlAndAgainFromItsFile) {
     report.Save(base + ".rpt");
 
     EXPECT_EQ(faultsOfPdf(base + ".pdf"), "");
+    EXPECT_EQ(complaintsAboutPdf(base + ".pdf"), "");
     const std::string text = textOfPdf(base + ".pdf");
     EXPECT_EQ(std::ranges::count(text, '\f'), sample.pages);
     const std::vector<std::string> printed = rowsOfText(withoutDirectionMarks(text));
