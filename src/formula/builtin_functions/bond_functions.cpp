@@ -96,10 +96,11 @@ struct Bond {
     double remaining() const { return 1 - place.fraction; }
 };
 
-// Where to begin the search for a yield.
+// Where to begin the search for a yield. The estimate means nothing for prices far from the redemption.
 double firstGuess(double years, double rate, double price, double redemption) {
-    return (years * rate * 100 - price + redemption) /
-           (100 * years + (0.5 * years + 0.25) * (price - redemption));
+    const double estimate = (years * rate * 100 - price + redemption) /
+                            (100 * years + (0.5 * years + 0.25) * (price - redemption));
+    return std::abs(estimate) < 1 ? estimate : rate;
 }
 
 // From settlement to maturity, for yields. Where months of 30 days are over on the day before, that day

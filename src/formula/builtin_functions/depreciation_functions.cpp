@@ -138,7 +138,7 @@ bool variableDeclining(FLFunctionCall& call) {
     // write off more, so nothing switches to them.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;
-    const bool inOneStep = asset.mayNotSwitch || !(reaches >= asset.life) || asset.end > mostPeriods;
+    const bool inOneStep = asset.mayNotSwitch || reaches < asset.life || asset.end > mostPeriods;
     return call.quantityResult(inOneStep ? asset.closedForm() : asset.periodByPeriod());
 }
 

@@ -13,7 +13,6 @@ bool haveOppositeSigns(double a, double b) {
 
 constexpr double halfWidth = 0.005;
 constexpr double growth = 0.2;
-constexpr int mostAttempts = 50;
 
 }  // namespace
 
@@ -23,6 +22,7 @@ bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
 
 // The bracket grows on the side where the function is nearer to zero.
 bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) const {
+    constexpr int mostAttempts = 50;
     double low = guess - halfWidth;
     double high = guess + halfWidth;
     for (int attempt = 0; attempt < mostAttempts && low > least_; ++attempt) {
@@ -46,15 +46,18 @@ bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) c
 // A function that nears zero far from its root, as that of late payments does at high rates, leads the other
 // search away from it. So each new stretch on either side is looked at by itself.
 bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
+    // Enough for a gain within days, which is one of billions in a year.
+    constexpr int mostAttempts = 250;
+    if (guess <= least_) return false;
     double low = guess;
     double high = guess;
     double step = halfWidth;
-    for (int attempt = 0; attempt < mostAttempts && low > least_; ++attempt) {
+    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
         const double lower = std::max(low - step, (low + least_) / 2);
         const double higher = high + step;
         if (haveOppositeSigns(function_(high), function_(higher)))
             return solveBracketed(root, high, higher, tolerance);
-        if (haveOppositeSigns(function_(lower), function_(low)))
+        if (lower > least_ && haveOppositeSigns(function_(lower), function_(low)))
             return solveBracketed(root, lower, low, tolerance);
         low = lower;
         high = higher;
@@ -74,7 +77,10 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
         const double slope = std::sqrt(atMiddle * atMiddle - atLow * atHigh);
         if (!(slope > 0)) return false;
         const double estimate = middle + (middle - low) * ((atLow >= atHigh ? 1 : -1) * atMiddle / slope);
-        const bool isClose = i > 0 && std::abs(estimate - root) <= tolerance;
+        const double exact = tolerance * std::max(1.0, std::abs(estimate));
+        // Estimates also move little at the foot of a very steep function, far from its root.
+        const bool isClose = i > 0 && std::abs(estimate - root) <= exact &&
+                             function_(estimate - exact) * function_(estimate + exact) <= 0;
         root = estimate;
         if (isClose) return true;
         const double atEstimate = function_(estimate);
@@ -91,7 +97,7 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
             low = estimate;
             atLow = atEstimate;
         }
-        if (std::abs(high - low) <= tolerance) return true;
+        if (std::abs(high - low) <= exact) return true;
     }
     return false;
 }
