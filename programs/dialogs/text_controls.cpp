@@ -58,7 +58,7 @@ protected:
         if (std::exchange(field_, field) == field || !field) return;
         if (field != widget()) field->installEventFilter(this);
         connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
-            isForModel() ? showText() : send(wire::EventKind::textChanged, 0, 0, text);
+            isForModel() ? passToModel(text) : send(wire::EventKind::textChanged, 0, 0, text);
         });
     }
 
@@ -67,7 +67,6 @@ protected:
         field_->setEchoMode(hasStyle(wire::style::password) ? QLineEdit::Password : QLineEdit::Normal);
         field_->setReadOnly(hasStyle(wire::style::readOnly));
         field_->setAlignment(hasStyle(wire::style::right) ? Qt::AlignRight : Qt::AlignLeft);
-        field_->setContextMenuPolicy(isForModel() ? Qt::NoContextMenu : Qt::DefaultContextMenu);
         if (hasNewValue) showText();
     }
 
@@ -129,6 +128,23 @@ private:
             return press.matches(QKeySequence::Undo) || press.matches(QKeySequence::Redo);
         }
         return true;
+    }
+
+    // What menus, the middle button of the mouse and dropped texts have changed.
+    void passToModel(const QString& edited) {
+        const QString former = toQt(state().text);
+        const auto first = std::mismatch(former.begin(), former.end(), edited.begin(), edited.end());
+        const auto last =
+            std::mismatch(std::reverse_iterator(former.end()), std::reverse_iterator(first.first),
+                          std::reverse_iterator(edited.end()), std::reverse_iterator(first.second));
+        const QString added(first.second, last.second.base() - first.second);
+        if (former != edited) {
+            send(wire::EventKind::textSelected, static_cast<LONG>(first.first - former.begin()),
+                 static_cast<LONG>(last.first.base() - former.begin()));
+            added.isEmpty() ? sendKey(wire::Key::erase)
+                            : send(wire::EventKind::pasted, 0, 0, added.left(longestTypedText));
+        }
+        showText();
     }
 
     QPointer<QLineEdit> field_;
