@@ -108,6 +108,23 @@ TEST_F(PromptingDialogTest, AnswersThatAreThereComeBackAsTheyWere) {
     EXPECT_TRUE(ranges.hasEqualValues(rangesBefore) && chosen.hasEqualValues(chosenBefore));
 }
 
+TEST_F(PromptingDialogTest, TheRangeAfterAnOpenOneHasBothBounds) {
+    auto& ranges = add(ValueType::number, [](auto& it) {
+        it.allowMultipleValues = it.rangeValues = true, it.discreteValues = false;
+    });
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        dialog.click(noLowerBound);
+        dialog.type(endSlot.edit, "5");
+        dialog.click(addRange);
+        dialog.type(startSlot.edit, "7");
+        dialog.type(endSlot.edit, "9");
+        dialog.click(dialogId::ok);
+    }));
+    ASSERT_EQ(ranges.getRangeCount(), 2u);
+    EXPECT_EQ(ranges.getRangeAt(0).flags, rangeFlag::upperIncluded | rangeFlag::noLower);
+    EXPECT_EQ(ranges.getRangeAt(1).flags, rangeFlag::closed);
+}
+
 // Texts of dates tell their calendar no more than they tell the day that was meant.
 TEST_F(PromptingDialogTest, PickedAndEarlierDaysAreKeptInEveryCalendar) {
     auto& listed = add(ValueType::dateTime, [](auto& it) { it.allowMultipleValues = true; });

@@ -60,7 +60,7 @@ TEST(EditMasks, TakeKeysAndPastes) {
     EXPECT_EQ(EditMask(u"L?-??").valueText(u"__-__"), u"");
 }
 
-TEST(PromptValueRules, RefuseWithAMessageAndAPosition) {
+TEST(PromptValueRules, RefuseWithAMessageAndThePlaceOfAWrongCharacter) {
     using enum ValueType;
     const auto limited = [](double least, double most) {
         ParameterOptions options;
@@ -84,13 +84,13 @@ TEST(PromptValueRules, RefuseWithAMessageAndAPosition) {
         const char* refusal;
     } cases[] = {
         {number, limited(0.07, 10), u"0.07", ""},
-        {number, limited(0.125, 10), u"11", "0 The value must be between 0.125 and 10.00."},
+        {number, limited(0.125, 10), u"11", "The value must be between 0.125 and 10.00."},
         {number, {}, u"1x", "1 This character should be a digit."},
-        {currency, {}, u"", "0 You must enter a value for this field."},
+        {currency, {}, u"", "You must enter a value for this field."},
         {string, {}, u"", ""},
-        {string, limited(0, 0), u"", "0 You must enter a value for this field."},
-        {string, limited(2, 3), u"a", "0 The minimum length for this field is 2."},
-        {string, limited(2, 3), u"abcd", "0 The maximum length for this field is 3."},
+        {string, limited(0, 0), u"", "You must enter a value for this field."},
+        {string, limited(2, 3), u"a", "The minimum length for this field is 2."},
+        {string, limited(2, 3), u"abcd", "The maximum length for this field is 3."},
         {string, masked(u">LL-99"), u"AB-1", ""},
         {string, masked(u">LL-99"), u"Ab-1", "1 This character should be a letter."},
         {string, masked(u">LL-99"), u"AB+1", "2 This character should match the mask."},
@@ -98,19 +98,18 @@ TEST(PromptValueRules, RefuseWithAMessageAndAPosition) {
         {string, masked(u"000"), u"1234", "3 The maximum length for this field is 3."},
         {string, masked(u"PASSWORD"), u"anything", ""},
         {date, limited(0, 0), u"12/31/2024", ""},
-        {date, limited(0, 0), u"Date (2025, 1, 1)", "0 The date must be between 1/1/2024 and 12/31/2024."},
-        {date, {}, u"soon", "0 Please enter a date value.\nFor example: \"12/31/2001\"."},
+        {date, limited(0, 0), u"Date (2025, 1, 1)", "The date must be between 1/1/2024 and 12/31/2024."},
+        {date, {}, u"soon", "Please enter a date value.\nFor example: \"12/31/2001\"."},
         {time, limited(0, 0), u"23:00", ""},
-        {time, limited(0, 0), u"7:59", "0 The time must be between 8:00:00AM and 11:59:59PM."},
-        {dateTime,
-         {},
-         u"1/2/2024",
-         "0 Please enter a datetime value.\nFor example: \"12/31/2001 1:45:30PM\"."},
+        {time, limited(0, 0), u"7:59", "The time must be between 8:00:00AM and 11:59:59PM."},
+        {dateTime, {}, u"1/2/2024", "Please enter a datetime value.\nFor example: \"12/31/2001 1:45:30PM\"."},
     };
     for (const auto& [type, options, text, expected] : cases) {
         const auto refusal = PromptValueRules(type, options).validate(text);
-        EXPECT_EQ(refusal ? std::to_string(refusal->position) + " " + toUtf8(refusal->message) : "", expected)
-            << toUtf8(text);
+        std::string told;
+        if (refusal && refusal->position) told = std::to_string(*refusal->position) + " ";
+        if (refusal) told += toUtf8(refusal->message);
+        EXPECT_EQ(told, expected) << toUtf8(text);
     }
 }
 

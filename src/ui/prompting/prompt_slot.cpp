@@ -135,9 +135,11 @@ void PromptSlot::takeFromPickers() {
 
 void PromptSlot::focus(std::optional<LONG> position) {
     dialog_.setFocus(editor());
-    if (!position) return;
-    if (masked_) masked_->select({*position, *position});
-    editor().selectText({*position, std::min(*position + 1, editor().text().length())});
+    const LONG length = editor().text().length();
+    if (masked_ && position) masked_->select({*position, *position});
+    if (!masked_ || position)
+        editor().selectText(position ? Control::TextRange{*position, std::min(*position + 1, length)}
+                                     : Control::TextRange{0, length});
 }
 
 CString PromptSlot::text() const {

@@ -53,7 +53,7 @@ public:
     // For another parameter; the slot is empty then.
     void configure(Setup setup);
     void arrange(bool visible, bool enabled);
-    // The character at the position is selected.
+    // The character at the position is selected, or the whole text, so that what is typed next replaces it.
     void focus(std::optional<LONG> position = {});
 
     // The text of the value, also where the user sees a description or a mask.

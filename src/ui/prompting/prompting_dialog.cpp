@@ -249,19 +249,21 @@ void PromptingDialog::onNullClicked() {
     arrange();
 }
 
+void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
+    using namespace prompt_item;
+    const bool isLower = box == noLowerBound;
+    setChecked(box, isOpen);
+    setChecked(isLower ? includeStart : includeEnd, !isOpen);
+    PromptSlot& slot = isLower ? start_ : end_;
+    isOpen ? slot.clear() : slot.suggest();
+}
+
 // A range lacks one bound at most.
 void PromptingDialog::onBoundClicked(DWORD clicked) {
     using namespace prompt_item;
-    const auto setBound = [this](DWORD box, bool isMissing) {
-        const bool isLower = box == noLowerBound;
-        setChecked(box, isMissing);
-        setChecked(isLower ? includeStart : includeEnd, !isMissing);
-        PromptSlot& slot = isLower ? start_ : end_;
-        isMissing ? slot.clear() : slot.suggest();
-    };
     const DWORD other = clicked == noLowerBound ? noUpperBound : noLowerBound;
-    setBound(clicked, isChecked(clicked));
-    if (isChecked(clicked) && isChecked(other)) setBound(other, false);
+    leaveOpen(clicked, isChecked(clicked));
+    if (isChecked(clicked) && isChecked(other)) leaveOpen(other, false);
     isRangePending_ = true;
     arrange();
 }

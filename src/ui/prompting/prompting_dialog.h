@@ -47,6 +47,7 @@ private:
     void updateButtons();
     void focusFirstSlot();
     void onNullClicked();
+    void leaveOpen(DWORD box, bool isOpen);
     void onBoundClicked(DWORD clicked);
 
     // --- Taking what was entered (prompting_entries.cpp). What fails has told the user why.

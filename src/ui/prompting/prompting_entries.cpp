@@ -51,10 +51,13 @@ bool PromptingDialog::addRangeEntry() {
         return false;
     addToList(rangeEntry());
     isRangePending_ = false;
+    // The next range has both bounds again.
+    if (!hasStart) leaveOpen(prompt_item::noLowerBound, false);
+    if (!hasEnd) leaveOpen(prompt_item::noUpperBound, false);
     start_.moveOn();
     end_.moveOn();
-    (hasStart ? start_ : end_).focus();
-    updateButtons();
+    arrange();
+    start_.focus();
     return true;
 }
 
@@ -107,7 +110,7 @@ bool PromptingDialog::readValue(PromptSlot& slot, const PromptedValue& entered, 
     value = entered.value;
     if (!refusal && value) return true;
     slot.set(entered);
-    slot.focus(refusal ? std::optional(refusal->position) : std::nullopt);
+    slot.focus(refusal ? refusal->position : std::nullopt);
     complain(refusal ? refusal->message : rules_.typeHint(),
              messageText(refusal ? prompt_message::refusalCaption : prompt_message::hintCaption));
     return false;

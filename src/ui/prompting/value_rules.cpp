@@ -133,7 +133,7 @@ std::optional<PromptValueRules::Refusal> PromptValueRules::validateNumber(TextVi
     if (!value) {
         LONG badIndex = -1;
         normalizeNumberText(text, type_ == ValueType::currency, &badIndex);
-        return Refusal{messageText(digitExpected), std::max(badIndex, 0)};
+        return Refusal{messageText(digitExpected), badIndex < 0 ? std::nullopt : std::optional(badIndex)};
     }
     // Values are kept times 100, which is seldom exact: 0.07 must pass a limit of 0.07.
     const double least = minimum_ * 100;

@@ -25,7 +25,7 @@ class PromptValueRules {
 public:
     struct Refusal {
         CString message;
-        LONG position = 0;  // of the first character at fault
+        std::optional<LONG> position{};  // of the first character at fault; none when all of it is
     };
 
     PromptValueRules() = default;
