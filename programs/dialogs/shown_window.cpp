@@ -102,10 +102,11 @@ private:
             const RECT& at = control->state().place;
             widget->setGeometry(at.left, at.top, at.width(), at.height());
             if (control->state().kind == wire::ControlKind::label && !widget->isHidden()) {
-                if (control->hasStyle(wire::style::noPrefix))
+                auto* text = static_cast<QLabel*>(widget);
+                if (!control->hasStyle(wire::style::noPrefix))
+                    label = text;
+                else if (text->wordWrap())  // one line tells no more than a value
                     question = toQt(control->state().text);
-                else
-                    label = static_cast<QLabel*>(widget);
             }
             if (widget->focusPolicy() == Qt::NoFocus) continue;
             if (last) QWidget::setTabOrder(last, widget);
