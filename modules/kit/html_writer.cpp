@@ -106,6 +106,12 @@ const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
     return isPlain ? &line.pieces[0].runs[0] : nullptr;
 }
 
+// For a line of its text.
+LONG roomIn(const PageItem& item) {
+    const RECT box = item.inside();
+    return item.rotation == 90 || item.rotation == 270 ? box.height() : box.width();
+}
+
 }  // namespace
 
 std::string linkTo(TextView address, std::string_view label, std::string_view attributes) {
@@ -191,9 +197,9 @@ CString HtmlWriter::addressBehind(const PageItem& item, POINT margins) const {
 
 void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     if (item.clip && item.rect.left > item.clip->right) return;
+    if (item.excess == PageItem::Excess::marked && isTooWide(item)) return writeMarks(item, margins);
     writeFrame(item);
-    const RECT box{item.rect.left + item.insets.left, item.rect.top + item.insets.top,
-                   item.rect.right - item.insets.right, item.rect.bottom - item.insets.bottom};
+    const RECT box = item.inside();
     if (writePlainText(item, box)) return;
     const CString address = addressBehind(item, margins);
     if (isSafeLink(address)) return writeLink(item, box, address);
@@ -216,22 +222,44 @@ void HtmlWriter::writeLink(const PageItem& item, const RECT& box, const CString&
     page_ += '\n';
 }
 
-// Letters of the page's own font decide, since those of the reader may be wider.
-bool HtmlWriter::isCutOff(const PageItem& item, LONG room) {
-    const PageTextLine& line = item.lines.front();
-    const PageTextLine::Run* const run = onlyRunOf(line);
-    if (!item.mayBeClipped || !run) return false;
-    DeviceContextPtr& screen = screens_[*run->font];
+DeviceContext& HtmlWriter::screenFor(const PageFont& font) {
+    DeviceContextPtr& screen = screens_[font];
     if (!screen) {
         screen = createScreenContext();
         // Here a dot stands for a twip.
-        LOGFONTW font = logicalFontOf(*run->font);
-        font.lfHeight = -run->font->size;
-        screen->select(DeviceFont::create(font));
+        LOGFONTW logical = logicalFontOf(font);
+        logical.lfHeight = -font.size;
+        screen->select(DeviceFont::create(logical));
     }
+    return *screen;
+}
+
+// Letters of the page's own font decide, since those of the reader may be wider.
+bool HtmlWriter::isTooWide(const PageItem& item) {
+    const PageTextLine& line = item.lines.front();
+    const PageTextLine::Run* const run = onlyRunOf(line);
+    if (!run) return false;
     // So much around the letters is empty.
     const LONG margin = run->font->size / 10;
-    return screen->textExtent(run->text.substr(line.symbolLength)).cx > room + margin;
+    // The symbol at the left edge may lie below what is cut off, but not below a whole number.
+    const bool isWhole = item.excess == PageItem::Excess::marked;
+    const TextView text = run->text.substr(isWhole ? 0 : line.symbolLength);
+    return screenFor(*run->font).textExtent(text).cx > roomIn(item) + margin;
+}
+
+void HtmlWriter::writeMarks(PageItem item, POINT margins) {
+    PageTextLine line = item.lines.front();
+    PageTextLine::Piece piece = line.pieces.front();
+    PageTextLine::Run run = piece.runs.front();
+    const LONG mark = std::max<LONG>(screenFor(*run.font).textExtent(u"#").cx, 1);
+    const std::u16string marks(static_cast<std::size_t>(std::max<LONG>(roomIn(item) / mark, 1)), u'#');
+    run.text = marks;
+    piece.runs = {&run, 1};
+    line.pieces = {&piece, 1};
+    line.symbolLength = 0;
+    item.lines = {&line, 1};
+    item.excess = PageItem::Excess::cut;
+    writeItem(item, margins);
 }
 
 // The rows of a list differ in their texts and tops, so what is the same for a column is worked out once.
@@ -250,7 +278,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     }
     const TextView text = withoutLastBlanks(run->text);
     if (text.empty()) return true;
-    const bool isCut = isCutOff(item, box.width());
+    const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
     const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, isCut};
     std::string& classes = plainLooks_[wanted];
     if (classes.empty()) {
@@ -299,7 +327,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box) {
     std::string more;
     if (isOneElement) {
         content = contentOf(first, look);
-        const bool isCut = isCutOff(item, isTurned ? box.height() : box.width());
+        const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
         more = cssOverflow(isCut, first) + cssAlignment(first);
     } else {
         for (const PageTextLine& unplaced : item.lines) {

@@ -37,8 +37,12 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
-    // Whether the page cuts off its only line, for which a field has that much room.
-    bool isCutOff(const PageItem& item, LONG room);
+    // What the page shows of a number that its field has no room for.
+    void writeMarks(PageItem item, POINT margins);
+    // Whether a field is too narrow for its only line.
+    bool isTooWide(const PageItem& item);
+    // It measures texts in that font.
+    DeviceContext& screenFor(const PageFont& font);
     // Writes an item that is one line of plain text, with its column's classes. False, and nothing written,
     // for others.
     bool writePlainText(const PageItem& item, const RECT& box);
@@ -67,7 +71,6 @@ private:
     };
     // The classes of the present page's plain texts.
     std::map<PlainLook, std::string> plainLooks_;
-    // They measure texts in their font.
     std::map<PageFont, DeviceContextPtr> screens_;
 };
 

@@ -333,7 +333,9 @@ private:
                        const Description& description) {
         const WORD tag = record.tag;
         if (tag == fieldTag || tag == gridFieldTag) {
-            object.mayBeClipped = texts_.readValue(record, format.alignment, object.lines);
+            object.excess = texts_.readValue(record, format.alignment, object.lines)
+                                ? PageItem::Excess::marked
+                                : PageItem::Excess::cut;
         } else if (tag == blobTag || tag == pictureTag || tag == chartTag || tag == mapTag) {
             object.image = record.p15();
         } else if (tag == subreportObjectTag) {
@@ -376,9 +378,7 @@ private:
                 object.rect = movedBy(object.rect, corner);
                 object.clip = clipOf(object, corner, frame);
                 if (object.image) object.packedBitmap = owner.bitmaps[*object.image];
-                RECT inside{object.rect.left + object.insets.left, object.rect.top + object.insets.top,
-                            object.rect.right - object.insets.right,
-                            object.rect.bottom - object.insets.bottom};
+                RECT inside = object.inside();
                 if (object.clip) inside.right = std::min(inside.right, object.clip->right);
                 const auto subreport = object.subreportPage && !frame
                                            ? reportOfSubreportPage_.find(*object.subreportPage)

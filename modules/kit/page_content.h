@@ -102,9 +102,9 @@ struct PageItem {
     PageBorder border;
     std::span<const PageTextLine> lines;
     LONG rotation = 0;
-    // What the field has no room for is cut off. Texts are broken into lines instead, and some numbers must
-    // not lose digits.
-    bool mayBeClipped = false;
+    // What becomes of a value that its field has no room for. Marks stand for a number that must not lose
+    // digits. Texts are broken into lines instead.
+    enum class Excess { shown, cut, marked } excess = Excess::shown;
     std::span<const BYTE> packedBitmap;
     TextView toolTip;
     TextView link;
@@ -121,6 +121,10 @@ struct PageItem {
     const PageGrid* grid = nullptr;
     std::int64_t gridColumn = 0;
 
+    RECT inside() const {
+        return {rect.left + insets.left, rect.top + insets.top, rect.right - insets.right,
+                rect.bottom - insets.bottom};
+    }
     // The top of one of its lines, counted from that of the first.
     LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }
 };

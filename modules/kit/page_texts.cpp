@@ -194,6 +194,7 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
                      : flags & isNumeric                ? PageAlignment::right
                                                         : PageAlignment::left;
     PageTextLine::Piece& piece = addTo(line.pieces, pieces_);
+    bool hasDigits = false;
     if (isVisible) {
         PageTextLine::Run& run = addTo(piece.runs, runs_);
         run.font = &font;
@@ -204,8 +205,9 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
         for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
         run.text = textFrom(start);
         line.rightToLeft = !(flags & isNumeric) && isReadFromRight(run.text);
+        hasDigits = std::ranges::any_of(run.text, isAsciiDigit);
     }
-    return !(flags & staysWhole);
+    return flags & staysWhole && hasDigits;
 }
 
 }  // namespace varnock::kit

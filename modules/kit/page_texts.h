@@ -20,7 +20,8 @@ public:
     void endText() noexcept { lines_ = nullptr; }
     // False for a record that tells of no text.
     bool read(DataRecord& record);
-    // The one line of a field's value, whose fields the record has next. Answers whether it may be clipped.
+    // The one line of a field's value, whose fields the record has next. Answers whether it is a number that
+    // must not lose digits.
     bool readValue(DataRecord& record, PageAlignment wanted, std::span<const PageTextLine>& lines);
 
     // Appends the text to the page's characters, and answers it there.
