@@ -1,6 +1,7 @@
 #include "format/grids/formatted_grid.h"
 
 #include "format/generator/page_errors.h"
+#include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
 #include "format/objects/formatted_text.h"
 #include "model/grids/grid_cell.h"
@@ -39,6 +40,8 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
 bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     if (!field || !isNumericType(field->valueType())) return false;
+    const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
+    if (named && !isNamedByValues(named->groupOptions())) return false;
     const RDFieldFormat& format = *label.getFieldFormat();
     return !(field->valueType() == ValueType::currency ? format.currency() : format.number())
                 .allowFieldClipping;

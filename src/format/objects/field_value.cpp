@@ -52,6 +52,10 @@ bool isUncountedPageCount(const RDFieldDefinition& field, const RecordCursor& cu
 
 }  // namespace
 
+bool isNamedByValues(const RDGroupOptions& group) noexcept {
+    return !group.useGroupNameFormula() && !group.specifiedGroups();
+}
+
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept {
     return !cursor.hasShown(object.getSection());
 }

@@ -9,8 +9,12 @@ namespace varnock {
 class RDFieldDefinition;
 class RDFieldFormat;
 class RDFieldFormatInstance;
+class RDGroupOptions;
 class RDReportObject;
 class RecordCursor;
+
+// Otherwise somebody has written the names of the groups.
+bool isNamedByValues(const RDGroupOptions& group) noexcept;
 
 // Until the object's section has shown details since the top of the page and the last header or footer,
 // values are shown even when they repeat, and amounts have their symbols.

@@ -2,6 +2,7 @@
 #include "format/objects/formatted_field.h"
 
 #include "fields/definitions/formula_field.h"
+#include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
 #include "format/objects/field_plan.h"
@@ -12,6 +13,7 @@
 #include "model/areas/section.h"
 #include "model/groups/group_path.h"
 #include "model/objects/field_object.h"
+#include "model/report/report_definition.h"
 #include "platform/text/characters.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
@@ -29,13 +31,29 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
+bool mayBeCut(ValueType type, const RDFieldFormatInstance& format) {
+    return (type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping;
+}
+
+// The names of groups are texts, but those of numbers would be read as other numbers, too.
+bool namesWholeNumbers(const RDReportObject& object) {
+    const RDFieldDefinition* const field = object.getFieldDefinition();
+    if (!field || field->getKind() != FieldKind::groupName || !isNumericType(field->valueType()))
+        return false;
+    const auto& name = static_cast<const RDGroupNameFieldDefinition&>(*field);
+    const RDReportDefinition* const report = name.isReportGroup() ? object.getReportDefinition() : nullptr;
+    const RDGroupAreaPair* const group = report ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
+    return group && isNamedByValues(group->groupOptions()) &&
+           !mayBeCut(field->valueType(), *object.getFieldFormat());
+}
+
 bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
     return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
-           hasLayoutOptions(*format.string()) || !font || object.getHeight() > font->height() * 3 / 2 ||
-           object.isInGrid();
+           hasLayoutOptions(*format.string()) || !font || object.isInGrid() ||
+           (object.getHeight() > font->height() * 3 / 2 && !namesWholeNumbers(object));
 }
 
 }  // namespace
@@ -133,12 +151,7 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
 }
 
 bool PFFormattedFieldObject::isWholeNumber() const {
-    const RDFieldDefinition* const field = reportObject().getFieldDefinition();
-    const bool isName = !isNumericType(type_) && field && field->getKind() == FieldKind::groupName;
-    const ValueType type = isName ? field->valueType() : type_;
-    if (!isNumericType(type)) return false;
-    const RDFieldFormatInstance& format = isName ? *reportObject().getFieldFormat() : *fieldFormat_;
-    return !(type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping;
+    return isNumericType(type_) ? !mayBeCut(type_, *fieldFormat_) : namesWholeNumbers(reportObject());
 }
 
 const CString* PFFormattedFieldObject::displayString() const noexcept {

@@ -54,8 +54,11 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
     if (arguments.state) return text_.resume(*this, arguments, object.getMaxNumberOfLines());
     if (hasOwnLayout_) {
         StyledText text;
+        // What is too wide is broken into lines, and only a text that grows shows all of them.
+        const bool showsAllLines = objectFormat().canGrow || objectFormat().rotation != 0;
+        const LONG room = showsAllLines ? longestLength : getContentRect({}).width();
         if (ErrorNumber error =
-                buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_))
+                buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_, room))
             return error;
         return text_.begin(*this, arguments, std::move(text), object.getMaxNumberOfLines());
     }

@@ -7,6 +7,7 @@
 #include "fields/values/value_formatter.h"
 #include "format/objects/field_value.h"
 #include "format/objects/format_arguments.h"
+#include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
 #include "model/text/text_object.h"
 #include "platform/text/characters.h"
@@ -35,12 +36,13 @@ bool showsText(const RDParagraph& paragraph) {
 class RecordTextBuilder {
 public:
     RecordTextBuilder(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
-                      StyledText& text)
+                      StyledText& text, LONG room)
         : object_(object),
           set_(object.temporary()),
           cursor_(cursor),
           environment_(environment),
-          text_(text) {}
+          text_(text),
+          room_(room) {}
 
     ErrorNumber build(const std::optional<CString>& replacement) {
         const auto& paragraphs = object_.content().paragraphs();
@@ -133,8 +135,20 @@ private:
         ValueFormatter& formatter = environment_.valueFormatter();
         error = formatter.formatForFieldElement(nullptr, *field, current, *format,
                                                 showsValuesInFull(cursor_, object_));
-        if (!error) text_.append(formatter.getFormattedText(), style);
+        if (!error) text_.append(wholeOrMarked(formatter.getFormattedText(), current, *format, style), style);
         return error;
+    }
+
+    CString wholeOrMarked(const CString& text, const DataValueView& value,
+                          const RDFieldFormatInstance& format, const TextStyle& style) const {
+        const ValueType type = value.valueType();
+        CZDrawContext* const context = environment_.measuringContext();
+        if (room_ == longestLength || !isNumericType(type) || !context ||
+            (type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping ||
+            !context->selectFont(style.font.get()) || context->getTextExtent(text).cx <= room_)
+            return text;
+        const LONG mark = std::max<LONG>(context->getTextExtent(u"#").cx, 1);
+        return CString(static_cast<std::size_t>(std::max<LONG>(room_ / mark, 1)), u'#');
     }
 
     const RDTextObject& object_;
@@ -142,13 +156,14 @@ private:
     RecordCursor& cursor_;
     FormatEnvironment& environment_;
     StyledText& text_;
+    const LONG room_;
 };
 
 }  // namespace
 
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
-                            StyledText& text, const std::optional<CString>& replacement) {
-    return RecordTextBuilder(object, cursor, environment, text).build(replacement);
+                            StyledText& text, const std::optional<CString>& replacement, LONG room) {
+    return RecordTextBuilder(object, cursor, environment, text, room).build(replacement);
 }
 
 }  // namespace varnock

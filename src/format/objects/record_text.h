@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "format/text/styled_text.h"
+#include "model/objects/lengths.h"
 
 namespace varnock {
 
@@ -12,8 +13,9 @@ class RDTextObject;
 class RecordCursor;
 
 // With the values of its fields, and with what a host has set for the record. A replacement stands for
-// the whole content.
+// the whole content. Marks stand for numbers that are wider than `room` and must not lose digits.
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
-                            StyledText& text, const std::optional<CString>& replacement = {});
+                            StyledText& text, const std::optional<CString>& replacement = {},
+                            LONG room = longestLength);
 
 }  // namespace varnock

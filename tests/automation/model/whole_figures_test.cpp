@@ -22,12 +22,33 @@ TEST_F(HostFigures, AreMarkedWhereTheyDoNotFit) {
     for (const auto& place : places) {
         const FieldObject field = place().Width(600);
         exportTo(report, pdf);
-        EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("###"), Not(HasSubstr("123")))) << &place - places;
+        report.ExportOptions().HTMLFileName(folder.path("marks.html"));
+        exportTo(report, folder.path("marks.html"), qvEFTHTML40);
+        for (const std::string& shown : {textOfPdf(pdf), folder.read("marks.html")})
+            EXPECT_THAT(shown, AllOf(HasSubstr("###"), Not(HasSubstr("123,4")))) << &place - places;
         field.Width(2000);
         exportTo(report, pdf);
         EXPECT_THAT(textOfPdf(pdf), HasSubstr("-123,4")) << &place - places;
         field.Width(600);
     }
+    // Whoever names the groups writes texts, of which the beginning tells enough.
+    report.GroupNameFields()[1].GroupNameConditionFormula("'Room 7 and all that is in it'");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Room 7"));
+}
+
+TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Long", "{Orders.Id} - 123456789");
+    const TextObject text = sectionOf(report, "D").AddTextObject("", 0, 0).Width(900);
+    text.FieldElements().Add(1, "{@Long}");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("###"), Not(HasSubstr("123"))));
+    exportTo(report, folder.path("whole.csv"), qvEFTCommaSeparatedValues);
+    EXPECT_THAT(folder.read("whole.csv"), AllOf(HasSubstr("-123,4"), Not(HasSubstr("###"))));
+    text.CanGrow(true);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("-123,4"));
 }
 
 TEST_F(HostFigures, StayInTheFrameOfASubreportWithAReadyMadeStyle) {
