@@ -1,7 +1,8 @@
 # Warnings are errors in the presets for work on the library. Who only builds it may have a newer compiler.
 set(VARNOCK_WARNINGS -Wall -Wextra -Wsuggest-override -Wimplicit-fallthrough)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-  list(APPEND VARNOCK_WARNINGS -Wshadow=local)
+  # On ARM, it notes that an older release of itself passed some arguments otherwise.
+  list(APPEND VARNOCK_WARNINGS -Wshadow=local -Wno-psabi)
   if(VARNOCK_SANITIZE)
     # The sanitizers' own code makes the compiler see uninitialized values in the standard library.
     list(APPEND VARNOCK_WARNINGS -Wno-maybe-uninitialized)
