@@ -19,8 +19,10 @@ install(FILES ${python_module} DESTINATION lib/varnock)
 add_custom_target(library DEPENDS ${installed} ${python_module})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
-# Beside the library, so that programs find it in whatever is left of the prefix.
-install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/varnock)
+# Beside the library, so that programs find it in whatever is left of the prefix, and where pkg-config looks by itself.
+foreach(place IN ITEMS varnock pkgconfig)
+  install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/${place})
+endforeach()
 include(CMakePackageConfigHelpers)
 write_basic_package_version_file(VarnockConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/VarnockConfig.cmake ${CMAKE_BINARY_DIR}/VarnockConfigVersion.cmake DESTINATION lib/cmake/Varnock)
