@@ -25,7 +25,8 @@ struct RunValidity {
 
 // What has to be done again of a run after a change of the report.
 struct ChangeEffects {
-    // The first is for a drill-down whose path may lead to another group. Kept records are read as they came.
+    // The first is for a drill-down whose path may lead to another group. Kept records are read again in the
+    // order in which formulas would see them from a database.
     bool losesGroup, readsDatabase, readsKeptRecords;
     bool constants, formulas, selection, sorting, totals, grids;
     // Formulas may give other values than those that were handed out.

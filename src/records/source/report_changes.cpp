@@ -108,6 +108,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     }
     // The former run has been compared with the report before these.
     run_.pending |= now.changes;
+    // A step that fails leaves the new layout behind, by which nobody would ask for them again.
+    if (effects.constants) run_.pending.set(DataChange::constantFormulas);
     run_.analysis = run_.valid.savedRecords || run_.previousRecords ? now.analysis.get() : &ofSet;
     SavedRecordFile* oldestRecords = nullptr;
     if (ErrorNumber error = beginWithOldestRecords(oldestRecords)) return error;
