@@ -79,7 +79,8 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void EditMask(Parameter& parameter, TextView mask) {
         changeableReportOf(parameter);
         if (mask == EditMask(parameter).view()) return;
-        require(parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
+        // One from before the parameter got its type can still be taken away.
+        require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
                 u"Only parameters for texts have an edit mask.");
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });
     }

@@ -98,9 +98,10 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
         if (ErrorNumber failure = report_->source().getSqlQueryText(present)) return failure;
         if (text.empty()) text = present;
         if (text == present) return errors::none;
-        // The report's own query has groups only where the server makes them.
+        // The report's own query has groups where the server makes them.
         const SQLClauses given = splitClauses(text);
-        if (given.from.empty() || (!given.groupBy.empty() && !report->groupingOnServer()))
+        const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != splitClauses(present).groupBy;
+        if (given.from.empty() || groupsOtherwise)
             return setError(
                 errors::notSupported, errors::none,
                 u"Only a query's FROM, WHERE and ORDER BY count. For another one, add a command.");
