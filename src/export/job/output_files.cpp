@@ -109,7 +109,8 @@ private:
 class TemporaryOutput final : public ExportOutputFile {
 public:
     ErrorNumber open() {
-        const ErrorNumber error = file_.createTemporary();
+        // Whoever delivers it may hand its name to another process.
+        const ErrorNumber error = file_.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone);
         path_ = file_.name();
         return error;
     }
@@ -120,8 +121,7 @@ public:
         position = reached;
         return error;
     }
-    // Its name leads to it while it is open.
-    ErrorNumber close() override { return errors::none; }
+    ErrorNumber close() override { return file_.close(); }
 
 private:
     CZTempFile file_;
