@@ -8,6 +8,7 @@
 
 #include "export/request/export_request.h"
 #include "format/designs.h"
+#include "platform/drawing/picture_decoder.h"
 #include "support/outside_readers.h"
 
 namespace varnock {
@@ -68,6 +69,16 @@ import xml.etree.ElementTree as tree
 body = tree.parse(path).find('{*}body')
 for style in body.findall('{*}style'): style.clear()
 print(' '.join(body.itertext())))");
+}
+
+// The first PNG that the markup holds; none where that is damaged.
+inline BitmapPtr pictureIn(const TempFolder& folder, const std::string& path) {
+    const std::string png = askPython(folder, path, R"(
+import base64, re
+sys.stdout.buffer.write(base64.b64decode(re.search(r'iVBOR[A-Za-z0-9+/=\s]+', open(path).read())[0])))");
+    const GlobalBlockPtr packed =
+        decodePicture({reinterpret_cast<const BYTE*>(png.data()), png.size()}).bitmap;
+    return packed ? Bitmap::fromPacked(packed->bytes()) : nullptr;
 }
 
 }  // namespace varnock

@@ -2,7 +2,6 @@
 #include "export/exported_sales.h"
 #include "foundation/printing/printer.h"
 #include "model/objects/blob_field_object.h"
-#include "platform/drawing/picture_decoder.h"
 #include "platform/locale/locale_settings.h"
 #include "platform/settings/profile.h"
 #include "support/file_size_limit.h"
@@ -626,13 +625,8 @@ TEST(HtmlExport, ShowsTheSectionsColourWhereAPictureLeavesIt) {
     sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
               sales.details(), {0, 0, 1500, 750});
     sales.details().ownOptions().backColor = rgb(0, 128, 0);
-    const std::string png = askPython(sales.folder, sales.exportAs(html40), R"(
-import base64, re
-sys.stdout.buffer.write(base64.b64decode(re.search(r'iVBOR[A-Za-z0-9+/=\s]+', open(path).read())[0])))");
-    const GlobalBlockPtr packed =
-        decodePicture({reinterpret_cast<const BYTE*>(png.data()), png.size()}).bitmap;
-    ASSERT_TRUE(packed);
-    const BitmapPtr picture = Bitmap::fromPacked(packed->bytes());
+    const BitmapPtr picture = pictureIn(sales.folder, sales.exportAs(html40));
+    ASSERT_TRUE(picture);
     for (const LONG x : {LONG{0}, picture->width() - 1}) {
         EXPECT_EQ(picture->pixel(x, 0), rgb(0, 128, 0));
         EXPECT_EQ(picture->pixel(x, picture->height() - 1), rgb(0, 128, 0));

@@ -223,13 +223,7 @@ TEST(ViewerRequest, ShowsAGroupTreeOpenAlongOnePath) {
 
 TEST(ViewerRequest, IndentsTheTreeOfAHierarchy) {
     ExportedSales sales(4, 0);
-    sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
-    RDGroupAreaPair& group = designs::groupBy(sales, u"Orders.Id");
-    RDGroupOptions options = group.groupOptions();
-    options.enableHierarchicalGroupSorting = true;
-    options.setInstanceIdField(&sales.field(u"Orders.Id"));
-    options.setParentIdField(&sales.field(u"Orders.Amount"));
-    group.setGroupOptions(options);
+    designs::groupAsHierarchy(sales);
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
     CZTempFile tree;

@@ -36,6 +36,19 @@ inline RDGroupAreaPair& groupBy(const PageDesigner& report, const CString& name)
     return group;
 }
 
+// Orders by their number, each below the one with half of it.
+template <class Sales>
+RDGroupAreaPair& groupAsHierarchy(const Sales& sales) {
+    sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
+    RDGroupAreaPair& group = groupBy(sales, u"Orders.Id");
+    RDGroupOptions options = group.groupOptions();
+    options.enableHierarchicalGroupSorting = true;
+    options.setInstanceIdField(&sales.field(u"Orders.Id"));
+    options.setParentIdField(&sales.field(u"Orders.Amount"));
+    group.setGroupOptions(options);
+    return group;
+}
+
 inline RDCrossTabObject& addCrossTab(const PageDesigner& report, RDSection& in,
                                      const std::vector<CString>& rows, const std::vector<CString>& columns,
                                      POINT corner = {100, 100}) {

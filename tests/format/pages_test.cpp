@@ -466,14 +466,7 @@ TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
 
 TEST(Pages, IndentGroupsWithinGroups) {
     designs::Sales sales(5);
-    sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
-    RDGroupAreaPair& group = designs::groupBy(sales, u"Orders.Id");
-    RDGroupOptions options = group.groupOptions();
-    options.enableHierarchicalGroupSorting = true;
-    options.setInstanceIdField(&sales.field(u"Orders.Id"));
-    options.setParentIdField(&sales.field(u"Orders.Amount"));
-    group.setGroupOptions(options);
-    group.groupIndent = 100;
+    designs::groupAsHierarchy(sales).groupIndent = 100;
     sales.addField(sales.field(u"Orders.Id"), sales.details(), column(0));
     sales.setContentSize({6000, 3 * rowHeight});
     std::vector<LONG> indents;

@@ -1,5 +1,5 @@
 // What a host says before it can take effect, and while the report is at something else.
-#include "platform/com/interface_object.h"
+#include "support/change_listener.h"
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -7,27 +7,7 @@ namespace {
 
 using namespace host;
 
-class HostCalls : public LedgerTest {
-protected:
-    struct Listener : InterfaceObject<IReportChangeSink> {
-        HRESULT OnChange(LONG hint, IUnknown*) override {
-            hear(hint);
-            return S_OK;
-        }
-        std::function<void(LONG hint)> hear;
-    };
-
-    void listen(std::function<void(LONG hint)> hear) {
-        const CountedPtr<Listener> listener(new Listener);
-        listener->hear = std::move(hear);
-        CountedPtr<IConnectionPoint> point;
-        DWORD connection = 0;
-        ASSERT_EQ(
-            report.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
-            S_OK);
-        ASSERT_EQ(point->Advise(listener.get(), &connection), S_OK);
-    }
-};
+class HostCalls : public LedgerTest {};
 
 TEST_F(HostCalls, CountInEitherOrder) {
     const auto total = [&] { return report.RunningTotalFields()["Most"]; };
@@ -70,7 +50,7 @@ TEST_F(HostCalls, MayDiscardTheRecordsWheneverTheReportChanges) {
     put("RF", "Sum({L.Weight})");
     const Rows all = printedRows(report);
     int depth = 0;
-    listen([&](LONG) {
+    const ChangeListener listener(report, [&](LONG) {
         if (++depth < 5) failureOf([&] { report.DiscardSavedData(); });
         --depth;
     });

@@ -1,6 +1,6 @@
 // Areas, sections and objects, as a host makes them and as they are printed.
 #include "model/report/host_ids.h"
-#include "platform/com/interface_object.h"
+#include "support/change_listener.h"
 #include "support/compound_files.h"
 #include "support/full_report.h"
 #include "support/photograph.h"
@@ -281,35 +281,24 @@ TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
 }
 
 TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
-    // It looks at a page whenever it hears of a change, and may delete what is about to go.
-    struct Watcher : InterfaceObject<IReportChangeSink> {
-        HRESULT OnChange(LONG, IUnknown*) override {
-            if (const auto now = std::exchange(meddle, nullptr)) now();
-            Variant bytes;
-            page->RenderEPF(qvUISafeArrayType, bytes.out());
-            return S_OK;
-        }
-        IPage* page = nullptr;
-        std::function<void()> meddle;
-    };
     const auto full = fullReport();
     const auto deleteSection = [&](const char* area) { areaOf(full, area).Sections().Delete(1); };
     for (const char* area : {"RH", "D"}) areaOf(full, area).Sections().Add();
     const auto page = full.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1);
-    const CountedPtr<Watcher> watcher(new Watcher);
-    watcher->page = page.as<IPage>().get();
-    CountedPtr<IConnectionPoint> point;
-    DWORD connection = 0;
-    ASSERT_EQ(full.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
-              S_OK);
-    ASSERT_EQ(point->Advise(watcher.get(), &connection), S_OK);
+    // The host looks at a page whenever it hears of a change, and may delete what is about to go.
+    std::function<void()> meddle;
+    const ChangeListener listener(full, [&, held = page.as<IPage>().get()](LONG) {
+        if (const auto now = std::exchange(meddle, nullptr)) now();
+        Variant bytes;
+        held->RenderEPF(qvUISafeArrayType, bytes.out());
+    });
 
     const std::function<void()> deletions[] = {
         [&] { sectionOf(full, "RF").DeleteObject(1); },  // a cross-tab with a chart
         [&] { full.DeleteGroup(1); },                    // with a subreport, and a chart of it
         [&] { deleteSection("RH"); },
         [&] {
-            watcher->meddle = [&] { deleteSection("D"); };
+            meddle = [&] { deleteSection("D"); };
             deleteSection("D");
         }};
     for (const auto& deletion : deletions) {
@@ -317,7 +306,6 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
         deletion();
         page.RenderEPF(qvUISafeArrayType);
     }
-    EXPECT_EQ(point->Unadvise(connection), S_OK);
 
     // The group's subreport has gone with it.
     full.Save(folder.path("rest.rpt"));
@@ -327,51 +315,39 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
 }
 
 TEST_F(HostLayout, WhoHearsOfAStepMayChangeTheReportOnlyOnceTheOperationHasEnded) {
-    struct Listener : InterfaceObject<IReportChangeSink> {
-        HRESULT OnChange(LONG, IUnknown*) override {
-            if (std::exchange(isBusy, true)) return S_OK;
-            hear();
-            isBusy = false;
-            return S_OK;
-        }
-        std::function<void()> hear;
-        bool isBusy = false;
-    };
     const auto subreport = addSubreport(report, "RF", "Others");
     const int groups = report.NumberOfGroup();
     std::vector<HRESULT> answers;
-    const CountedPtr<Listener> listener(new Listener);
-    listener->hear = [&] {
+    bool isBusy = false;
+    std::function<void()> answer = [&] {
         if (report.NumberOfGroup() > groups)
             answers.push_back(failureOf([&] { report.DeleteGroup(1); }).result);
     };
-    CountedPtr<IConnectionPoint> point;
-    DWORD connection = 0;
-    ASSERT_EQ(
-        report.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
-        S_OK);
-    ASSERT_EQ(point->Advise(listener.get(), &connection), S_OK);
+    const ChangeListener listener(report, [&](LONG) {
+        if (std::exchange(isBusy, true)) return;
+        answer();
+        isBusy = false;
+    });
     report.AddGroup(0, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
     EXPECT_EQ(report.NumberOfGroup(), groups);
     EXPECT_THAT(answers, testing::IsSupersetOf({E_ACCESSDENIED, S_OK}));
 
     // A link that has just been made goes with its subreport.
     const auto section = sectionOf(report, "RF");
-    listener->hear = [&] { failureOf([&] { section.DeleteObject(subreport); }); };
+    answer = [&] { failureOf([&] { section.DeleteObject(subreport); }); };
     subreport.Links().Add("{Orders.Id}", "{Orders.Id}");
     EXPECT_EQ(section.ReportObjects().Count(), 0);
 
     // One that answers every change with another is refused in the end.
     const auto text = section.AddTextObject("Others", 0, 0);
     answers.clear();
-    listener->hear = [&] {
-        listener->isBusy = false;
+    answer = [&] {
+        isBusy = false;
         answers.push_back(failureOf([&] { section.DeleteObject(text); }).result);
     };
     section.DeleteObject(text);
     EXPECT_EQ(answers.front(), E_ACCESSDENIED);
     EXPECT_EQ(section.ReportObjects().Count(), 0);
-    EXPECT_EQ(point->Unadvise(connection), S_OK);
 }
 
 TEST_F(HostLayout, ATextShowsItsFieldsUntilItGetsAnotherText) {
