@@ -22,12 +22,17 @@ bool mayBeTotal(const ExportObjectRecord& object) {
     return isNumeric(object) && fieldOf(object)->kind != exportSpecialVariable;
 }
 
-std::int64_t rightEdgeOf(const ExportObjectRecord& object) {
-    return std::int64_t{object.left} + object.width;
+ColumnItem itemOf(const ExportObjectRecord* object) {
+    return {object,
+            object->left,
+            std::int64_t{object->left} + object->width,
+            isAlignedRight(*object),
+            isNumeric(*object),
+            mayBeTotal(*object)};
 }
 // As a heading may stand anywhere above the values of its column.
-bool isWithin(const ExportObjectRecord& object, const ExportObjectRecord& column) {
-    return object.left >= column.left && rightEdgeOf(object) <= rightEdgeOf(column);
+bool isWithin(const ColumnItem& item, const ColumnItem& column) {
+    return item.left >= column.left && item.right <= column.right;
 }
 
 }  // namespace
@@ -41,27 +46,24 @@ bool hasTotal(const ObjectRow& row) {
     return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
 }
 
-std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns) {
+std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns) {
     constexpr std::int64_t sameEdge = 50;
     std::vector<std::ptrdiff_t> places;
     std::ptrdiff_t kept = -1;  // the last number that stays, by its place in the row
-    for (const ExportObjectRecord* object : row) {
-        const auto distance = [object, byRight = isAlignedRight(*object)](const ExportObjectRecord* column) {
-            if (!isNumeric(*object) && isWithin(*object, *column)) return std::int64_t{0};
-            const auto edgeOf = [byRight](const ExportObjectRecord& one) {
-                return byRight ? rightEdgeOf(one) : one.left;
-            };
-            return std::abs(edgeOf(*column) - edgeOf(*object));
+    for (const ColumnItem& item : row) {
+        const auto distance = [&item](const ColumnItem& column) {
+            if (!item.isNumber && isWithin(item, column)) return std::int64_t{0};
+            return std::abs(item.isAlignedRight ? column.right - item.right : column.left - item.left);
         };
-        const auto nearest = std::ranges::min_element(columns, {}, [&](const ExportObjectRecord* column) {
-            return std::pair(distance(column), column != object);
+        const auto nearest = std::ranges::min_element(columns, {}, [&](const ColumnItem& column) {
+            return std::pair(distance(column), column.source != item.source);
         });
         // Such as a share beside the last total.
-        const bool isBeyond = mayBeTotal(*object) && object->left >= rightEdgeOf(*columns.back());
+        const bool isBeyond = item.mayBeTotal && item.left >= columns.back().right;
         const std::ptrdiff_t wanted = isBeyond ? std::ssize(columns) : nearest - columns.begin();
         const std::ptrdiff_t number = std::ssize(places);
         const bool hasRoom = kept < 0 || wanted - places[kept] >= number - kept;
-        const bool stays = hasRoom && !isBeyond && mayBeTotal(*object) && distance(*nearest) <= sameEdge;
+        const bool stays = hasRoom && !isBeyond && item.mayBeTotal && distance(*nearest) <= sameEdge;
         places.push_back(stays || places.empty() ? wanted : std::max(wanted, places.back() + 1));
         if (!stays) continue;
         kept = number;
@@ -69,6 +71,15 @@ std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& colu
             places[i - 1] = places[i] - 1;
     }
     return places;
+}
+
+std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns) {
+    const auto itemsOf = [](const ObjectRow& objects) {
+        std::vector<ColumnItem> items(objects.size());
+        std::ranges::transform(objects, items.begin(), itemOf);
+        return items;
+    };
+    return placesOf(itemsOf(row), itemsOf(columns));
 }
 
 }  // namespace varnock::kit

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <span>
 #include <vector>
 
 #include "export/protocol/object_records.h"
@@ -16,9 +18,20 @@ bool isAlignedRight(const ExportObjectRecord& object);
 // Whether it has a number that may be a total of the values above it.
 bool hasTotal(const ObjectRow& row);
 
+// What decides where an object of a design or a text on a page belongs.
+struct ColumnItem {
+    const void* source;
+    std::int64_t left;
+    std::int64_t right;
+    bool isAlignedRight;
+    bool isNumber;
+    bool mayBeTotal;  // of the values above it
+};
+
 // Counted from the first of the columns. A number at the edge of its column, such as the total of the values
 // there, stays in it: what has no room between it and the number before moves to the left, also in front of
 // all columns, which is below 0.
+std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns);
 std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns);
 
 }  // namespace varnock::kit

@@ -208,7 +208,7 @@ private:
     }
 
     void readSection(DataRecord& record) {
-        constexpr LONG groupHeader = 1, groupFooter = 2;
+        constexpr LONG groupHeader = 1, groupFooter = 2, details = 64;
         Object background;
         background.rect = record.placeAndSize();
         background.border.background = readBackground(record);
@@ -216,6 +216,9 @@ private:
         sectionRight_ = background.rect.right;
         gridDescription_ = -1;
         const LONG kind = record.u8() & 0x7F;
+        sectionArea_ = reportNumber_ != 0 ? PageItem::Area::ofSubreport
+                       : kind == details  ? PageItem::Area::details
+                                          : PageItem::Area::others;
         const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
                                                                           : std::span<const LONG>();
@@ -319,6 +322,7 @@ private:
         object.rotation = format.rotation;
         object.styleName = format.styleName;
         object.groupPath = sectionGroup_;
+        object.area = sectionArea_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
         object.toolTip = texts_.keep(record.utf8());
@@ -411,6 +415,7 @@ private:
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
+    PageItem::Area sectionArea_ = PageItem::Area::others;
     LONG gridDescription_ = -1;
     PageGrid* grid_ = nullptr;   // none outside of a piece
     std::size_t gridStart_ = 0;  // among the objects

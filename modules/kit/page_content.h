@@ -115,6 +115,9 @@ struct PageItem {
     bool opensSubreport = false;
     // Its lines are one value, and no text of the design.
     bool isField = false;
+    // Lists have their values in the details, below one another. Nobody can tell where those of a subreport
+    // are.
+    enum class Area { details, others, ofSubreport } area = Area::others;
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;
     // Of which it is a cell, in that column; none for others.

@@ -311,8 +311,8 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
     if (begun_.insert(&walker.report()).second) beginReport(walker.report());
     const Services& services = walker.services();
     const Plan& plan = planOf(area, section);
-    // Kept, since a subreport asks for the options of its own sections.
-    const std::uint32_t backColour = sectionOptions.backColour;
+    // With the colour as it is now, since a subreport asks for the options of its own sections.
+    const RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const std::optional<TableCell> cell = cellOf(services, *object);
         return !cell || (!cell->value && cell->text.value_or(u"").find_first_not_of(u' ') == TextView::npos);
@@ -324,7 +324,7 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         for (const ExportObjectRecord* object : row) {
             const std::optional<TableCell> cell = cellOf(services, *object);
             if (!cell) continue;
-            if (!std::exchange(isBegun, true)) beginRow(section, backColour);
+            if (!std::exchange(isBegun, true)) beginRow(origin);
             writeCell(services, *cell);
         }
         if (isBegun) endRow();
@@ -339,7 +339,7 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         const ExportGridCellTable* table = services.cellsOf(grid);
         if (!table) continue;
         for (const std::vector<TableCell>& row : rowsOfGrid(*object, *table)) {
-            beginRow(section, backColour);
+            beginRow(origin);
             for (const TableCell& cell : row) writeCell(services, cell);
             endRow();
         }

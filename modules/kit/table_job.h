@@ -32,12 +32,20 @@ struct TableCell {
 std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
                                                const ExportGridCellTable& table);
 
+// Where a row comes from.
+struct RowOrigin {
+    const ExportReportRecord& report;  // the main one or a subreport
+    const ExportAreaRecord& area;
+    const ExportSectionRecord& section;
+    std::uint32_t backColour;  // the section's at the present record
+};
+
 class TableJob : public RecordJob {
 protected:
     using RecordJob::RecordJob;
 
-    // `backColour` is the section's at the present record. What a cell points to lasts for the call.
-    virtual void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) = 0;
+    virtual void beginRow(const RowOrigin& origin) = 0;
+    // What the cell points to lasts for the call.
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;
     // Before the first section of the report, or of a subreport.

@@ -40,7 +40,7 @@ private:
     void beginReport(const ExportReportRecord& begun) override {
         const std::vector<Row> rows = rowsOf(begun);
         const Objects columns = columnsOf(rows);
-        std::ptrdiff_t width = std::ssize(columns);
+        std::ptrdiff_t width = std::ssize(fullestOf(rows, [](const auto&) { return true; }));
         const auto place = [&](const Objects& row) {
             const std::vector<std::ptrdiff_t> places = placesOf(row, columns);
             for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = places[i];
@@ -52,6 +52,7 @@ private:
         for (const auto& [area, objects] : rows) {
             if (area->code != exportDetails && hasTotal(objects)) place(objects);
         }
+        Objects lastHeadings;
         for (const ExportAreaRecord* area : std::span(begun.areas, begun.areaCount)) {
             const bool isHeader = area->code == exportReportHeader || area->code == exportPageHeader ||
                                   area->code == exportGroupHeader;
@@ -59,17 +60,14 @@ private:
             const Objects headings = fullestOf(rows, [area](const auto& other) { return &other == area; });
             if (headings.size() < 2) continue;
             if (headings.size() < columns.size()) place(headings);
-            // Some programs read no row that is wider than the headings.
-            widths_[headings.back()] = width;
+            lastHeadings.push_back(headings.back());
         }
-    }
-    void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
-                      const ExportSectionOptionsRecord& sectionOptions) override {
-        isDetail_ = area.code == exportDetails;
-        TableJob::writeSection(walker, area, section, sectionOptions);
+        // Some programs read no row that is wider than the headings.
+        for (const ExportObjectRecord* last : lastHeadings) widths_[last] = width;
     }
 
-    void beginRow(const ExportSectionRecord&, std::uint32_t) override {
+    void beginRow(const RowOrigin& origin) override {
+        isDetail_ = origin.area.code == exportDetails;
         row_.clear();
         behind_.clear();
         column_ = 0;

@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
 #include "kit/page_thread.h"
@@ -197,6 +198,7 @@ private:
         for (const PageItem& item : page.items) {
             if (item.grid && index_ == withTabs) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
         }
+        if (index_ == withTabs) forEachRow(ofPage.all, [this](std::span<Fragment> row) { findColumns(row); });
         // A text beside a grid stands in one of its rows, but moves them all, and the grids behind it.
         for (movesGrids_ = !grids_.empty(); movesGrids_;) {
             movesGrids_ = false;
@@ -231,26 +233,69 @@ private:
     }
 
     void joinByTabs(std::span<Fragment> row) {
+        const std::vector<std::ptrdiff_t> places = placeAmongValues(row);
+        line_.clear();
+        const PageItem* before = nullptr;
+        std::int64_t column = 0;
+        for (std::size_t i = 0; i < cells_.size(); ++i) {
+            const PageItem& item = *cells_[i]->item;
+            const std::int64_t next = places.empty() ? columnBehind(before, column, item) : places[i];
+            line_.append(static_cast<std::size_t>(next - column), u'\t').append(cells_[i]->text);
+            before = &item;
+            column = next;
+        }
+    }
+
+    // From left to right.
+    void findCells(std::span<Fragment> row) {
         // Grids that reach into each other's room follow one another.
         sortFragments(row, [this](const Fragment& fragment) {
             const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
             return std::pair(cell ? grids_[cell->grid].left : fragment.left, cell);
         });
-        line_.clear();
-        const PageItem* before = nullptr;
-        std::int64_t column = 0;
+        cells_.clear();
         for (const Fragment& fragment : row) {
             // What a formula hides keeps its place, unless another cell has it.
             const auto hasItsPlace = [&](const Fragment& other) {
                 return (!other.item->isHidden || &other < &fragment) &&
                        standInOnePlace(other.item->rect, fragment.item->rect);
             };
-            if (fragment.item->isHidden && std::ranges::any_of(row, hasItsPlace)) continue;
-            const std::int64_t next = columnBehind(before, column, *fragment.item);
-            line_.append(static_cast<std::size_t>(next - column), u'\t').append(fragment.text);
-            before = fragment.item;
-            column = next;
+            if (!fragment.item->isHidden || std::ranges::none_of(row, hasItsPlace))
+                cells_.push_back(&fragment);
         }
+    }
+
+    static ColumnItem columnItemOf(const Fragment* cell) {
+        const bool isRight = cell->alignment == PageAlignment::right;
+        const bool mayBeNumber = isRight && cell->item->isField;
+        const RECT& rect = cell->item->rect;
+        return {cell, rect.left, rect.right, isRight, mayBeNumber, mayBeNumber};
+    }
+    // A list is as wide as the fullest row of its details.
+    void findColumns(std::span<Fragment> row) {
+        if (row.front().item->area != PageItem::Area::details || row.size() <= columns_.size()) return;
+        findCells(row);
+        if (cells_.size() <= columns_.size()) return;
+        columns_.resize(cells_.size());
+        std::ranges::transform(cells_, columns_.begin(), columnItemOf);
+    }
+    // The columns of the row's cells, if they are totals of a list or headings. Others follow each other.
+    std::vector<std::ptrdiff_t> placeAmongValues(std::span<Fragment> row) {
+        findCells(row);
+        const auto isOther = [](const Fragment* cell) {
+            return cell->item->grid || cell->item->area != PageItem::Area::others;
+        };
+        if (columns_.empty() || std::ranges::any_of(cells_, isOther)) return {};
+        std::vector<ColumnItem> items(cells_.size());
+        std::ranges::transform(cells_, items.begin(), columnItemOf);
+        if (items.size() < 2 && !items.front().mayBeTotal) return {};
+        std::vector<std::ptrdiff_t> places = placesOf(items, columns_);
+        // Labels that have no room before their totals go behind them.
+        for (; places.front() < 0; places.back() = places.end()[-2] + 1) {
+            std::ranges::rotate(places, places.begin() + 1);
+            std::ranges::rotate(cells_, cells_.begin() + 1);
+        }
+        return places;
     }
 
     void placeInCells(std::span<Fragment> row) {
@@ -286,6 +331,8 @@ private:
         std::int64_t start = 0;  // its first column
     };
     std::map<const PageGrid*, GridPlace> grids_;  // of the page
+    std::vector<const Fragment*> cells_;          // of a row
+    std::vector<ColumnItem> columns_;             // of the list that the report shows, as far as it is known
     bool movesGrids_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{

@@ -57,7 +57,7 @@ public:
 
 private:
     void start() override {
-        if (isTabular_) keepOnlyHeadings();
+        if (isTabular_) keepOnlyTable();
         const Objects columns = placeObjects(report());
         columnWidths_ = widthsOf(columns);
         workbook_.emplace(columnWidths_);
@@ -84,34 +84,45 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
-    // Titles, dates and page numbers don't belong above columns that are added up or filtered: of each
-    // section of the page header stays the last row that has as many texts as any.
-    void keepOnlyHeadings() {
-        std::size_t most = 1;
-        const auto forEachHeader = [this](auto visit) {
-            forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
-                if (area.code == exportPageHeader) visit(plan);
-            });
-        };
-        forEachHeader([&most](Plan& plan) {
-            for (Objects& row : plan.rows) {
-                std::erase_if(row,
-                              [](const auto* one) { return !isWords(*one) || !mayBeShown(*one->format); });
-                most = std::max(most, row.size());
+    // The tabular form is the details below one row of headings. What else stands above or between them, such
+    // as titles and subreports, doesn't belong into columns that are added up or filtered.
+    void keepOnlyTable() {
+        const std::size_t columnCount =
+            fullestOf(rowsOf(report()), [](const auto& area) { return area.code == exportDetails; }).size();
+        Objects headings;
+        const Plan* planOfHeadings = nullptr;
+        forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
+            if (area.code == exportDetails) {
+                // Where the details have nothing else, the subreports are the table.
+                if (columnCount > 0) plan.blocks.clear();
+                return;
+            }
+            const bool isOfPage = area.code == exportPageHeader;
+            if (!isOfPage && area.code != exportReportHeader && area.code != exportGroupHeader) return;
+            for (const Objects& row : plan.rows) {
+                Objects texts = row;
+                std::erase_if(texts, [isOfPage](const auto* one) { return !mayBeHeading(*one, isOfPage); });
+                // Outside of the page header, a few texts are rather a title or the name of a group.
+                if (texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
+                if (texts.size() < headings.size() || (texts.size() == headings.size() && !isOfPage))
+                    continue;
+                headings = std::move(texts);
+                planOfHeadings = &plan;
+                headingArea_ = &area;
             }
         });
-        forEachHeader([most](Plan& plan) {
-            Objects headings;
-            for (const Objects& row : plan.rows) {
-                if (row.size() == most) headings = row;
-            }
-            plan = {{headings}, {}};
+        forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
+            if (&area != headingArea_) return;
+            plan.rows.clear();
+            plan.blocks.clear();
+            if (&plan == planOfHeadings) plan.rows.push_back(headings);
         });
     }
-    static bool isWords(const ExportObjectRecord& object) {
-        return object.kind == exportTextObject ||
-               (object.kind == exportFieldObject &&
-                isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType));
+    static bool mayBeHeading(const ExportObjectRecord& object, bool isOfPage) {
+        if (!mayBeShown(*object.format)) return false;
+        if (object.kind == exportTextObject) return true;
+        return isOfPage && object.kind == exportFieldObject &&
+               isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
     }
 
     // Gives the report's objects their columns, and answers the objects that give these their widths.
@@ -127,10 +138,14 @@ private:
             if (missing > std::ssize(inFront)) inFront.assign(objects.begin(), objects.begin() + missing);
         }
         for (const Row& row : rows) placeRow(row, columns, inFront.size());
-        if (named.size() == columns.size()) columns = named;
         columns.insert(columns.begin(), inFront.begin(), inFront.end());
         for (const ExportObjectRecord* column : columns)
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
+        for (const ExportObjectRecord* object : named) {
+            const std::size_t column = places_[object].column;
+            columns.resize(std::max(columns.size(), column + 1));
+            columns[column] = object;
+        }
         return columns;
     }
     void beginReport(const ExportReportRecord& begun) override {
@@ -179,32 +194,35 @@ private:
         return widths;
     }
 
-    // The tabular form is the details under the headings of their columns.
     bool isWanted(const ExportAreaRecord& area) const {
-        return area.code == exportPageHeader ? wanted_.hasColumnHeadings
-                                             : area.code == exportDetails || !isTabular_;
+        if (area.code == exportDetails) return true;
+        const bool mayHaveHeadings = isTabular_ ? &area == headingArea_ : area.code == exportPageHeader;
+        return mayHaveHeadings ? wanted_.hasColumnHeadings != 0 : !isTabular_;
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
-        isPageHeader_ = area.code == exportPageHeader && &walker.report() == &report();
-        report_ = &walker.report();
-        if (isWanted(area)) TableJob::writeSection(walker, area, section, sectionOptions);
+        if (!isWanted(area)) return;
+        TableJob::writeSection(walker, area, section, sectionOptions);
+        // A group's header comes again, but the headings in it stand above the whole table.
+        if (&area == headingArea_) planOf(area, section).rows.clear();
     }
 
-    void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) override {
+    void beginRow(const RowOrigin& origin) override {
+        const ExportSectionRecord& section = origin.section;
         if (std::exchange(section_, &section) != &section) {
             boxes_.clear();
             for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
                 if (object->kind == exportBoxObject) boxes_.push_back(object);
             }
         }
-        middles_ = middlesOf_[report_];
-        sectionColour_ = backColour;
+        middles_ = middlesOf_[&origin.report];
+        sectionColour_ = origin.backColour;
         isRowOfGrid_ = false;
         gridColour_.reset();
         borderedObject_ = nullptr;
         services_ = nullptr;
-        workbook_->beginRow(isPageHeader_);
+        const bool isPageHeader = origin.area.code == exportPageHeader && &origin.report == &report();
+        workbook_->beginRow(isPageHeader || &origin.area == headingArea_);
     }
     void endRow() override {
         if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
@@ -409,6 +427,7 @@ private:
 
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
+    const ExportAreaRecord* headingArea_ = nullptr;  // of the tabular form, unless it has no headings
     std::optional<Workbook> workbook_;
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
@@ -417,9 +436,7 @@ private:
     // Of the columns, from the left edge of the page or subreport.
     std::unordered_map<const ExportReportRecord*, std::vector<std::int64_t>> middlesOf_;
     // Of the present row.
-    const ExportReportRecord* report_ = nullptr;
     std::span<const std::int64_t> middles_;
-    bool isPageHeader_ = false;
     const ExportSectionRecord* section_ = nullptr;
     Objects boxes_;
     COLORREF sectionColour_ = noColour;

@@ -298,10 +298,53 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     EXPECT_EQ(folder.read("out"),
               "\"Sold\"\r\n\"Wildflower honey, 6 kg\",21,10001\r\n"
               "\"Wildflower honey, 6 kg\",21,,100,\"Total of\"\r\n\"Page\",1\r\n");
+    exportTo(report, folder.path("out"), host::qvEFTTabSeparatedText);
+    EXPECT_THAT(folder.read("out"), testing::HasSubstr("honey, 6 kg\t21.00\t\t100.00%\tTotal\r\n"));
 
     // Details that nobody sees have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
     EXPECT_EQ(read(columns), "0 0 1 0\n1 1 2 2\n1 2 0 0\n");
+}
+
+TEST_F(SheetCells, AreAsWideAsTheObjectsOfTheNamedArea) {
+    for (const char* field : {"{Orders.Id}", "{Orders.Quantity}", "{Orders.Price}"}) add(field);
+    const auto footer = sectionOf(report, "RF");
+    footer.AddTextObject("Total", 0, 0).Width(600);
+    footer.AddSummaryFieldObject("{Orders.Price}", host::qvSTSum, 2200, 0).Width(2000);
+    report.ExportOptions().ExcelAreaType(host::qvReportFooter);
+    EXPECT_EQ(read("print(*(sheet.colinfo_map[column].width * 105 // 256 for column in range(3)))"),
+              "599 1399 1999\n");
+}
+
+TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseStand) {
+    report.RecordSelectionFormula("{Orders.Id} < 10003");
+    report.AddGroup(0, "{Orders.Id}", host::qvGCAnyValue, host::qvAscendingOrder);
+    sectionOf(report, "RH").AddTextObject("Orders", 0, 0);
+    sectionOf(report, "GH1").AddTextObject("Number", 0, 0).Width(1400);
+    sectionOf(report, "GH1").AddTextObject("Sold", 1400, 0).Width(1400);
+    for (const char* field : {"{Orders.Id}", "{Orders.Quantity}", "{Orders.Price}"}) add(field);
+    sectionOf(report, "D").AddSubreportObject("Inside", 0, 400);
+    const auto inside = report.OpenSubreport("Inside");
+    tablesOf(inside).Add(database, "Orders");
+    show(inside, "D", {"{Orders.Id}"});
+    report.ExportOptions().ExcelUseTabularFormat(true);
+    EXPECT_EQ(read("for row in sheet.get_rows(): print(*(cell.value for cell in row))"),
+              "Number Sold \n10001.0 21.0 71.4\n10002.0 37.0 58.75\n");
+}
+
+TEST_F(SheetCells, OfSeparatedValuesAreNeverBesideTheHeadings) {
+    for (const char* field : {"1", "2"}) add(field);
+    const auto addTexts = [&](const char* section, int count) {
+        for (int i = 0; i < count; ++i)
+            sectionOf(report, section).AddTextObject("Text", i * 700, 0).Width(600);
+    };
+    addTexts("RH", 2);
+    addTexts("PH", 3);
+    addTexts("RF", 4);
+    exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
+    EXPECT_EQ(folder.read("out"),
+              "\"Text\",\"Text\",,\r\n\"Text\",\"Text\",\"Text\",\r\n1,2\r\n"
+              "\"Text\",\"Text\",\"Text\",\"Text\"\r\n");
 }
 
 TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
