@@ -32,7 +32,7 @@ Sql joinedConditions(std::span<const Sql> parts, TextView word) {
 }
 
 Sql allOf(std::vector<Sql> conditions) {
-    std::erase_if(conditions, &Sql::empty);
+    std::erase_if(conditions, [](const Sql& condition) { return condition.empty(); });
     return joinedConditions(conditions, u" AND ");
 }
 
