@@ -125,6 +125,44 @@ TEST_F(PromptingDialogTest, TheRangeAfterAnOpenOneHasBothBounds) {
     EXPECT_EQ(ranges.getRangeAt(1).flags, rangeFlag::closed);
 }
 
+TEST_F(PromptingDialogTest, OkAddsWhatWasEnteredAndNothingThatIsOnlySuggested) {
+    const double one = 1, two = 2;
+    auto& ranges = add(ValueType::number, [&](auto& it) {
+        it.allowMultipleValues = it.rangeValues = true, it.discreteValues = false;
+        for (const double* value : {&one, &two}) it.defaultValues.push_back({{ValueType::number, value}, {}});
+    });
+    const struct {
+        const char* deed;
+        ScriptedView::Script script;
+        std::size_t count;
+    } cases[] = {
+        {"nothing", [](auto&) {}, 1},
+        {"a bound left open and closed again",
+         [](auto& dialog) {
+             for (const DWORD box : {noLowerBound, noLowerBound, noUpperBound, noLowerBound, noLowerBound})
+                 dialog.click(box);
+         },
+         1},
+        {"a value excluded", [](auto& dialog) { dialog.click(includeStart); }, 2},
+        {"the suggested value chosen",
+         [](auto& dialog) {
+             dialog.click(noLowerBound);
+             dialog.click(noLowerBound);
+             dialog.select(startSlot.combo, dialog.selected(startSlot.combo));
+         },
+         2},
+    };
+    for (const auto& [deed, script, count] : cases) {
+        ranges.clearValues();
+        ASSERT_EQ(ranges.addRange(&two, &two, rangeFlag::closed), errors::none);
+        EXPECT_TRUE(ask([&](ScriptedWindow& dialog) {
+            script(dialog);
+            dialog.click(dialogId::ok);
+        }));
+        EXPECT_EQ(ranges.getRangeCount(), count) << deed;
+    }
+}
+
 // Texts of dates tell their calendar no more than they tell the day that was meant.
 TEST_F(PromptingDialogTest, PickedAndEarlierDaysAreKeptInEveryCalendar) {
     auto& listed = add(ValueType::dateTime, [](auto& it) { it.allowMultipleValues = true; });

@@ -25,11 +25,11 @@ PromptSlot::PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& r
     listenTo(combo_);
     combo_.onSelected = [this] {
         select(combo_.selection());
-        onChanged();
+        noteChange();
     };
     datePicker_.onPicked = timePicker_.onPicked = [this] {
         takeFromPickers();
-        onChanged();
+        noteChange();
     };
     arrange(false, false);
 }
@@ -38,7 +38,7 @@ void PromptSlot::listenTo(Control& field) {
     field.onTextChanged = [this] {
         value_ = {};
         updatePickers();
-        onChanged();
+        noteChange();
     };
     field.onKey = [this](wire::Key key, bool withShift, TextView characters) {
         editMasked([&] {
@@ -63,7 +63,12 @@ void PromptSlot::editMasked(const std::function<void()>& change) {
     }
     // A description stays until the user types.
     if (selection() == ItemBox::none || !setup_.showsDescriptionOnly) showMasked();
-    if (isChanged) onChanged();
+    if (isChanged) noteChange();
+}
+
+void PromptSlot::noteChange() {
+    isByUser_ = true;
+    onChanged();
 }
 
 void PromptSlot::showMasked() {
@@ -205,17 +210,20 @@ void PromptSlot::select(LONG index) {
 }
 
 void PromptSlot::suggest() {
+    isByUser_ = false;
     if (usesCombo() || !setup_.hasPickers) return select(0);
     const ValueCopy now = rules_.presentMoment();
     set({rules_.textOf(now.get()), now});
 }
 
 void PromptSlot::clear() {
+    isByUser_ = false;
     combo_.select(ItemBox::none);
     showText({});
 }
 
 void PromptSlot::moveOn() {
+    isByUser_ = false;
     select(selection() == ItemBox::none ? ItemBox::none : std::min(selection() + 1, combo_.count() - 1));
 }
 

@@ -60,6 +60,8 @@ public:
     CString text() const;
     // Only what the user has typed is read from the text: it may tell less than the value that it shows.
     PromptedValue entered() const;
+    // False for what the dialog itself suggests.
+    bool isByUser() const noexcept { return isByUser_; }
     // The text that the user sees in the slot.
     CString shownText() const;
     LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
@@ -91,6 +93,7 @@ private:
     void placePickers();
     void updatePickers();
     void takeFromPickers();
+    void noteChange();
 
     Dialog& dialog_;
     const PromptValueRules& rules_;
@@ -103,6 +106,7 @@ private:
     std::optional<MaskedText> masked_;
     // Of the text in the edit field; none once the user has typed.
     ValueCopy value_;
+    bool isByUser_ = false;
 };
 
 }  // namespace varnock

@@ -58,14 +58,7 @@ void PromptingDialog::onInitDialog() {
     using namespace prompt_item;
     parameterList_.onSelected = [this] { onParameterSelected(); };
     valueList_.onSelected = [this] { updateButtons(); };
-    discrete_.onChanged = [this] {
-        isDiscretePending_ = true;
-        updateButtons();
-    };
-    start_.onChanged = end_.onChanged = item(includeStart).onClicked = item(includeEnd).onClicked = [this] {
-        isRangePending_ = true;
-        updateButtons();
-    };
+    discrete_.onChanged = start_.onChanged = end_.onChanged = [this] { updateButtons(); };
     item(addDiscrete).onClicked = [this] { addDiscreteEntry(); };
     item(addRange).onClicked = [this] { addRangeEntry(); };
     item(deleteEntry).onClicked = [this] { onDelete(); };
@@ -142,8 +135,7 @@ void PromptingDialog::showTexts() {
 void PromptingDialog::loadAnswer() {
     const PromptedParameter& parameter = shown();
     const DSPromptingVarValue& answer = parameter.answer();
-    clearEntries();
-    setRangeFlags(rangeFlag::closed);
+    startAnew();
     if (parameter.isNull()) return;
     for (PromptSlot* slot : {&discrete_, &start_, &end_}) slot->suggest();
 
@@ -167,10 +159,10 @@ void PromptingDialog::loadAnswer() {
     }
 }
 
-void PromptingDialog::clearEntries() {
+void PromptingDialog::startAnew() {
     entries_.clear();
     valueList_.resetContent();
-    isDiscretePending_ = isRangePending_ = false;
+    setRangeFlags(rangeFlag::closed);
 }
 
 PromptedValue PromptingDialog::promptedValue(const void* value) const {
@@ -183,12 +175,21 @@ void PromptingDialog::showRange(const DSPromptingVarValue::Range& range) {
     setRangeFlags(range.flags);
 }
 
+BYTE PromptingDialog::rangeFlags() const {
+    using namespace prompt_item;
+    const auto flag = [this](DWORD box, BYTE bit) { return isChecked(box) ? bit : 0; };
+    return static_cast<BYTE>(
+        flag(includeStart, rangeFlag::lowerIncluded) | flag(includeEnd, rangeFlag::upperIncluded) |
+        flag(noLowerBound, rangeFlag::noLower) | flag(noUpperBound, rangeFlag::noUpper));
+}
+
 void PromptingDialog::setRangeFlags(BYTE flags) {
     using namespace prompt_item;
     setChecked(noLowerBound, flags & rangeFlag::noLower);
     setChecked(noUpperBound, flags & rangeFlag::noUpper);
     setChecked(includeStart, (flags & rangeFlag::lowerIncluded) && !isChecked(noLowerBound));
     setChecked(includeEnd, (flags & rangeFlag::upperIncluded) && !isChecked(noUpperBound));
+    suggestedFlags_ = rangeFlags();
 }
 
 // Which controls are there, and which can be used, follows from the parameter and the check boxes.
@@ -245,7 +246,7 @@ void PromptingDialog::focusFirstSlot() {
 void PromptingDialog::onNullClicked() {
     const bool isNull = isChecked(prompt_item::setToNull);
     for (PromptSlot* slot : {&discrete_, &start_, &end_}) isNull ? slot->clear() : slot->suggest();
-    clearEntries();
+    startAnew();
     arrange();
 }
 
@@ -256,6 +257,7 @@ void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
     setChecked(isLower ? includeStart : includeEnd, !isOpen);
     PromptSlot& slot = isLower ? start_ : end_;
     isOpen ? slot.clear() : slot.suggest();
+    if (!isOpen) suggestedFlags_ |= isLower ? rangeFlag::lowerIncluded : rangeFlag::upperIncluded;
 }
 
 // A range lacks one bound at most.
@@ -264,7 +266,6 @@ void PromptingDialog::onBoundClicked(DWORD clicked) {
     const DWORD other = clicked == noLowerBound ? noUpperBound : noLowerBound;
     leaveOpen(clicked, isChecked(clicked));
     if (isChecked(clicked) && isChecked(other)) leaveOpen(other, false);
-    isRangePending_ = true;
     arrange();
 }
 

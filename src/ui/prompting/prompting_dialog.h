@@ -39,9 +39,10 @@ private:
     void showParameter(std::size_t index);
     void showTexts();
     void loadAnswer();
-    void clearEntries();
+    void startAnew();
     PromptedValue promptedValue(const void* value) const;
     void showRange(const DSPromptingVarValue::Range& range);
+    BYTE rangeFlags() const;
     void setRangeFlags(BYTE flags);
     void arrange();
     void updateButtons();
@@ -78,9 +79,8 @@ private:
     Control& endHeader_ = add(ControlKind::label, dialogId::none, {}, {}, controlStyle::noPrefix);
     // In the order of the value list.
     std::vector<Entry> entries_;
-    // Whether the user has entered something since the last entry was added.
-    bool isDiscretePending_ = false;
-    bool isRangePending_ = false;
+    // As the dialog itself has set the boxes of the range.
+    BYTE suggestedFlags_ = 0;
 };
 
 namespace prompt_message {

@@ -23,19 +23,14 @@ PromptingDialog::Entry PromptingDialog::discreteEntry() const {
 }
 
 PromptingDialog::Entry PromptingDialog::rangeEntry() const {
-    using namespace prompt_item;
-    const auto flag = [this](DWORD box, BYTE bit) { return isChecked(box) ? bit : 0; };
-    const int flags = flag(includeStart, rangeFlag::lowerIncluded) |
-                      flag(includeEnd, rangeFlag::upperIncluded) | flag(noLowerBound, rangeFlag::noLower) |
-                      flag(noUpperBound, rangeFlag::noUpper);
-    return {isChecked(noLowerBound) ? PromptedValue() : start_.entered(),
-            isChecked(noUpperBound) ? PromptedValue() : end_.entered(), static_cast<BYTE>(flags)};
+    const BYTE flags = rangeFlags();
+    return {flags & rangeFlag::noLower ? PromptedValue() : start_.entered(),
+            flags & rangeFlag::noUpper ? PromptedValue() : end_.entered(), flags};
 }
 
 bool PromptingDialog::addDiscreteEntry() {
     if (!makeCanonical(discrete_)) return false;
     addToList(discreteEntry());
-    isDiscretePending_ = false;
     discrete_.moveOn();
     discrete_.focus();
     updateButtons();
@@ -50,24 +45,24 @@ bool PromptingDialog::addRangeEntry() {
         !readRange(rangeEntry(), lower, upper))
         return false;
     addToList(rangeEntry());
-    isRangePending_ = false;
     // The next range has both bounds again.
     if (!hasStart) leaveOpen(prompt_item::noLowerBound, false);
     if (!hasEnd) leaveOpen(prompt_item::noUpperBound, false);
     start_.moveOn();
     end_.moveOn();
+    suggestedFlags_ = rangeFlags();
     arrange();
     start_.focus();
     return true;
 }
 
 bool PromptingDialog::addPendingEntries() {
-    using namespace prompt_item;
-    const bool hasDiscrete = !discrete_.text().empty();
-    const bool hasRange =
-        !start_.text().empty() || !end_.text().empty() || isChecked(noLowerBound) || isChecked(noUpperBound);
-    return (!isDiscretePending_ || !hasDiscrete || addDiscreteEntry()) &&
-           (!isRangePending_ || !hasRange || addRangeEntry());
+    const BYTE flags = rangeFlags();
+    const bool isRangeByUser = start_.isByUser() || end_.isByUser() || flags != suggestedFlags_;
+    const bool hasRange = !start_.text().empty() || !end_.text().empty() ||
+                          (flags & (rangeFlag::noLower | rangeFlag::noUpper)) != 0;
+    return (!discrete_.isByUser() || discrete_.text().empty() || addDiscreteEntry()) &&
+           (!isRangeByUser || !hasRange || addRangeEntry());
 }
 
 void PromptingDialog::onDelete() {
