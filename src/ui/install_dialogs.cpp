@@ -31,17 +31,11 @@ public:
                        ExportModulePair& choice) override {
         return runExportModuleDialog(parentWindow, installed, {}, choice);
     }
-    ErrorNumber choosePrintOptions(PagedDocument& document, Handle parentWindow,
-                                   PrintOptions& options) override {
+    bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) override {
         const Printer& printer = *document.reportDefinition()->page().printer();
-        if (dialogView()) {
-            if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;
-        }
         const std::unique_ptr<Printer> queue =
             options.fileName.empty() ? printer.queueInPlaceOfFiles() : nullptr;
-        return runPrintDialog(parentWindow, queue ? *queue : printer, options)
-                   ? errors::none
-                   : setError(errors::userCancelled);
+        return runPrintDialog(parentWindow, queue ? *queue : printer, options);
     }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) override {
         return showExportProgressDialog(parentWindow, [&job] { job.document().jobCancel().request(); });

@@ -205,9 +205,7 @@ class ChoosingDialogs final : public ExportDialogs {
     bool chooseModules(PagedDocument&, Handle, const ExportModuleLists&, ExportModulePair& choice) override {
         return !findModules(u"OXFSEPV.DLL", 1, u"x7dapp", 0, choice);
     }
-    ErrorNumber choosePrintOptions(PagedDocument&, Handle, PrintOptions&) override {
-        return errors::userCancelled;
-    }
+    bool choosePrintOptions(PagedDocument&, Handle, PrintOptions&) override { return false; }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext&, Handle) override { return {}; }
     CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext&, Handle) override { return {}; }
 };

@@ -22,7 +22,7 @@ public:
     ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     ~ExportPrintJobContext() override;
 
-    // Whether the printer takes such a job, for callers that would ask somebody about it.
+    // Whether the printer takes such a job, for callers that have much to do before it.
     static ErrorNumber checkPrinter(const Printer& printer, const PrintOptions& how);
 
     // Copies are made by the printer where it can. After a cancel, which is userCancelled, and after a

@@ -8,12 +8,10 @@ namespace varnock {
 
 class ExportDialogs {
 public:
-    // False for a cancel.
+    // Both answer false for a cancel.
     virtual bool chooseModules(PagedDocument& document, Handle parentWindow,
                                const ExportModuleLists& installed, ExportModulePair& choice) = 0;
-    // An error for a cancel, and before anybody is asked for a printer that can't take the job.
-    virtual ErrorNumber choosePrintOptions(PagedDocument& document, Handle parentWindow,
-                                           PrintOptions& options) = 0;
+    virtual bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) = 0;
 
     // Shown for as long as the answered sink lives; the user cancels through the job. None for nothing to
     // show.

@@ -143,11 +143,8 @@ HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions option
     if (!document_.reportDefinition()) return returnHResult(E_POINTER);
     if (!document_.reportDefinition()->page().printer()) return S_OK;
     ExportDialogs* dialogs = exportDialogs();
-    if (prompt) {
-        const ErrorNumber error = dialogs ? dialogs->choosePrintOptions(document_, parentWindow_, options)
-                                          : setError(errors::userCancelled);
-        if (error) return fail(caller, error);
-    }
+    if (prompt && !(dialogs && dialogs->choosePrintOptions(document_, parentWindow_, options)))
+        return fail(caller, setError(errors::userCancelled));
     return run(caller, [&] {
         const Printer& printer = *document_.reportDefinition()->page().printer();
         if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;

@@ -5,6 +5,7 @@
 #include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
 #include "platform/text/characters.h"
+#include "platform/ui/file_chooser.h"
 #include "ui/framework/template_dialog.h"
 
 namespace varnock {
@@ -44,6 +45,7 @@ constexpr DialogTemplate layout = dialogTemplate(4098, u"Print", 231, 95, items)
 constexpr LONG outsidePageRange = 4360;
 constexpr LONG fromBehindTo = 4380;
 constexpr LONG impossibleCopies = 4381;
+constexpr LONG printToFile = 4392;
 
 // As the last page, it stands for the report's end.
 constexpr DWORD highestNumber = 65535;
@@ -82,6 +84,14 @@ private:
         const std::optional<DWORD> count = numberIn(copies);
         if (!count) return refuse(copies, impossibleCopies);
         chosen.copies = static_cast<WORD>(*count);
+        if (chosen.fileName.empty() && printer_.writesOnlyFiles()) {
+            const std::optional<CString> file = chooseFile({.kind = wire::WindowKind::saveFile,
+                                                            .caption = messageText(printToFile),
+                                                            .filter = u"PDF|*.pdf|All files|*",
+                                                            .extension = u"pdf"});
+            if (!file) return;
+            chosen.fileName = *file;
+        }
         options_ = chosen;
         CZDialog::onOK();
     }

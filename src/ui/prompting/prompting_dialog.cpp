@@ -178,9 +178,9 @@ void PromptingDialog::showRange(const DSPromptingVarValue::Range& range) {
 BYTE PromptingDialog::rangeFlags() const {
     using namespace prompt_item;
     const auto flag = [this](DWORD box, BYTE bit) { return isChecked(box) ? bit : 0; };
-    return static_cast<BYTE>(
-        flag(includeStart, rangeFlag::lowerIncluded) | flag(includeEnd, rangeFlag::upperIncluded) |
-        flag(noLowerBound, rangeFlag::noLower) | flag(noUpperBound, rangeFlag::noUpper));
+    return static_cast<BYTE>(flag(includeStart, rangeFlag::lowerIncluded) |
+                             flag(includeEnd, rangeFlag::upperIncluded) |
+                             flag(noLowerBound, rangeFlag::noLower) | flag(noUpperBound, rangeFlag::noUpper));
 }
 
 void PromptingDialog::setRangeFlags(BYTE flags) {

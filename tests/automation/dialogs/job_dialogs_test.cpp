@@ -157,10 +157,21 @@ TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
     EXPECT_EQ(job.options["media"], "na_letter_8.5x11in") << "the pages were laid out for it";
     EXPECT_TRUE(job.options["job-name"].ends_with(" - All orders"));
 
-    // Nobody is asked for pages that can't be printed.
     inThread(nowhere, [&] {
         const auto unprinted = ordersByProduct();
-        EXPECT_THAT(failureOf([&] { unprinted.PrintOut(); }).text, HasSubstr("only writes files"));
+        EXPECT_THAT(failureOf([&] { unprinted.PrintOut(false); }).text, HasSubstr("only writes files"));
+        // Who can be asked names the file.
+        ScriptedView ofThread;
+        ofThread
+            .expect("Print",
+                    [](ScriptedWindow& dialog) {
+                        dialog.click(dialogId::ok);
+                        dialog.click(dialogId::ok);
+                    })
+            .expect("Print to File", [](ScriptedWindow&) {})
+            .expect("Print to File", [&](ScriptedWindow& files) { files.choosePath(pdf); });
+        unprinted.PrintOut();
+        EXPECT_THAT(textOfPdf(pdf), HasSubstr("Olive oil"));
     });
 }
 
