@@ -72,7 +72,7 @@ private:
                     [this, hour] { send(wire::EventKind::picked, hour_ = hour * anHour); });
         }));
         rows->addLayout(makeGrid(12, 60, -1, [this](QToolButton& button, int minute) {
-            button.setText(QStringLiteral(":%1").arg(minute, 2, 10, QChar(u'0')));
+            button.setText(QStringLiteral(":%L1").arg(minute, 2, 10, QChar(u'0')));
             connect(&button, &QToolButton::clicked, this, [this, minute] {
                 send(wire::EventKind::picked, hour_ + minute * 60);
                 button_.menu()->close();

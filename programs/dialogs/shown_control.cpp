@@ -127,6 +127,7 @@ public:
 private:
     void show(const wire::ControlState& state, bool) override {
         outline_.title = toQt(state.text);
+        outline_.setAccessibleName(outline_.title);
         outline_.lower();
         outline_.update();
     }

@@ -105,7 +105,7 @@ private:
                 auto* text = static_cast<QLabel*>(widget);
                 if (!control->hasStyle(wire::style::noPrefix))
                     label = text;
-                else if (text->wordWrap())  // one line tells no more than a value
+                else if (!std::exchange(label, nullptr))  // or it is the value that the label names
                     question = toQt(control->state().text);
             }
             if (widget->focusPolicy() == Qt::NoFocus) continue;

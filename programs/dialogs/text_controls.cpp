@@ -72,6 +72,7 @@ protected:
 
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() == QEvent::FocusIn && watched == widget()) send(wire::EventKind::focused);
+        if (event->type() == QEvent::KeyPress && isAccessKey(*static_cast<QKeyEvent*>(event))) return true;
         if (!field_ || !isForModel()) return false;
         if (event->type() == QEvent::KeyPress) return passToModel(*static_cast<QKeyEvent*>(event));
         if (event->type() == QEvent::MouseButtonRelease && watched == field_) sendSelection();
@@ -82,6 +83,14 @@ protected:
     }
 
 private:
+    // Qt types the letter when the key's control can't be used.
+    static bool isAccessKey(const QKeyEvent& press) {
+        return press.modifiers().testFlag(Qt::AltModifier) && hasCharacter(press);
+    }
+    static bool hasCharacter(const QKeyEvent& press) {
+        return !press.text().isEmpty() && press.text().front().isPrint();
+    }
+
     bool isForModel() const { return hasStyle(wire::style::keysToModel); }
 
     void showText() {
@@ -122,7 +131,7 @@ private:
             return false;
         } else if (const std::optional<wire::Key> key = editingKeyOf(press.key())) {
             sendKey(*key, press.modifiers().testFlag(Qt::ShiftModifier));
-        } else if (!press.text().isEmpty() && press.text().front().isPrint()) {
+        } else if (hasCharacter(press)) {
             sendKey(wire::Key::character, false, press.text());
         } else {
             return press.matches(QKeySequence::Undo) || press.matches(QKeySequence::Redo);

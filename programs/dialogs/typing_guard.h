@@ -21,9 +21,16 @@ private:
                 const bool asks = dialog && !dialog->testAttribute(Qt::WA_ShowWithoutActivating);
                 const bool isUserHere = QApplication::activeWindow() ||
                                         (lastInput_.isValid() && !lastInput_.hasExpired(timeToNextQuestion));
-                if (asks && !isUserHere) pause_.start();
+                if (asks && !isUserHere) {
+                    pause_.start();
+                    hasKeyboard_ = false;
+                }
                 return false;
             }
+            // A busy desktop shows the question before it gives it the keyboard.
+            case QEvent::WindowActivate:
+                if (pause_.isValid() && !std::exchange(hasKeyboard_, true)) pause_.start();
+                return false;
             case QEvent::MouseButtonPress:
                 pause_.invalidate();
                 lastInput_.start();
@@ -51,6 +58,7 @@ private:
     static constexpr int timeToNextQuestion = 2000;
 
     QElapsedTimer pause_;  // valid while keys are turned down
+    bool hasKeyboard_ = false;
     QElapsedTimer lastInput_;
 };
 

@@ -48,7 +48,7 @@ public:
             try {
                 waitFor(caption);
                 // Before, keys count as meant for the window that had them.
-                std::this_thread::sleep_for(std::chrono::milliseconds(600));
+                runShell(search(caption) + " mousemove --window %1 2 2 click 1");
                 deed();
                 waitUntilGone(caption);
             } catch (...) {

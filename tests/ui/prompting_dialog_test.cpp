@@ -125,6 +125,20 @@ TEST_F(PromptingDialogTest, TheRangeAfterAnOpenOneHasBothBounds) {
     EXPECT_EQ(ranges.getRangeAt(1).flags, rangeFlag::closed);
 }
 
+TEST_F(PromptingDialogTest, ADefaultValueMayLackTheLiteralsOfTheMask) {
+    auto& phone = add(ValueType::string, [](auto& it) {
+        it.editMask = u"000-000";
+        for (const char16_t* digits : {u"123456", u"654321"})
+            it.defaultValues.push_back({{ValueType::string, digits}, {}});
+    });
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        dialog.select(discreteSlot.combo, "654-321");
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_EQ(user.takeMessages(), "");
+    EXPECT_EQ(phone.getValueCount(), 1u);
+}
+
 TEST_F(PromptingDialogTest, OkAddsWhatWasEnteredAndNothingThatIsOnlySuggested) {
     const double one = 1, two = 2;
     auto& ranges = add(ValueType::number, [&](auto& it) {

@@ -58,6 +58,11 @@ TEST(EditMasks, TakeKeysAndPastes) {
     // No placeholder gets into a value.
     EXPECT_EQ(EditMask(u"L?-??").valueText(u"A_-B_"), u"A -B");
     EXPECT_EQ(EditMask(u"L?-??").valueText(u"__-__"), u"");
+
+    for (const TextView value : {u"123456", u"123-456"})
+        EXPECT_EQ(EditMask(u"000-000").withLiterals(value), u"123-456");
+    for (const TextView value : {u"12345", u"1234567", u"12-3456", u"abcdef"})
+        EXPECT_EQ(EditMask(u"000-000").withLiterals(value), value);
 }
 
 TEST(PromptValueRules, RefuseWithAMessageAndThePlaceOfAWrongCharacter) {

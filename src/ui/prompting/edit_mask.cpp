@@ -91,6 +91,14 @@ CString EditMask::displayText(TextView value) const {
     return text;
 }
 
+CString EditMask::withLiterals(TextView value) const {
+    CString text;
+    std::size_t taken = 0;
+    for (LONG position = 0; position < length() && taken < value.size(); ++position)
+        text += isLiteral(position) ? blankAt(position) : value[taken++];
+    return checkMaskedText(value) && taken == value.size() && !checkMaskedText(text) ? text : CString(value);
+}
+
 CString EditMask::valueText(TextView display) const {
     CString text(display);
     if (nextInput(0) < length() && text == displayText({})) return {};

@@ -36,6 +36,8 @@ public:
 
     // What lies between two literals of the text goes between the same literals of the mask.
     CString displayText(TextView value) const;
+    // A value that fits but for the literals gets them; any other stays as it is.
+    CString withLiterals(TextView value) const;
     // With blanks for placeholders, but none at its end. Empty when nothing is filled in.
     CString valueText(TextView display) const;
     // Of a text that is no longer than the mask; all required positions must be filled.

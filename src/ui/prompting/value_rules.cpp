@@ -92,7 +92,7 @@ ValueCopy PromptValueRules::presentMoment() const {
 }
 
 CString PromptValueRules::textOf(const void* value) const {
-    return promptTextOf(type_, value);
+    return mask_.withLiterals(promptTextOf(type_, value));
 }
 
 CString PromptValueRules::typeHint() const {

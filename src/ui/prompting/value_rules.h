@@ -47,7 +47,7 @@ public:
     std::optional<Refusal> validate(TextView text, ValueCopy value = {}) const;
     // Tells what kind of value is wanted.
     CString typeHint() const;
-    // With all its decimals.
+    // With all its decimals, and with the mask's literals.
     CString textOf(const void* value) const;
 
 private:
