@@ -24,6 +24,7 @@ private:
                 if (asks && !isUserHere) {
                     pause_.start();
                     hasKeyboard_ = false;
+                    lastTurnedDown_ = 0;
                 }
                 return false;
             }
@@ -38,18 +39,28 @@ private:
             case QEvent::ShortcutOverride:
             case QEvent::KeyPress:
             case QEvent::InputMethod:
-                if (!pause_.isValid() || pause_.hasExpired(shortestPause)) {
+                if (!isWrittenOn(*event)) {
                     pause_.invalidate();
                     lastInput_.start();
                     return false;
                 }
-                pause_.start();
                 event->accept();
                 if (event->type() == QEvent::ShortcutOverride) QApplication::beep();
                 return true;
             default:
                 return false;
         }
+    }
+
+    // Between two keys the time counts at which they were pressed, since this program may be slow itself.
+    bool isWrittenOn(const QEvent& event) {
+        if (!pause_.isValid()) return false;
+        const quint64 time =
+            event.isInputEvent() ? static_cast<const QInputEvent&>(event).timestamp() : lastTurnedDown_;
+        const bool hasPaused =
+            lastTurnedDown_ ? time - lastTurnedDown_ >= shortestPause : pause_.hasExpired(shortestPause);
+        if (!hasPaused) lastTurnedDown_ = time;
+        return !hasPaused;
     }
 
     // In milliseconds.
@@ -59,6 +70,7 @@ private:
 
     QElapsedTimer pause_;  // valid while keys are turned down
     bool hasKeyboard_ = false;
+    quint64 lastTurnedDown_ = 0;
     QElapsedTimer lastInput_;
 };
 
