@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QTimer>
 
 namespace varnock::dialogs {
 
@@ -23,14 +24,20 @@ private:
                                         (lastInput_.isValid() && !lastInput_.hasExpired(timeToNextQuestion));
                 if (asks && !isUserHere) {
                     pause_.start();
-                    hasKeyboard_ = false;
+                    hasKeyboard_ = isPainted_ = false;
                     lastTurnedDown_ = 0;
                 }
                 return false;
             }
-            // A busy desktop shows the question before it gives it the keyboard.
+            // On a busy desktop it takes long until the question is in sight and has the keyboard.
             case QEvent::WindowActivate:
-                if (pause_.isValid() && !std::exchange(hasKeyboard_, true)) pause_.start();
+            case QEvent::Paint:
+                if (pause_.isValid() && qobject_cast<QDialog*>(watched) &&
+                    !std::exchange(event->type() == QEvent::Paint ? isPainted_ : hasKeyboard_, true)) {
+                    QTimer::singleShot(0, this, [this] {
+                        if (pause_.isValid()) pause_.start();
+                    });
+                }
                 return false;
             case QEvent::MouseButtonPress:
                 pause_.invalidate();
@@ -55,12 +62,14 @@ private:
     // Between two keys the time counts at which they were pressed, since this program may be slow itself.
     bool isWrittenOn(const QEvent& event) {
         if (!pause_.isValid()) return false;
-        const quint64 time =
-            event.isInputEvent() ? static_cast<const QInputEvent&>(event).timestamp() : lastTurnedDown_;
-        const bool hasPaused =
-            lastTurnedDown_ ? time - lastTurnedDown_ >= shortestPause : pause_.hasExpired(shortestPause);
-        if (!hasPaused) lastTurnedDown_ = time;
-        return !hasPaused;
+        // None for what an input method has composed.
+        const quint64 time = event.isInputEvent() ? static_cast<const QInputEvent&>(event).timestamp() : 0;
+        const bool hasPaused = time && lastTurnedDown_ ? time - lastTurnedDown_ >= shortestPause
+                                                       : pause_.hasExpired(shortestPause);
+        if (hasPaused) return false;
+        pause_.start();
+        lastTurnedDown_ = time;
+        return true;
     }
 
     // In milliseconds.
@@ -70,6 +79,7 @@ private:
 
     QElapsedTimer pause_;  // valid while keys are turned down
     bool hasKeyboard_ = false;
+    bool isPainted_ = false;
     quint64 lastTurnedDown_ = 0;
     QElapsedTimer lastInput_;
 };
