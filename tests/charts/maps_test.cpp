@@ -144,9 +144,11 @@ TEST_F(Maps, EachMethodDividesTheValuesInItsWay) {
 }
 
 TEST_F(Maps, ARegionWithoutAValueIsNoneOfTheSmallest) {
-    fill("('East','A',30), ('North','A',10), ('South','A',NULL)");
+    fill("('East','A',30), (' East','A',NULL), ('North','A',10), ('South','A',NULL)");
     addRanges();
     EXPECT_THAT(colours(), ElementsAre(rgb(0, 0, 0), rgb(240, 0, 0), noData, noData));
+    EXPECT_EQ(groupAt(inEast), "East 1");
+    EXPECT_EQ(groupAt(inSouth), "none");
 }
 
 // Two groups are in the east. 0.1 - 0.4 is another number than -0.3 in its last binary digit.

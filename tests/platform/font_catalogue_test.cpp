@@ -44,8 +44,12 @@ TEST_F(FontCatalogueTest, DigitsTakeNoMoreRoomThanThoseOfTheWantedFont) {
     FontCatalogue::useFolders({"/usr/share/fonts/truetype/dejavu"});
     LOGFONTW font;
     font.lfHeight = -2048;
-    for (const auto& [name, width] :
-         {std::pair(u"Arial", 1139), {u"Times New Roman", 1024}, {u"Verdana", 1303}}) {
+    for (const auto& [name, width] : {std::pair(u"Arial", 1139),
+                                      {u"Times New Roman", 1024},
+                                      {u"Verdana", 1303},
+                                      {u"Georgia", 1122},
+                                      {u"Tahoma", 1118},
+                                      {u"Consolas", 1126}}) {
         font.setFaceName(name);
         const ScaledFont scaled = scaleFont(font, FontCatalogue::match(font), 1, 1);
         EXPECT_EQ(scaled.toDevice(scaled.face->plainGlyph(u'0').advance), width) << narrow(name);

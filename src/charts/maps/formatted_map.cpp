@@ -1,13 +1,15 @@
 #include "charts/maps/formatted_map.h"
 
+#include <algorithm>
+
 #include "charts/maps/map_dispatcher.h"
 #include "charts/maps/map_host.h"
 #include "charts/maps/map_instance.h"
 #include "charts/maps/map_object.h"
+#include "charts/maps/map_values.h"
 #include "format/objects/object_factory.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/errors/machine_failures.h"
-#include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
 
@@ -100,14 +102,14 @@ ErrorNumber PFFormattedMapObject::hitTestDrillDown(POINT point, std::unique_ptr<
     const std::optional<CString> region = searchAt(point, &DSMapControl::findFeature);
     if (!region || region->empty()) return errors::none;
     const auto& instance = static_cast<const DSMapInstance&>(*objectInstance());
-    const DSGridValueBase& grid = *instance.getValueGrid();
-    for (WORD index = 0; index < grid.getRowCount(); ++index) {
-        const CString label = grid.getLabel(GridAxis::columns, index);
-        if (instance.regionNameOf(label) != *region) continue;
-        name = label;
-        return findChildGroup(index, {}, group);
-    }
-    return errors::none;
+    MapValues values;
+    if (ErrorNumber error = MapValues::read(instance, values)) return error;
+    const auto shown = std::ranges::find(values.rows, *region, [&instance](const MapValues::Row& row) {
+        return instance.regionNameOf(row.name);
+    });
+    if (shown == values.rows.end()) return errors::none;
+    name = shown->name;
+    return findChildGroup(shown->group, {}, group);
 }
 
 }  // namespace varnock

@@ -53,7 +53,7 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     if (values.columns.empty()) return setError(errors::notSupported);
 
     for (WORD region = 0; region < grid.getRowCount(); ++region) {
-        Row row{grid.getLabel(GridAxis::columns, region), {}};
+        Row row{grid.getLabel(GridAxis::columns, region), {}, region};
         bool hasValue = false;
         for (WORD column = 0; column < values.columns.size(); ++column) {
             const double* value = std::get_if<double>(showsSummaries ? grid.getCellValue(region, 0, column)

@@ -19,10 +19,11 @@ struct MapValues {
         CString name;
         // One for each column.
         std::vector<double> values;
+        WORD group = 0;  // by its place in the value grid
     };
 
-    // Of an instance that has a value grid. Values without a column's label get that of their summary:
-    // notSupported when there is none.
+    // Of an instance that has a value grid, without the groups that have no value. Values without a column's
+    // label get that of their summary: notSupported when there is none.
     static ErrorNumber read(const DSMapInstance& instance, MapValues& values);
 
     std::vector<CString> columns;

@@ -34,6 +34,7 @@ struct Substitute {
     // The width of the wanted family's digits, in 2048ths of the size. Wider ones are narrowed to it, since
     // fields are only as wide as their numbers. 0 where all that is listed fits.
     LONG digits = 0;
+    LONG boldDigits = digits;
 };
 constexpr LONG digitsOfArial = 1139, digitsOfTimes = 1024, digitsOfCourier = 1229;
 const Substitute substitutes[] = {
@@ -41,7 +42,7 @@ const Substitute substitutes[] = {
     {u"helvetica", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
     {u"ms sans serif", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
     {u"microsoft sans serif", {u"liberation sans", u"dejavu sans"}, digitsOfArial},
-    {u"arial narrow", {u"liberation sans narrow"}},
+    {u"arial narrow", {u"liberation sans narrow", u"liberation sans", u"dejavu sans"}, 934},
     {u"times new roman", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
     {u"times", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
     {u"ms serif", {u"liberation serif", u"dejavu serif"}, digitsOfTimes},
@@ -49,11 +50,14 @@ const Substitute substitutes[] = {
     {u"courier", {u"liberation mono", u"dejavu sans mono"}, digitsOfCourier},
     {u"calibri", {u"carlito", u"liberation sans", u"dejavu sans"}, 1038},
     {u"cambria", {u"caladea"}},
-    {u"georgia", {u"gelasio", u"dejavu serif"}},
+    {u"georgia", {u"gelasio"}},
+    {u"georgia", {u"dejavu serif"}, 1122, 1274},  // on average: they differ
     {u"verdana", {u"dejavu sans"}},
-    {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}},
+    {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}, 1118, 1305},
+    {u"trebuchet ms", {u"liberation sans", u"dejavu sans"}, 1074, 1200},
+    {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
-    {u"consolas", {u"dejavu sans mono"}},
+    {u"consolas", {u"dejavu sans mono"}, 1126},
     // New reports in East Asia name these, which have narrow digits. Plainer letters would go better with
     // those from the font of the user's language, but their digits are wider than the fields.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
@@ -225,7 +229,7 @@ public:
             if (wanted != substitute.wanted) continue;
             for (const TextView family : substitute.instead) {
                 if (Choice choice = best(family, font, damaged)) {
-                    choice.digits = substitute.digits;
+                    choice.digits = font.lfWeight >= leastBold ? substitute.boldDigits : substitute.digits;
                     return choice;
                 }
             }
@@ -447,7 +451,7 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
     match.family = choice.family;
     const Entry* const entry = choice.entry;
     const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
-    match.embolden = weight >= 600 && entry->weight < 600;
+    match.embolden = weight >= leastBold && entry->weight < leastBold;
     match.weight = match.embolden ? boldWeight : entry->weight;
     match.slant = font.lfItalic && !entry->italic;
     const double digit = static_cast<double>(face->plainGlyph(u'0').advance) / face->metrics().unitsPerEm;

@@ -22,7 +22,6 @@ std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
 
 ScaledFont ScaledFont::withFace(const FontFace& other) const {
     ScaledFont result = *this;
-    constexpr LONG leastBold = 600;
     result.face = &other;
     result.embolden = (embolden || face->weight() >= leastBold) && other.weight() < leastBold;
     result.scale = scaleFor(em, stretch, other.metrics().unitsPerEm);
