@@ -69,6 +69,7 @@ private:
         std::span<const PageTextLine> lines;
         bool isOfField = false;
     };
+    static constexpr LONG hasGeometry = 4;  // in the flags of an object's record
     static constexpr LONG beforeCells = -1, behindCells = std::numeric_limits<LONG>::max();
     struct Object : PageItem {
         std::optional<LONG> image;
@@ -249,10 +250,16 @@ private:
 
     // A section shows an object of its design once, so what comes again is a further piece.
     void beginGridPiece(DataRecord& record) {
-        record.u8();
+        const LONG flags = record.u8();
         record.p15();
-        record.p15();
+        Object frame;
+        frame.border = entryAt(borders_, record.p15());
         const LONG description = record.p15();
+        if (flags & hasGeometry) record.placeAndSize();
+        record.utf8();
+        record.utf8();
+        frame.rect = movedBy(record.placeAndSize(), sectionCorner_);
+        addObject() = frame;
         if (std::exchange(gridDescription_, description) != description) memory_->grids.emplace_back();
         grid_ = &memory_->grids.back();
         gridStart_ = content().objects.size();
@@ -307,7 +314,7 @@ private:
             return;
         }
         if (!isObject(record.tag)) return;
-        constexpr LONG hasGeometry = 4, isVisible = 8;
+        constexpr LONG isVisible = 8;
         const LONG flags = record.u8();
         const ObjectFormat& format = entryAt(formats_, record.p15());
         const bool takesPlace = flags & isVisible || withEmptyCells_;

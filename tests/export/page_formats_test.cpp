@@ -202,10 +202,12 @@ TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
         EXPECT_EQ(
             grid.addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
             errors::none);
+        grid.borderToChange().backColor = 0x0000FF;
     };
     addGrid(1000);
     EXPECT_THAT(textOfHtml(sales.folder, sales.exportAs(html40)),
                 testing::ContainsRegex("Q3\\s+Total\\s+Bonn\\s+2.00\\s+2.00\\s+Ulm\\s+1.00\\s+3.00"));
+    EXPECT_THAT(sales.folder.read("out"), HasSubstr("background:#ff0000"));
     // On the narrow page it takes a sheet for each column.
     for (const LONG width : {10000, 2000}) {
         sales.setContentSize({width, 12000});

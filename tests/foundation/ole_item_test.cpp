@@ -86,7 +86,7 @@ TEST_F(OleItem, PicturesAreStoredWithTheReport) {
     add();
     CZOleItem& second = add();
     document->pictures.erase(document->pictures.begin());
-    ASSERT_TRUE(second.createFromDib(bitmap));
+    ASSERT_TRUE(second.createFromDib(bitmap, std::make_shared<JpegSource>()));
     EXPECT_EQ(second.kind(), ItemKind::picture);
     EXPECT_EQ(second.picture().extent.cx, 53);  // 30 twips
     EXPECT_EQ(second.picture().extent.cy, 26);
@@ -105,6 +105,7 @@ TEST_F(OleItem, PicturesAreStoredWithTheReport) {
     EXPECT_EQ(picture.picture().extent.cx, 53);
     ASSERT_TRUE(picture.picture().bitmap);
     EXPECT_TRUE(std::ranges::equal(picture.picture().bitmap->bytes(), bitmap->bytes()));
+    EXPECT_TRUE(picture.picture().jpeg);
     EXPECT_EQ(CZOleItem(read.get()).itemNumber(), 3u);
 }
 

@@ -232,11 +232,14 @@ TEST_F(PdfTargetTest, PicturesGetTheFormThatSuitsThem) {
                   context.stretchPicture({800, 0, 1000, 100}, photograph.bitmap, photograph.jpeg);
                   context.stretchPicture({0, 400, 200, 500}, shades->toPacked());
                   context.stretchPicture({800, 400, 1000, 500}, code->toPacked());
+                  context.stretchPicture({800, 600, 900, 650}, code->toPacked());
               }),
               64);
-    // Photographs are packed as such, and what is finer than paper shows loses pixels, unless it is a code.
-    EXPECT_EQ(runShell("pdfimages -list " + file_ + " | tail -n +3 | awk '{print $4, $5, $8, $9, $10}'"),
-              "600 300 8 jpeg yes\n200 100 8 jpeg yes\n200 100 8 image yes\n600 300 1 image no\n");
+    // Photographs are packed as such, and what is finer than paper shows loses pixels, unless it is a code,
+    // which is there once for all sizes.
+    EXPECT_EQ(runShell("pdfimages -list " + file_ + " | tail -n +3 | awk '{print $4, $5, $8, $9, $10, $11}'"),
+              "600 300 8 jpeg yes 3\n200 100 8 jpeg yes 4\n200 100 8 image yes 5\n600 300 1 image no 6\n"
+              "600 300 1 image no 6\n");
 }
 
 TEST_F(PdfTargetTest, AFullDiskFailsTheJobAndLeavesTheOlderFile) {

@@ -79,6 +79,10 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
         if (lastRecord) job_.noteProgress(std::min(*lastRecord + 1, totalRecords_), totalRecords_);
     }
     page_.reset();
+    // Pages hold their photographs unpacked, and few are wanted again.
+    PFPageGenerator* generator = nullptr;
+    if (!error) error = job_.getGenerator(generator);
+    if (!error) generator->pageStore().discardEntry(pageNumber_);
     return error;
 }
 

@@ -59,9 +59,10 @@ public:
     void registerFonts(FormatRegistry& registry) const;
     ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual) const;
 
-private:
     // How long a line may be, also in turned text.
     static LONG lineLength(const PFFormattedReportObject& owner);
+
+private:
     void fitLines(PFFormattedReportObject& owner, std::size_t firstLine, std::size_t maximumLines);
 
     CountedPtr<const ScriptTextLayout> layout_;

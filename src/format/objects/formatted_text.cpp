@@ -55,8 +55,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
     if (hasOwnLayout_) {
         StyledText text;
         // What is too wide is broken into lines, and only a text that grows shows all of them.
-        const bool showsAllLines = objectFormat().canGrow || objectFormat().rotation != 0;
-        const LONG room = showsAllLines ? longestLength : getContentRect({}).width();
+        const bool showsAllLines = objectFormat().canGrow && objectFormat().rotation == 0;
+        const LONG room = showsAllLines ? longestLength : FlowingText::lineLength(*this);
         if (ErrorNumber error =
                 buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_, room))
             return error;

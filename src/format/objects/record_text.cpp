@@ -9,6 +9,7 @@
 #include "format/objects/format_arguments.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
+#include "model/objects/value_room.h"
 #include "model/text/text_object.h"
 #include "platform/text/characters.h"
 #include "records/cursor/record_cursor.h"
@@ -145,10 +146,10 @@ private:
         CZDrawContext* const context = environment_.measuringContext();
         if (room_ == longestLength || !isNumericType(type) || !context ||
             (type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping ||
-            !context->selectFont(style.font.get()) || context->getTextExtent(text).cx <= room_)
+            !context->selectFont(style.font.get()))
             return text;
-        const LONG mark = std::max<LONG>(context->getTextExtent(u"#").cx, 1);
-        return CString(static_cast<std::size_t>(std::max<LONG>(room_ / mark, 1)), u'#');
+        const CString marks = numberMarksFor(*context, text, room_);
+        return marks.empty() ? text : marks;
     }
 
     const RDTextObject& object_;

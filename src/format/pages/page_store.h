@@ -92,6 +92,7 @@ public:
     PFPageCache::PagePtr findDrillableEntry(DWORD number, const PageOptions& options);
     void storePage(PFPageCache::PagePtr page);
     void discardEntriesFrom(DWORD number);
+    void discardEntry(DWORD number) { pages_.drop(number); }
     // Page 1 becomes the document's preview picture, if it is at hand and one is wanted.
     void renderFirstPage();
 

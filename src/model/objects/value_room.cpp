@@ -58,9 +58,13 @@ LONG widthOfWords(const RDFieldObject& object, const CString& text) {
 
 CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room) {
     CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
-    if (!context || context->getTextExtent(text).cx <= room) return {};
-    const LONG mark = std::max<LONG>(context->getTextExtent(u"#").cx, 1);
-    return CString(std::u16string(static_cast<std::size_t>(std::max<LONG>(room / mark, 1)), u'#').c_str());
+    return context ? numberMarksFor(*context, text, room) : CString();
+}
+
+CString numberMarksFor(CZDrawContext& context, const CString& text, LONG room) {
+    if (context.getTextExtent(text).cx <= room) return {};
+    const LONG mark = std::max<LONG>(context.getTextExtent(u"#").cx, 1);
+    return CString(static_cast<std::size_t>(std::max<LONG>(room / mark, 1)), u'#');
 }
 
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {

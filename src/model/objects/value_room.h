@@ -6,6 +6,7 @@
 
 namespace varnock {
 
+class CZDrawContext;
 class RDFieldObject;
 class RDTextObject;
 
@@ -15,6 +16,8 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
 
 // What stands for a number's text where that is wider than its room; empty where it fits.
 CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room);
+// In the font that is selected.
+CString numberMarksFor(CZDrawContext& context, const CString& text, LONG room);
 
 // Of a text without line breaks, in the object's font.
 LONG widthOfWords(const RDTextObject& text);

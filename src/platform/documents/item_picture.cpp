@@ -17,6 +17,8 @@ enum class StoredFormat : DWORD { windowsMetafile = 3, bitmap = 8, enhancedMetaf
 
 constexpr DWORD standardFormat = 0xFFFFFFFF;
 constexpr DWORD standardFormatToo = 0xFFFFFFFE;
+// Stands in a field that other readers pass over. Documents may hold the bitmap as a photograph then.
+constexpr DWORD wasJpeg = 0x4745504A;
 constexpr int maximumPictures = 16;  // an object has one for each aspect at most
 
 CString pictureStreamName(int index) {
@@ -38,7 +40,8 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
 
     ItemPicture picture;
     picture.aspect = static_cast<DrawAspect>(fields.value<DWORD>());
-    fields.bytes(12);  // part, notification flags, reserved
+    fields.bytes(8);  // part, notification flags
+    const DWORD origin = fields.value<DWORD>();
     picture.extent.cx = static_cast<LONG>(fields.value<DWORD>());
     picture.extent.cy = static_cast<LONG>(fields.value<DWORD>());
     const std::span<const BYTE> data = fields.bytes(fields.value<DWORD>());
@@ -55,6 +58,7 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
             if (!readPackedBitmap(data)) break;
             picture.bitmap = GlobalBlock::copyOf(data);
             if (!picture.bitmap) throw std::bad_alloc();
+            if (origin == wasJpeg) picture.jpeg = std::make_shared<JpegSource>();
             break;
     }
     return picture;
@@ -135,7 +139,7 @@ HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
         static_cast<DWORD>(picture.aspect),
         0xFFFFFFFF,  // the whole object
         0,
-        0,
+        picture.bitmap && picture.jpeg ? wasJpeg : 0,
         static_cast<DWORD>(picture.extent.cx),
         static_cast<DWORD>(picture.extent.cy),
         static_cast<DWORD>(data.size()),

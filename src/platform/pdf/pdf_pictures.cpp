@@ -39,19 +39,27 @@ std::optional<std::array<DWORD, 2>> twoColoursOf(const Bitmap& bitmap, const REC
 }  // namespace
 
 Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth) {
-    Reference& object = written_[{bitmap.hashOfPixels(part),
-                                  {part.width(), part.height(), shown.cx, shown.cy},
-                                  bitmap.isTransparent(),
-                                  smooth}];
+    const Key key{bitmap.hashOfPixels(part),
+                  {part.width(), part.height(), shown.cx, shown.cy},
+                  bitmap.isTransparent(),
+                  smooth};
+    Reference& object = written_[key];
     if (object == Reference::none) {
-        object = shown == SIZE() ? writePixels(bitmap, part, smooth) : writeForPrint(bitmap, part, shown);
+        object =
+            shown == SIZE() ? writePixels(bitmap, part, smooth) : writeForPrint(bitmap, part, shown, key);
     }
     return object;
 }
 
-Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown) {
+Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown, Key key) {
     if (!bitmap.isTransparent()) {
-        if (const auto colours = twoColoursOf(bitmap, part)) return writeTwoColours(bitmap, part, *colours);
+        if (const auto colours = twoColoursOf(bitmap, part)) {
+            // The same in print at any size.
+            key.sizes = {part.width(), part.height(), part.width(), part.height()};
+            Reference& object = written_[key];
+            if (object == Reference::none) object = writeTwoColours(bitmap, part, *colours);
+            return object;
+        }
     }
     const JpegSource* const jpeg = bitmap.jpeg();
     if (jpeg && !jpeg->file.empty() && shown == SIZE{bitmap.width(), bitmap.height()})

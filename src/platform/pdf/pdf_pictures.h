@@ -34,7 +34,7 @@ private:
     };
 
     Reference objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth);
-    Reference writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown);
+    Reference writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown, Key key);
     Reference writePixels(const Bitmap& bitmap, const RECT& part, bool smooth);
     Reference writeTwoColours(const Bitmap& bitmap, const RECT& part, const std::array<DWORD, 2>& colours);
     Reference writeJpeg(std::span<const BYTE> file, SIZE size, bool isGrey);
