@@ -20,7 +20,7 @@ bool hasTotal(const ObjectRow& row);
 
 // What decides where an object of a design or a text on a page belongs.
 struct ColumnItem {
-    const void* source;
+    const void* source;  // only compared: an object that makes a column stands in it
     std::int64_t left;
     std::int64_t right;
     bool isAlignedRight;

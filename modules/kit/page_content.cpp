@@ -336,6 +336,12 @@ private:
         object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
         texts_.beginText(takesPlace ? object.lines : unplacedLines_);
+        const bool isPictureField = record.tag == blobTag || record.tag == frameTag;
+        if (withEmptyCells_ && isPictureField && object.area == PageItem::Area::details) {
+            // It leaves its column empty, and needs no row of its own.
+            object.isHidden = true;
+            object.lines = {&emptyLine, 1};
+        }
         if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 

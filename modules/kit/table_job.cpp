@@ -232,8 +232,11 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
             plan.blocks.push_back(object);
         }
     }
-    // Each record stays one row, however its details are laid out.
+    // Each record stays one row, however its details are laid out. A picture leaves its column empty.
     if (area.code == exportDetails) {
+        for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
+            if (object->kind == exportBlobObject && !cells.empty()) cells.push_back(object);
+        }
         plan.rows.push_back(std::move(cells));
     } else {
         plan.rows = linesOf(std::move(cells));
@@ -281,6 +284,7 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
         // An object that only the present record hides keeps its column.
         return mayBeShown(*object.format) ? std::optional(cell) : std::nullopt;
     }
+    if (object.kind == exportBlobObject) return cell;
     text_.clear();
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);

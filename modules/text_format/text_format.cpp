@@ -269,7 +269,7 @@ private:
         const bool isRight = cell->alignment == PageAlignment::right;
         const bool mayBeNumber = isRight && cell->item->isField;
         const RECT& rect = cell->item->rect;
-        return {cell, rect.left, rect.right, isRight, mayBeNumber, mayBeNumber};
+        return {nullptr, rect.left, rect.right, isRight, mayBeNumber, mayBeNumber};
     }
     // A list is as wide as the fullest row of its details.
     void findColumns(std::span<Fragment> row) {

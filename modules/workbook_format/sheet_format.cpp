@@ -299,8 +299,8 @@ private:
         if (cell.grid) isRowOfGrid_ = true;
         CellLook look;
         look.background = colourOf(backgroundOf(cell));
-        if (!cell.object) return workbook_->addBlank(look);
-        if (!cell.grid && (cell.text || cell.value)) {
+        if (!cell.text && !cell.value) return workbook_->addBlank(look);
+        if (!cell.grid) {
             look.lines = cellLines::of(ownBorderOf(*cell.object));
             look.lineColour = ownBorder_.borderColour;
         }
@@ -315,8 +315,6 @@ private:
             look.rightToLeft = isReadFromRight(text_);
             workbook_->addText(text_, look, look.wraps ? room.columns : 1,
                                !cell.grid && isFramed(*cell.object) ? columnsBehind(*cell.object) : 1);
-        } else if (!cell.value) {
-            workbook_->addBlank(look);
         } else if (cell.valueType() == exportBoolean) {
             std::u16string& words = truthFormats_[services.valueFormatsOf(*cell.field).boolean->outputType];
             if (words.empty()) words = truthFormatOf(services, *cell.field);

@@ -332,6 +332,22 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
               "Number Sold \n10001.0 21.0 71.4\n10002.0 37.0 58.75\n");
 }
 
+TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
+    runSqlite(database,
+              "CREATE TABLE Photos (Id INTEGER, Photo BLOB, Price REAL);"
+              "INSERT INTO Photos VALUES (1, x'00', 5.5)");
+    const auto photos = newReport({"Photos"});
+    const auto details = sectionOf(photos, "D");
+    details.AddFieldObject("{Photos.Id}", 0, 0).Width(1400);
+    details.AddBlobFieldObject("{Photos.Photo}", 1400, 0);
+    details.AddFieldObject("{Photos.Price}", 2800, 0).Width(1400);
+    for (const auto& [format, row] : {std::pair(host::qvEFTCommaSeparatedValues, "1,,5.5\r\n"),
+                                      {host::qvEFTTabSeparatedText, "1.00\t\t5.50\r\n"}}) {
+        exportTo(photos, folder.path("out"), format);
+        EXPECT_EQ(folder.read("out"), row);
+    }
+}
+
 TEST_F(SheetCells, OfSeparatedValuesAreNeverBesideTheHeadings) {
     for (const char* field : {"1", "2"}) add(field);
     const auto addTexts = [&](const char* section, int count) {
