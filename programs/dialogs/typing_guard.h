@@ -5,7 +5,6 @@
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
-#include <QTimer>
 
 namespace varnock::dialogs {
 
@@ -24,20 +23,13 @@ private:
                                         (lastInput_.isValid() && !lastInput_.hasExpired(timeToNextQuestion));
                 if (asks && !isUserHere) {
                     pause_.start();
-                    hasKeyboard_ = isPainted_ = false;
-                    lastTurnedDown_ = 0;
+                    hasKeyboard_ = false;
                 }
                 return false;
             }
-            // On a busy desktop it takes long until the question is in sight and has the keyboard.
+            // A busy desktop shows the question before it gives it the keyboard.
             case QEvent::WindowActivate:
-            case QEvent::Paint:
-                if (pause_.isValid() && qobject_cast<QDialog*>(watched) &&
-                    !std::exchange(event->type() == QEvent::Paint ? isPainted_ : hasKeyboard_, true)) {
-                    QTimer::singleShot(0, this, [this] {
-                        if (pause_.isValid()) pause_.start();
-                    });
-                }
+                if (pause_.isValid() && !std::exchange(hasKeyboard_, true)) pause_.start();
                 return false;
             case QEvent::MouseButtonPress:
                 pause_.invalidate();
@@ -46,30 +38,18 @@ private:
             case QEvent::ShortcutOverride:
             case QEvent::KeyPress:
             case QEvent::InputMethod:
-                if (!isWrittenOn(*event)) {
+                if (!pause_.isValid() || pause_.hasExpired(shortestPause)) {
                     pause_.invalidate();
                     lastInput_.start();
                     return false;
                 }
+                pause_.start();
                 event->accept();
                 if (event->type() == QEvent::ShortcutOverride) QApplication::beep();
                 return true;
             default:
                 return false;
         }
-    }
-
-    // Between two keys the time counts at which they were pressed, since this program may be slow itself.
-    bool isWrittenOn(const QEvent& event) {
-        if (!pause_.isValid()) return false;
-        // None for what an input method has composed.
-        const quint64 time = event.isInputEvent() ? static_cast<const QInputEvent&>(event).timestamp() : 0;
-        const bool hasPaused = time && lastTurnedDown_ ? time - lastTurnedDown_ >= shortestPause
-                                                       : pause_.hasExpired(shortestPause);
-        if (hasPaused) return false;
-        pause_.start();
-        lastTurnedDown_ = time;
-        return true;
     }
 
     // In milliseconds.
@@ -79,8 +59,6 @@ private:
 
     QElapsedTimer pause_;  // valid while keys are turned down
     bool hasKeyboard_ = false;
-    bool isPainted_ = false;
-    quint64 lastTurnedDown_ = 0;
     QElapsedTimer lastInput_;
 };
 
