@@ -80,9 +80,9 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
     }
     page_.reset();
     // Pages hold their photographs unpacked, and few are wanted again.
-    PFPageGenerator* generator = nullptr;
-    if (!error) error = job_.getGenerator(generator);
-    if (!error) generator->pageStore().discardEntry(pageNumber_);
+    FormattedPageCache* store = nullptr;
+    if (!error) error = job_.getPageStore(store);
+    if (!error) store->discardEntry(pageNumber_);
     return error;
 }
 

@@ -120,6 +120,10 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (const std::optional<DWORD> last = page->lastRecordNumber())
             recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());
         if (page->isLastPage()) break;
+        // Its photographs are unpacked. Only further copies of the whole report may want it again.
+        FormattedPageCache* store = nullptr;
+        if (ErrorNumber error = getPageStore(store)) return error;
+        if (!how.collated || how.copies == 1) store->discardEntry(number);
     }
     return errors::none;
 }
