@@ -190,7 +190,8 @@ TEST_F(ValueDrawing, FillsABoxThatIsTooNarrow) {
     format_.number().allowFieldClipping = false;
     const double value = 12345678900;
     const RECT ink = drawn(ValueType::number, &value, QVAlignment::right, 720);
-    EXPECT_NEAR(ink.left, 96, 4);
+    // Less than one more mark would fit.
+    EXPECT_NEAR(ink.left, 100, 4);
     EXPECT_NEAR(ink.right, 144, 4);
 }
 

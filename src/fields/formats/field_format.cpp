@@ -48,6 +48,10 @@ void RDFieldFormatInstance::clearParts() {
     string_.reset();
 }
 
+bool RDFieldFormatInstance::mayCutNumbers(ValueType type) const noexcept {
+    return (type == ValueType::currency ? currency_ : number_)->allowFieldClipping;
+}
+
 ErrorNumber RDFieldFormatInstance::writePageRecord(TslvStream& stream, bool withParts) const {
     ErrorNumber error = saveMark(stream, pageStart);
     const auto write = [&](const auto& part) {

@@ -34,6 +34,8 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
     const RDTimeFieldFormatInstance* time() const noexcept { return time_.get(); }
     const RDDateTimeFieldFormatInstance* dateTime() const noexcept { return dateTime_.get(); }
     const RDStringFieldFormatInstance* string() const noexcept { return string_.get(); }
+    // Numbers of that type may lose the digits that have no room. Otherwise marks stand for such a number.
+    bool mayCutNumbers(ValueType type) const noexcept;
 
     // For the formatted pages of a report. The parts other than the text options are written on request.
     ErrorNumber writePageRecord(TslvStream& stream, bool withParts) const;

@@ -24,8 +24,8 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
 
-// What fills a box that is too narrow for its number (value_drawing.cpp).
-std::u16string numberMarks(CZDrawContext& context, LONG room);
+// What stands for a number that is wider than its room: as many marks as fit in the selected font.
+CString numberMarks(CZDrawContext& context, LONG room);
 
 // Adds the symbols that stand beside a number, all of them floating or fixed as the format says.
 void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,

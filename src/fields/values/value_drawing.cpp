@@ -17,16 +17,9 @@ LONG widthOf(CZDrawContext& context, TextView text) {
 
 }  // namespace
 
-std::u16string numberMarks(CZDrawContext& context, LONG room) {
-    constexpr std::size_t shortest = 40;
-    constexpr std::size_t longest = 32767;
-    std::u16string text(shortest, u'#');
-    const LONG width = widthOf(context, text);
-    if (width <= 0 || width >= room) return text;
-    const std::int64_t count = (std::int64_t{room} * static_cast<LONG>(shortest) + width - 1) / width;
-    text.resize(std::min(static_cast<std::size_t>(count), longest), u'#');
-    while (text.size() < longest && widthOf(context, text) < room) text += u'#';
-    return text;
+CString numberMarks(CZDrawContext& context, LONG room) {
+    const LONG width = std::max<LONG>(widthOf(context, u"#"), 1);
+    return CString(static_cast<std::size_t>(std::max<LONG>(room / width, 1)), u'#');
 }
 
 // One value in its box. Turned text is laid out as if it stood upright.
@@ -65,16 +58,16 @@ public:
         const LONG leading = widthOf(context_, parts.leadingFloating.full);
         const LONG trailing = widthOf(context_, parts.trailingFloating.full);
         LONG width = value_.getTextWidth(context_);
-        std::u16string fill;
+        CString marks;
         TextView text = parts.text;
         const LONG room = right - left - leading - trailing;
         if (!value_.allowClipping_ && room < width) {
-            fill = numberMarks(context_, room);
-            text = fill;
-            width = std::max<LONG>(room, 0);
+            marks = numberMarks(context_, room);
+            text = marks;
+            width = widthOf(context_, marks);
         }
         // Only what doesn't fit is cut: slanted letters stand a little over their own width.
-        isClipped_ = !fill.empty() || room < width;
+        isClipped_ = room < width;
         clip_.left = left;
         clip_.right = right;
         LONG start = left;

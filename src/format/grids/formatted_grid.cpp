@@ -42,9 +42,7 @@ bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
     if (!field || !isNumericType(field->valueType())) return false;
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
     if (named && !isNamedByValues(named->groupOptions())) return false;
-    const RDFieldFormat& format = *label.getFieldFormat();
-    return !(field->valueType() == ValueType::currency ? format.currency() : format.number())
-                .allowFieldClipping;
+    return !label.getFieldFormat()->mayCutNumbers(field->valueType());
 }
 
 }  // namespace

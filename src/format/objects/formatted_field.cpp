@@ -31,10 +31,6 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
-bool mayBeCut(ValueType type, const RDFieldFormatInstance& format) {
-    return (type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping;
-}
-
 // The names of groups are texts, but those of numbers would be read as other numbers, too.
 bool namesWholeNumbers(const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
@@ -44,7 +40,7 @@ bool namesWholeNumbers(const RDReportObject& object) {
     const RDReportDefinition* const report = name.isReportGroup() ? object.getReportDefinition() : nullptr;
     const RDGroupAreaPair* const group = report ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
     return group && isNamedByValues(group->groupOptions()) &&
-           !mayBeCut(field->valueType(), *object.getFieldFormat());
+           !object.getFieldFormat()->mayCutNumbers(field->valueType());
 }
 
 bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
@@ -151,7 +147,7 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
 }
 
 bool PFFormattedFieldObject::isWholeNumber() const {
-    return isNumericType(type_) ? !mayBeCut(type_, *fieldFormat_) : namesWholeNumbers(reportObject());
+    return isNumericType(type_) ? !fieldFormat_->mayCutNumbers(type_) : namesWholeNumbers(reportObject());
 }
 
 const CString* PFFormattedFieldObject::displayString() const noexcept {

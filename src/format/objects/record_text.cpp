@@ -144,8 +144,7 @@ private:
                           const RDFieldFormatInstance& format, const TextStyle& style) const {
         const ValueType type = value.valueType();
         CZDrawContext* const context = environment_.measuringContext();
-        if (room_ == longestLength || !isNumericType(type) || !context ||
-            (type == ValueType::currency ? format.currency() : format.number())->allowFieldClipping ||
+        if (room_ == longestLength || !isNumericType(type) || !context || format.mayCutNumbers(type) ||
             !context->selectFont(style.font.get()))
             return text;
         const CString marks = numberMarksFor(*context, text, room_);

@@ -230,7 +230,7 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     context.selectFont(font);
     POINT start{box.left + anchor_, box.top};
     TextView shown = text_.view();
-    std::u16string marks;
+    CString marks;
     if (isClipped_ && isWholeNumber() && std::ranges::any_of(shown, isAsciiDigit)) {
         shown = marks = numberMarks(context, box.width());
         start.x = std::max(start.x, box.left);

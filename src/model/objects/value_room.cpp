@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
+#include "fields/values/display_numbers.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/dates/day_numbers.h"
 #include "model/objects/field_object.h"
@@ -62,9 +63,7 @@ CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG ro
 }
 
 CString numberMarksFor(CZDrawContext& context, const CString& text, LONG room) {
-    if (context.getTextExtent(text).cx <= room) return {};
-    const LONG mark = std::max<LONG>(context.getTextExtent(u"#").cx, 1);
-    return CString(static_cast<std::size_t>(std::max<LONG>(room / mark, 1)), u'#');
+    return context.getTextExtent(text).cx > room ? numberMarks(context, room) : CString();
 }
 
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
