@@ -97,5 +97,22 @@ TEST(ChangeEffects, LetFormulasCountAsTheRecordsAreSorted) {
     EXPECT_EQ(walk(sales.run(), {&counter}), counted);
 }
 
+TEST(ChangeEffects, LetSelectionsCountAsTheRecordsAreSorted) {
+    const auto select = [](const SalesReport<>& sales) {
+        sales.show(u"Orders.Id");
+        sales.select(u"WhileReadingRecords; NumberVar n := n + 1; n <= 2");
+    };
+    const auto shown = [](SalesReport<>& sales) { return walk(sales.run(), {&sales.field(u"Orders.Id")}); };
+    SalesReport<> sorted(9, 0), sortedAnew(9, 0);
+    select(sorted);
+    sorted.sortBy(u"Orders.Id");
+    const std::string first = shown(sorted);
+    for (const SalesReport<>* sales : {&sorted, &sortedAnew})
+        sales->sortBy(u"Orders.Id", QVSortDirection::descending);
+    select(sortedAnew);
+    EXPECT_NE(shown(sorted), first);
+    EXPECT_EQ(shown(sorted), shown(sortedAnew));
+}
+
 }  // namespace
 }  // namespace varnock

@@ -52,6 +52,9 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     const bool formulasChanged = changes.has(constantFormulas, recurringFormulas) ||
                                  layout.formulaLength() != run.layout->formulaLength();
     const bool sortsOtherwise = changes.has(sorting) || (records && !records->keys().isEqual(keys));
+    // Those who count see the records in the report's order.
+    const bool countsOtherwise = sortsOtherwise && records && !root_ && plan.keepsVariables &&
+                                 (records->cameSorted() || !now.analysis->orderForReading().empty());
     const bool selectsByFormulas = plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
 
     ChangeEffects effects{};
@@ -60,24 +63,23 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     effects.selection =
         changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter, selectionValues) ||
         (formulasChanged && selectsByFormulas);
-    // Formulas run only for selected records, in the report's order, and may carry values from one to the
-    // next. A selection that does so would lose records in another order.
+    // Formulas run only for selected records, and may carry values from one to the next.
     effects.formulas =
         (formulasChanged && hasFormulas) ||
         (effects.selection && !root_ &&
          (plan.keepsVariables || (hasFormulas && (run.plan.keepsVariables || !run.hasValuesOfRejected())))) ||
-        (sortsOtherwise && !root_ && plan.keepsVariables && !plan.selectsByVariables &&
-         !now.analysis->orderForReading().empty());
+        countsOtherwise;
     effects.sorting = sortsOtherwise || ((effects.formulas || !run.valid.formulas) && keys.hasFormulaKey());
     effects.totals = effects.formulas || effects.selection || changes.has(constantFormulas) ||
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // Groups in the database's order are made of its rows as it has them, and grouped records lack the fields
-    // by which it has selected them.
+    // A selection that counts takes others in another order. Groups in the database's order are made of its
+    // rows as it has them, and grouped records lack the fields by which it has selected them.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
         lacksColumns || (records && records->cameSorted() && !layout.groupOrdinals().empty()) ||
+        (countsOtherwise && plan.selectsByVariables) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
     // Saved records are stored sorted. What depends on the order in which they came can't be redone there.
