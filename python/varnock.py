@@ -102,7 +102,6 @@ class _Exception(c.Structure):
 _I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN, _BYTE = 3, 5, 6, 7, 8, 9, 11, 12, 13, 17
 _ARRAY, _REFERENCE = 0x2000, 0x4000
 _NOTHING = (0, 1, 10)  # empty, null and left out
-_NULL = object()
 _NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
             23: 'u4'}
 
@@ -235,9 +234,7 @@ def _write(variant, value):
     """Into an empty variant, which owns what it gets."""
     if value is None:
         return
-    if value is _NULL:
-        variant.type = 1
-    elif isinstance(value, bool):
+    if isinstance(value, bool):
         variant.type, variant.i2 = _BOOL, -value
     elif isinstance(value, numbers.Integral) and -2**31 <= value < 2**31:
         variant.type, variant.i4 = _I4, int(value)
@@ -320,12 +317,15 @@ class Object:
     if not TYPE_CHECKING:
         def __getattr__(self, name):
             """A report has its sections and their objects by their names, too."""
-            return self._get(name)
+            member = self._member(name)
+            return getattr(self, member) if member else self._get(name)
 
         def __setattr__(self, name, value):
             try:
                 super().__setattr__(name, value)
             except AttributeError:
+                if member := self._member(name):
+                    return setattr(self, member, value)
                 if not hasattr(type(self), name):
                     raise
                 setter = f'Set{name}'
@@ -343,13 +343,14 @@ class Object:
         _release(pointer)
         return pointer
 
+    def _member(self, name):
+        """What a name in other letters of case stands for: the library knows no case."""
+        return next((each for each in dir(type(self)) if each != name and each.lower() == name.lower()), None)
+
     def _get(self, name, *index) -> Any:
         return self._invoke(name, _GET, index)
 
     def _put(self, name, value, *index):
-        # An empty value would become 0, or day zero. A null is refused, unless the property takes any value.
-        if value is None and not index and isinstance(getattr(self, name, None), (numbers.Real, datetime.date)):
-            value = _NULL
         self._invoke(name, _PUT, (*index, value))
 
     def _call(self, name, *values) -> Any:
@@ -413,7 +414,7 @@ class Collection(Object, Generic[_Value]):
             return any(item == each for each in self)
         if hasattr(type(self), 'NameIDs'):
             # A connection answers a property for any name.
-            return item in self.NameIDs
+            return item in self._get('NameIDs')
         try:
             self[item]
         except MissingItem:

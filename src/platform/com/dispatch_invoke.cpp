@@ -19,6 +19,11 @@ bool isObjectType(VARTYPE type) noexcept {
     return type == VT_DISPATCH || type == VT_UNKNOWN;
 }
 
+// What scripts leave empty stands for no text and for no object, but not for 0, false or midnight.
+bool wouldBecomeZero(const VARIANT& argument, VARTYPE type) noexcept {
+    return followVariantReference(argument).vt == VT_EMPTY && type != VT_BSTR && !isObjectType(type);
+}
+
 // Finds a host's arguments for a member's parameters and brings them to the described types.
 class ArgumentBinder {
 public:
@@ -89,7 +94,7 @@ private:
             return bindReference(index, argument);
         }
         const VARTYPE type = parameter.type.type;
-        if (!argument || (isMissing(*argument) && type != VT_VARIANT)) {
+        if (!argument || (type != VT_VARIANT && (isMissing(*argument) || wouldBecomeZero(*argument, type)))) {
             if (parameter.passing != ParameterPassing::optional) return DISP_E_PARAMNOTOPTIONAL;
             if (type == VT_VARIANT) {
                 value = Variant::missing().detach();

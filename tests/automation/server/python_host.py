@@ -221,6 +221,12 @@ class PythonHost(unittest.TestCase):
                 finally:
                     viewer.kill()
 
+    def test_members_have_their_names_in_any_letters_of_case(self):
+        section = self.report.sections['D']
+        section.height = 333
+        self.assertEqual(section.addTextObject('', 0, 0).TOP, 0)
+        self.assertEqual(section.Height, 333)
+
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
         self.report.ReadRecords()
@@ -245,6 +251,8 @@ class PythonHost(unittest.TestCase):
         for mistake, kind, text in (
                 (lambda: report.Titel, AttributeError, "no attribute 'Titel'"),
                 (lambda: setattr(report, 'Titel', ''), AttributeError, "no attribute 'Titel'"),
+                (lambda: report.Sections['D'].AddTextObject('', None, 0), varnock.Error, 'argument is missing'),
+                (lambda: setattr(report.ExportOptions, 'FormatType', 999), varnock.Error, '999 is no QVExportFormatType'),
                 (lambda: report.ExportOptions.ExchangePassword, AttributeError, 'that can be read'),
                 (lambda: varnock.Report(), TypeError, 'begin with varnock.Application'),
                 (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written$"),
@@ -255,7 +263,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
                 (lambda: report.Save(), TypeError, 'missing .* argument'),
                 (lambda: report.Sections.Item(None), varnock.Error, 'Item: .* wrong type'),
-                (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: .* wrong type'),
+                (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: An argument is missing'),
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Links.Add(None, None, '', '', varnock.qvJTEqual, varnock.qvLTLookupParallel,
@@ -264,6 +272,8 @@ class PythonHost(unittest.TestCase):
                 (lambda: setattr(report.Sections['D'], 'Name', report.Sections['PH'].Name), varnock.Error,
                  'no other part'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
+                (lambda: setattr(report.Sections['RF'].AddCrossTabObject(0, 0).RowGroups.Add('{Orders.Product}'), 'Condition',
+                                 varnock.qvGCMonthly), varnock.Error, 'Texts and numbers take qvGCAnyValue'),
                 (lambda: report.Areas['X'], varnock.Error, 'There is no such area.'),
                 (lambda: report.DeleteGroup(0), varnock.Error, 'Groups count from 1'),
                 (lambda: report.Sections['RF'].AddSummaryFieldObject('{Orders.Price}', varnock.qvSTDWeightedAvg, 0, 0),
