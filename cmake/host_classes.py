@@ -141,7 +141,7 @@ class HostClasses:
 
     @staticmethod
     def event(events, member):
-        heard = [(HEARD[p.type] + '&' * (p.passing == 'inout'), shown_name(p)) for p in member.parameters]
+        heard = [(HEARD.get(p.type, f'host::{class_name(p.type)}') + '&' * (p.passing == 'inout'), shown_name(p)) for p in member.parameters]
         types = ', '.join(type_ for type_, _ in heard)
         takes = ', '.join(f'{type_} {name}'.replace('host::', '') for type_, name in heard)
         return [*comment_lines(f'{member.comment} The handler takes ({takes}).'.strip()),

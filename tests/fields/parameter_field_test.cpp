@@ -81,6 +81,8 @@ TEST(Parameter, PasswordMasksAllowOneSecretValue) {
         EXPECT_EQ(parameter.setEditMask(expected.mask), expected.isTaken);
         EXPECT_EQ(parameter.isSecret(), expected.isSecret);
         EXPECT_EQ(parameter.allowsMultipleValues(), !expected.isSecret);
+        parameter.setValueType(ValueType::date);
+        EXPECT_EQ(parameter.options().editMask, u"");
     }
 }
 

@@ -311,7 +311,7 @@ TEST(ReportDefinition, TellsTheSyntaxOfAnOldFormulaText) {
 TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
-    report.setGroupingOnServer(true, true);
+    report.setGroupingOnServer(true);
     report.setSuppressPrintingIfNoRecords(false);
     report.beginChangingReportStructure();
     document->setModified(false, false);

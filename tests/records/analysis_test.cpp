@@ -509,11 +509,11 @@ TEST(GroupByAnalysis, TheServerGroupsDownToWhatTheReportNeeds) {
         {"distinct records",
          [](AnalysedReport& r) { r.report().databaseSettings.enableSelectDistinctRecords = true; },
          {3}},
-        {"not wanted", [](AnalysedReport& r) { r.report().setGroupingOnServer(false, false); }, {3}},
+        {"not wanted", [](AnalysedReport& r) { r.report().setGroupingOnServer(false); }, {3}},
     };
     for (const auto& each : cases) {
         AnalysedReport r;
-        r.report().setGroupingOnServer(true, false);
+        r.report().setGroupingOnServer(true);
         r.hideDetails();
         for (const bool header : {true, false})
             r.report().toggleAreaHideForDrillDown(r.report().getGroupAreaPair(1)->area(header));

@@ -395,7 +395,7 @@ TEST(KeptRecords, AreReadAnewWhenTheirSelectionComparesTextsInAnotherWay) {
 TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     SalesReport sales(500, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
     // The groups have no total of their own for this one.
     const auto largest = [&]() -> RDFieldDefinition& {
         return sales.total(0, u"Orders.Id", QVSummaryType::maximum);
@@ -440,7 +440,7 @@ TEST(KeptRecords, WithTheirDetailsStayWhereTheServerCouldGroup) {
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
     const auto totals = [&] { return walk(sales.runToEnd(), {&sales.total(1)}, lastOfGroups(1)); };
     const std::string rows = totals();
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
     sales.takeDatabaseAway();
     EXPECT_TRUE(sameRows(totals(), rows));
     sales.saveWithData();

@@ -189,7 +189,7 @@ TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
     for (const bool onServer : {false, true}) {
         SalesReport sales(2000);
         sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
-        sales.report().setGroupingOnServer(onServer, true);
+        sales.report().setGroupingOnServer(onServer);
         // Where there is no amount, that ends the formula.
         sales.select(
             u"{Orders.Id} > 100 and {Orders.Region} <> 'West' and ({Orders.Amount} > 200 or {Orders.Id} > "

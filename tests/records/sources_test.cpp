@@ -132,7 +132,7 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     sales.show(u"Orders.Id");
     sales.sortBy(u"Orders.Id");
     sales.report().toggleAreaHideForDrillDown(*sales.details().area());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
 
     const std::string totals = sales.query("SELECT " + money("sum(Amount)") + ", " +
                                            money("sum(sum(Amount)) OVER (PARTITION BY Region)") +
@@ -171,7 +171,7 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
 TEST(DrillDown, HasRecordsAfterEachNewSelectionWhereTheServerHasGrouped) {
     SalesReport sales(1500);
     sales.report().toggleAreaHideForDrillDown(*sales.details().area());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
     for (const CString limit : {u"400", u"500", u"600"}) {
         sales.select(u"{Orders.Id} > " + limit);
         sales.runToEnd();
@@ -186,7 +186,7 @@ TEST(DrillDown, HasRecordsAfterEachNewSelectionWhereTheServerHasGrouped) {
 TEST(DrillDown, FollowsTablesThatMoveWhereTheServerHasGrouped) {
     SalesReport sales(1500);
     sales.report().toggleAreaHideForDrillDown(*sales.details().area());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
     DSReportParametersRef& city = sales.document->internSharedObject(drillInto(sales.parameters(), {1, 2}));
     ASSERT_EQ(preparedSource(city).startBackgroundProcessing(), errors::none);
 
@@ -220,7 +220,7 @@ TEST(DrillDown, FollowsTheTotalThatOrdersTheGroupsWhereTheServerHasGrouped) {
     auto& total = static_cast<RDSummaryFieldDefinition&>(sales.show(sales.total(1), sales.footer(1)));
     sales.report().groupSort().set(0, std::make_unique<RDSortField>(&total, QVSortDirection::descending));
     sales.report().toggleAreaHideForDrillDown(*sales.details().area());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
     DSReportParametersRef& first = sales.document->internSharedObject(drillInto(sales.parameters(), {0}));
     for (const auto& [operation, region] :
          {std::pair(QVSummaryType::sum, "1\n"), {QVSummaryType::minimum, "2\n"}}) {
@@ -246,7 +246,7 @@ TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
     options.setTopOrBottomN(2, false, 0);
     cities.setGroupOptions(options);
     sales.report().toggleAreaHideForDrillDown(*sales.details().area());
-    sales.report().setGroupingOnServer(true, true);
+    sales.report().setGroupingOnServer(true);
 
     const auto others = drillInto(sales.parameters(), {2});
     EXPECT_TRUE(preparedSource(*others).isDrillDownRoot());

@@ -47,7 +47,13 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     constexpr LONG usualHeight = 200;
     const LogicalFont& font = *object.getFontColour()->font;
     existing(reportOf(object).page().printer(), E_OUTOFMEMORY);
-    const LONG width = widthOfUsualValues(object, type, length);
+    LONG width = widthOfUsualValues(object, type, length);
+    if (width > 0 && type == ValueType::string) {
+        // A sample of a few letters would be too narrow for a check mark or a Chinese name.
+        constexpr DWORD shortText = 4;
+        const DWORD letters = std::max<DWORD>(length / sizeof(char16_t), 1) - 1;
+        width = std::max(width, static_cast<LONG>(std::min(letters, shortText)) * font.height());
+    }
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 

@@ -116,11 +116,11 @@ CString nameForImport(const RDReportDocument& main, const RDReportDocument& impo
 RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
     if (const auto position = given.find<LONG>())
         return *section.objects()[placeOf(*position, section.objects().size())];
-    if (const auto name = given.find<TextView>())
-        return existing(findObjectByName(section, *name), E_INVALIDARG);
+    const auto name = given.find<TextView>();
     auto* const object =
-        modelObjectOf<RDReportObject>(given.as<IUnknown*>(E_INVALIDARG), section.getDocument());
-    require(object && section.findObject(*object) >= 0);
+        name ? findObjectByName(section, *name)
+             : modelObjectOf<RDReportObject>(given.as<IUnknown*>(E_INVALIDARG), section.getDocument());
+    require(object && section.findObject(*object) >= 0, E_INVALIDARG, u"The section has no such object.");
     return *object;
 }
 

@@ -103,7 +103,7 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
     static void CopiesToPrint(RDArea& area, std::int16_t copies) {
         changeableReportOf(area);
         RDDetailArea& details = detailsOf(area);
-        require(copies >= 1);
+        requireBetween(copies, 1, INT16_MAX);
         if (std::exchange(details.copiesToPrint, copies) == copies) return;
         RDAreaChangeData record(area);
         announce(documentOf(area), ReportChange::drillDown, &record);

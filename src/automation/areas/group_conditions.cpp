@@ -1,6 +1,7 @@
 #include "automation/areas/group_conditions.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "automation/frame/arguments.h"
 #include "automation/frame/explained_refusal.h"
@@ -38,6 +39,24 @@ std::span<const host::QVGroupCondition> groupConditionsOf(ValueType type) noexce
     }
 }
 
+std::optional<LONG> codeOfCondition(ValueType type, host::QVGroupCondition condition) noexcept {
+    const auto conditions = groupConditionsOf(type);
+    const auto found = std::ranges::find(conditions, condition);
+    if (found == conditions.end()) return std::nullopt;
+    return static_cast<LONG>(found - conditions.begin());
+}
+
+std::optional<host::QVGroupCondition> conditionOfCode(ValueType type, LONG code) noexcept {
+    const auto conditions = groupConditionsOf(type);
+    if (code < 0 || code >= std::ssize(conditions)) return std::nullopt;
+    return conditions[static_cast<std::size_t>(code)];
+}
+
+// `none` without a field.
+ValueType groupedType(const RDGroupOptions& options) noexcept {
+    return options.conditionField() ? options.conditionField()->valueType() : ValueType::none;
+}
+
 void requireSpecifiedOrder(const RDGroupOptions& options) {
     constexpr Outcome notSpecified = Outcome::message(31441);
     require(options.sortDirection() == QVSortDirection::specifiedOrder, notSpecified,
@@ -52,44 +71,26 @@ CString textInArray(SAFEARRAY& array, std::size_t index) {
 
 }  // namespace
 
-bool hasGroupConditions(ValueType type) noexcept {
-    return groupConditionsOf(type).size() > 1;
-}
-
-std::optional<LONG> groupConditionFromAutomation(ValueType type, host::QVGroupCondition condition) noexcept {
-    const auto conditions = groupConditionsOf(type);
-    const auto found = std::ranges::find(conditions, condition);
-    if (found == conditions.end()) return std::nullopt;
-    return static_cast<LONG>(found - conditions.begin());
-}
-
-std::optional<host::QVGroupCondition> groupConditionToAutomation(ValueType type, LONG code) noexcept {
-    const auto conditions = groupConditionsOf(type);
-    if (code < 0 || code >= std::ssize(conditions)) return std::nullopt;
-    return conditions[static_cast<std::size_t>(code)];
-}
-
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition) {
     const ValueType type = field.valueType();
     require(!isMemoType(type) && !isBlobOrGraphicType(type));
-    const std::optional<LONG> code = groupConditionFromAutomation(type, condition);
+    const std::optional<LONG> code = codeOfCondition(type, condition);
     require(code.has_value(), refusal::invalidGroupCondition,
             u"Texts and numbers take qvGCAnyValue; dates and times take a period, such as qvGCDaily or "
             u"qvGCByHour.");
     return *code;
 }
 
-ValueType groupedType(const RDGroupOptions& options) noexcept {
-    return options.conditionField() ? options.conditionField()->valueType() : ValueType::none;
+host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept {
+    return conditionOfCode(groupedType(options), options.condition()).value_or(host::qvGCAnyValue);
 }
 
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field) {
-    const auto condition = groupConditionToAutomation(groupedType(options), options.condition());
+    const auto condition = conditionOfCode(groupedType(options), options.condition());
     // With the order that only the old condition needed.
     options.setCondition(0);
     options.setConditionField(&field);
-    options.setCondition(condition ? groupConditionFromAutomation(field.valueType(), *condition).value_or(0)
-                                   : 0);
+    options.setCondition(condition ? codeOfCondition(field.valueType(), *condition).value_or(0) : 0);
 }
 
 Variant specifiedGroupsToVariant(const RDGroupOptions& options) {

@@ -1,10 +1,8 @@
 // How groups are formed, as hosts say it: for the groups of a report and those of cross-tabs and charts.
 #pragma once
 
-#include <optional>
-
 #include "automation/areas/area_enumerations_interfaces.h"
-#include "fields/value_types.h"
+#include "platform/com/variant.h"
 
 namespace varnock {
 
@@ -12,16 +10,9 @@ class RDFieldDefinition;
 class RDGroupOptions;
 class RDValueRangeList;
 
-// Whether values of the type can be grouped in more ways than by their value.
-bool hasGroupConditions(ValueType type) noexcept;
-// The engine numbers the conditions of each type of values from 0. None for what the type doesn't have.
-std::optional<LONG> groupConditionFromAutomation(ValueType type, host::QVGroupCondition condition) noexcept;
-std::optional<host::QVGroupCondition> groupConditionToAutomation(ValueType type, LONG code) noexcept;
-// Like `groupConditionFromAutomation`, but refuses what the field doesn't have.
+// The engine numbers the conditions of each type of values from 0. Refuses what the field doesn't have.
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition);
-
-// `none` without a field.
-ValueType groupedType(const RDGroupOptions& options) noexcept;
+host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept;
 // The condition stays where the new field has it too.
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field);
 

@@ -145,8 +145,7 @@ void GroupMembers::SortDirection(RDArea& area, host::QVSortDirection given) {
 }
 
 host::QVGroupCondition GroupMembers::GroupCondition(RDArea& area) {
-    const RDGroupOptions& options = groupOptionsOf(area);
-    return groupConditionToAutomation(groupedType(options), options.condition()).value_or(host::qvGCAnyValue);
+    return groupConditionOf(groupOptionsOf(area));
 }
 
 void GroupMembers::GroupCondition(RDArea& area, host::QVGroupCondition condition) {

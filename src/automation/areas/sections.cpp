@@ -97,24 +97,27 @@ const ProxyRegistration<RDSection, RDSectionProxy> sectionRegistration;
 
 // --- The collections. `Owner` is the report or an area.
 
+constexpr TextView unknownSection =
+    u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" and \"PF\"; "
+    u"\"GH1\" and \"GF1\" come with AddGroup. Subreports have no \"PH\" and no \"PF\".";
+
 template <class Owner>
 struct SectionsMembers : CollectionMembers {
     static std::size_t Count(Owner& owner) { return owner.sections().size(); }
     static RDSection& Item(Owner& owner, Argument index) {
         require(index.find<LONG>() || index.find<TextView>(), DISP_E_TYPEMISMATCH);
         RDSection* const section = find(owner, index);
-        require(
-            section, DISP_E_BADINDEX,
-            u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" "
-            u"and \"PF\"; \"GH1\" and \"GF1\" come with AddGroup. Subreports have no \"PH\" and no \"PF\".");
+        require(section, DISP_E_BADINDEX, unknownSection);
         return *section;
     }
 
     static void Delete(Owner& owner, Argument index) {
         RDReportDefinition& report = changeable(reportOf(*owner.sections().front()));
-        RDSection& section = existing(find(owner, index), E_INVALIDARG);
-        require(section.area()->sections().size() > 1, refusal::invalidSection);
-        report.deleteSection(section);
+        RDSection* const section = find(owner, index);
+        require(section, E_INVALIDARG, unknownSection);
+        require(section->area()->sections().size() > 1, refusal::invalidSection,
+                u"Each area keeps one section: suppress it instead.");
+        report.deleteSection(*section);
     }
 
     static RDSection* find(Owner& owner, const Argument& index) {
@@ -130,7 +133,8 @@ struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
     // Only an area knows where a section goes.
     static frame::NoResult Add(RDReportDefinition& report, Argument) {
         changeable(report);
-        refuse(E_INVALIDARG);
+        refuse(E_INVALIDARG,
+               u"Add the section to the Sections of its area, such as that of Areas.Item(\"D\").");
     }
 };
 

@@ -3,6 +3,7 @@
 #include "automation/areas/area_collections.h"
 #include "automation/areas/sort_fields_faces.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "model/groups/sort_field.h"
 
@@ -12,7 +13,8 @@ namespace {
 
 // Records are sorted up or down, and in no other way.
 QVSortDirection upOrDown(host::QVSortDirection direction) {
-    require(direction == host::qvAscendingOrder || direction == host::qvDescendingOrder);
+    require(direction == host::qvAscendingOrder || direction == host::qvDescendingOrder, E_INVALIDARG,
+            u"Records are sorted by qvAscendingOrder or qvDescendingOrder.");
     return static_cast<QVSortDirection>(direction);
 }
 

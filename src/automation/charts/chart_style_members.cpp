@@ -112,7 +112,7 @@ void Members::LegendPosition(RDChartObject& chart, LONG position) {
 
 void Members::DataValueNumberFormat(RDChartObject& chart, host::QVNumberFormat format) {
     RDChartStyle& style = styleToChange(chart);
-    require(format <= host::qvPercentTwoDecimal);
+    requireBetween(format, 0, host::qvPercentTwoDecimal);
     put(chart, style.dataValueNumberFormat, format);
 }
 

@@ -19,7 +19,7 @@ void admit(const RDChartObject& chart, Given given) {
     if constexpr (std::is_enum_v<Given>) requireMember(given);
     if constexpr (std::is_same_v<Given, double>) require(std::isfinite(given));
     // Among the settings, only counts of divisions are whole numbers.
-    if constexpr (std::is_same_v<Given, LONG>) require(given >= 1 && given <= mostDivisions);
+    if constexpr (std::is_same_v<Given, LONG>) requireBetween(given, 1, mostDivisions);
 }
 
 // Nothing happens where the style has the value already.

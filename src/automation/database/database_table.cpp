@@ -72,6 +72,9 @@ struct TableMembers {
     // --- Its connection. What changes here takes effect when the connection is used next.
     static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
     static HRESULT ConnectBufferString(OfTable& place, TextView text) {
+        if (text == ConnectBufferString(place).view()) return S_OK;
+        require(text.find(u'=') != TextView::npos, E_INVALIDARG,
+                u"A connection is described by names and values, such as \"Data File=/srv/sales.db\".");
         HRESULT result = S_OK;
         changeConnection(*place.document(),
                          [&] { result = place.connectionToLogOn().connection()->setConnectionString(text); });

@@ -20,7 +20,10 @@ struct OfExportOptions : OfHostedReport {
 template <class Value>
 struct CheckedExportOption {
     LONG operator()(const ExportOptionValues& values) const { return static_cast<LONG>(values.*member); }
-    HRESULT operator()(ExportOptionValues& values, LONG value) const { return (values.*set)(value); }
+    HRESULT operator()(ExportOptionValues& values, auto given) const {
+        requireMember(given);
+        return (values.*set)(given);
+    }
 
     Value ExportOptionValues::*member;
     HRESULT (ExportOptionValues::*set)(LONG);

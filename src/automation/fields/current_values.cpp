@@ -81,7 +81,9 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
     const RDPromptingVarLinkObject* const links =
         main ? main->subreports().findLinks(&documentOf(parameter)) : nullptr;
     const bool isLinked = links && links->findLink(parameter.parameterNumber());
-    return parameter.useCount() > 0 && !isLinked && !IsCurrentValueSet(parameter);
+    const DSPromptingVarValue* const values = findCurrentValues(parameter);
+    const bool isNull = values && values->isEmptyButSet();
+    return parameter.useCount() > 0 && !isLinked && !isNull && !IsCurrentValueSet(parameter);
 }
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {

@@ -79,7 +79,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void EditMask(Parameter& parameter, TextView mask) {
         changeableReportOf(parameter);
         if (mask == EditMask(parameter).view()) return;
-        // One from before the parameter got its type can still be taken away.
+        // One that an older file has for other values can still be taken away.
         require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
                 u"Only parameters for texts have an edit mask.");
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });

@@ -79,8 +79,8 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
 void setNumberLimit(RDPromptingVarFieldDefinition& parameter, Limit which, double number) {
     constexpr double longestText = 255;
     require(hasNumberLimits(parameter.valueType()), DISP_E_TYPEMISMATCH);
-    require(parameter.valueType() == ValueType::string ? number >= 0 && number <= longestText
-                                                       : std::isfinite(number));
+    if (parameter.valueType() == ValueType::string) requireBetween(number, 0, longestText);
+    require(std::isfinite(number));
     requireLimitsInOrder(parameter, which, number);
     parameter.setLimit(which == Limit::minimum ? &ParameterOptions::minimum : &ParameterOptions::maximum,
                        number);

@@ -34,8 +34,9 @@ template struct FormatPart<RDStringFieldFormat>;
 LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
     requireMember(type);
     constexpr LONG single = RDStringFieldFormatInstance::singleLineSpacing;
-    const double stored = type == host::qvMultipleSpacing ? spacing * single : spacing;
-    require(stored >= 0 && stored <= longestLength);
+    const LONG unit = type == host::qvMultipleSpacing ? single : 1;
+    requireBetween(spacing, 0, longestLength / unit);
+    const double stored = spacing * unit;
     // A spacing of 0 lines means one.
     return type == host::qvMultipleSpacing && static_cast<LONG>(stored) == 0 ? single
                                                                              : static_cast<LONG>(stored);

@@ -60,7 +60,7 @@ struct Bounded : Plain<Record, Value> {
     constexpr Bounded(Value Record::*number, LONG least, LONG most, Outcome outside = E_INVALIDARG)
         : Plain<Record, Value>{number, outside}, least(least), most(most) {}
     Value accepted(LONG given) const {
-        require(given >= least && given <= most, this->failure);
+        requireBetween(given, least, most, this->failure);
         return static_cast<Value>(given);
     }
 
@@ -75,7 +75,7 @@ struct Accessed {
     void store(Record& record, Value value) const { (record.*set)(value); }
     Value shown(const Record& record) const { return stored(record); }
     Value accepted(LONG given) const {
-        require(given >= least && given <= most);
+        requireBetween(given, least, most);
         return static_cast<Value>(given);
     }
 

@@ -11,6 +11,7 @@
 #include "formula/environment/formula_interface.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_description.h"
+#include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
 #include "platform/base/date_fields.h"
 #include "platform/com/safe_array.h"
@@ -103,9 +104,23 @@ DayAndTime dayAndTimeOf(DATE date) {
             makeTimeSeconds(moment->hour, moment->minute, moment->second)};
 }
 
-bool isMemberOf(const EnumerationDescription& enumeration, LONG value) noexcept {
-    return std::ranges::any_of(enumeration.members,
-                               [=](const auto& member) { return member.value == value; });
+void requireBetween(double value, double least, double most, Outcome failure) {
+    if (value >= least && value <= most) return;
+    refuse(failure, formatShortDecimal(value) + u" is not possible here, only " + formatShortDecimal(least) +
+                        u" to " + formatShortDecimal(most) + u".");
+}
+
+std::size_t placeOf(LONG position, std::size_t count, Outcome failure) {
+    if (position >= 1 && static_cast<std::size_t>(position) <= count)
+        return static_cast<std::size_t>(position - 1);
+    refuse(failure, u"There is no item " + formatShortDecimal(position) +
+                        u": they count from 1, and there are " +
+                        formatShortDecimal(static_cast<double>(count)) + u".");
+}
+
+void requireMember(const EnumerationDescription& enumeration, LONG value, Outcome failure) {
+    if (std::ranges::count(enumeration.members, value, &EnumerationDescription::Member::value) > 0) return;
+    refuse(failure, formatShortDecimal(value) + u" is no " + enumeration.name + u".");
 }
 
 namespace {
@@ -140,6 +155,9 @@ void settleUnusedField(RDFieldDefinition& field) {
         clearCurrentError();
 }
 
+constexpr TextView howFieldsAreGiven =
+    u"Fields are written as in formulas: {table.column}, {@formula}, {?parameter}.";
+
 CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
     const bool namesFormula = text.view().starts_with(u"{@") && text.view().ends_with(u'}');
     RDFormulaFieldDefinition* const formula =
@@ -148,8 +166,7 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
             : nullptr;
     if (const ErrorNumber error = formula ? formula->compile() : errors::none)
         return u"The formula " + text + u" has an error. " + describeError(*ensureCurrentError(error));
-    return u"The report has no field \"" + text +
-           u"\". Fields are written as in formulas: {table.column}, {@formula}, {?parameter}.";
+    return u"The report has no field \"" + text + u"\". " + howFieldsAreGiven;
 }
 
 }  // namespace
@@ -164,7 +181,7 @@ FieldReference requireField(RDReportDefinition& report, const Argument& field, O
     FieldReference found = resolveFieldArgument(report, field);
     if (found) return found;
     if (const auto text = field.find<TextView>()) refuse(failure, whyTextIsNoField(report, *text));
-    refuse(failure);
+    refuse(failure, howFieldsAreGiven);
 }
 
 FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure) {

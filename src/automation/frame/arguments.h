@@ -1,6 +1,7 @@
 // What hosts hand in: variants read by type, members of enumerations, numbers that must fit, and objects.
 #pragma once
 
+#include <limits>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -74,23 +75,23 @@ std::optional<IUnknown*> Argument::find() const;
 // A time alone has day 0. E_INVALIDARG outside the years that automation dates cover.
 DayAndTime dayAndTimeOf(DATE date);
 
+// Like `requireMember`, this refuses with a text that tells what is possible.
+void requireBetween(double value, double least, double most, Outcome failure = E_INVALIDARG);
+
 template <class Narrow, class Wide>
-Narrow narrowed(Wide value, Outcome failure = E_INVALIDARG) {
-    require(std::in_range<Narrow>(value), failure);
+Narrow narrowed(Wide value) {
+    requireBetween(value, std::numeric_limits<Narrow>::min(), std::numeric_limits<Narrow>::max());
     return static_cast<Narrow>(value);
 }
 
 // The place, from 0, of what hosts count from 1.
-inline std::size_t placeOf(LONG position, std::size_t count, Outcome failure = DISP_E_BADINDEX) {
-    require(position >= 1 && static_cast<std::size_t>(position) <= count, failure);
-    return static_cast<std::size_t>(position - 1);
-}
+std::size_t placeOf(LONG position, std::size_t count, Outcome failure = DISP_E_BADINDEX);
 
-bool isMemberOf(const EnumerationDescription& enumeration, LONG value) noexcept;
+void requireMember(const EnumerationDescription& enumeration, LONG value, Outcome failure);
 // For the enumerations of `host`.
 template <class Enumeration>
 void requireMember(Enumeration value, Outcome failure = E_INVALIDARG) {
-    require(isMemberOf(describe(value), value), failure);
+    requireMember(describe(value), value, failure);
 }
 
 // The model object behind a host's interface; none when it is gone, of another class or of another report.

@@ -58,7 +58,7 @@ void fitSection(RDSection& section) {
 }
 
 LONG soundLength(std::int64_t twips) {
-    require(twips >= -longestLength && twips <= longestLength);
+    requireBetween(twips, -longestLength, longestLength);
     return static_cast<LONG>(twips);
 }
 

@@ -2,6 +2,7 @@
 
 #include "automation/areas/group_conditions.h"
 #include "automation/fields/summary_request.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/summary_field.h"
@@ -87,19 +88,12 @@ struct CrossTabGroupMembers {
         });
     }
 
-    // Types that are grouped by their values alone answer the first condition, and take any.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
-        const ValueType type = groupedType(place.options());
-        if (!hasGroupConditions(type)) return host::qvGCDaily;
-        return groupConditionToAutomation(type, place.options().condition()).value_or(host::qvGCDaily);
+        return groupConditionOf(place.options());
     }
     static void Condition(CrossTabGroupPlace& place, host::QVGroupCondition condition) {
         place.changeOptions([&](RDGroupOptions& options) {
-            const ValueType type = groupedType(options);
-            const std::optional<LONG> code =
-                hasGroupConditions(type) ? groupConditionFromAutomation(type, condition) : 0;
-            require(code.has_value());
-            options.setCondition(*code);
+            options.setCondition(groupConditionFor(existing(options.conditionField()), condition));
         });
     }
 
@@ -109,7 +103,7 @@ struct CrossTabGroupMembers {
     static void SortDirection(CrossTabGroupPlace& place, host::QVSortDirection given) {
         place.admit();
         requireMember(given);
-        require(given != host::qvOriginalOrder);
+        require(given != host::qvOriginalOrder, E_INVALIDARG, u"A cross-tab has no original order.");
         const auto direction = static_cast<QVSortDirection>(given);
         if (direction == SortDirection(place)) return;
         place.changeOptions([&](RDGroupOptions& options) { options.setSortDirection(direction); });

@@ -1,4 +1,5 @@
 // Lines and boxes, as hosts see them. No format event changes them, since they may run through many sections.
+#include "automation/frame/explained_refusal.h"
 #include "automation/objects/drawing_objects_faces.h"
 #include "automation/objects/report_object_proxy.h"
 #include "model/objects/drawing_object.h"
@@ -50,7 +51,9 @@ struct DrawingMembers : ReportObjectMembers {
     static void LineThickness(RDDrawingObject& drawing, LONG twips) {
         constexpr LONG thickest = 70;
         requireDesign(sectionOf(drawing));
-        require(twips >= 0 && twips <= (isBrokenLine(drawing.getLineStyle()) ? 0 : thickest));
+        require(twips == 0 || !isBrokenLine(drawing.getLineStyle()), E_INVALIDARG,
+                u"Dashed and dotted lines are always thin.");
+        requireBetween(twips, 0, thickest);
         ObjectBorder{}.change(drawing, [&](RDAdornmentType& border) { border.lineWidth = twips; });
     }
 
@@ -90,7 +93,7 @@ struct LineMembers : DrawingMembers {
     static LONG Left(RDLineObject& line) { return line.getPosition().x; }
     static void Left(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        require(x >= 0);
+        requireBetween(x, 0, longestLength);
         ends.start.x = x;
         if (!line.isHorizontal()) ends.end.x = x;
         applyIfLongEnough(ends, line.isHorizontal());
@@ -99,7 +102,7 @@ struct LineMembers : DrawingMembers {
     static LONG Right(RDLineObject& line) { return line.endPoint().x; }
     static void Right(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        require(x >= 0 && x <= sectionOf(line).getWidth());
+        requireBetween(x, 0, sectionOf(line).getWidth());
         ends.end.x = x;
         if (!line.isHorizontal()) ends.start.x = x;
         applyIfLongEnough(ends, line.isHorizontal());
@@ -108,7 +111,7 @@ struct LineMembers : DrawingMembers {
     static LONG Top(RDLineObject& line) { return line.getPosition().y; }
     static void Top(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        require(y >= 0);
+        requireBetween(y, 0, longestLength);
         ends.start.y = y;
         if (line.isHorizontal()) ends.end.y = y;
         applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
@@ -117,7 +120,7 @@ struct LineMembers : DrawingMembers {
     static LONG Bottom(RDLineObject& line) { return line.endPoint().y; }
     static void Bottom(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        require(y >= 0);
+        requireBetween(y, 0, longestLength);
         ends.end.y = y;
         if (line.isHorizontal()) ends.start.y = y;
         applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
@@ -146,7 +149,7 @@ struct CornerOfBox {
     // A box with round corners has no shadow, and is closed at the end of a page.
     void operator()(RDBoxObject& box, LONG twips) const {
         requireDesign(sectionOf(box));
-        require(soundLength(twips) >= 0 || mayBeNegative);
+        requireBetween(twips, mayBeNegative ? -longestLength : 0, longestLength);
         if (twips == (*this)(box)) return;
         const ObservedPtr<RDBoxObject> living(&box);
         if (twips > 0) closeAtPageBreak(box);
@@ -169,7 +172,7 @@ struct BoxMembers : DrawingMembers {
     static LONG Left(RDBoxObject& box) { return box.getPosition().x; }
     static void Left(RDBoxObject& box, LONG x) {
         DrawingEnds ends(box, x);
-        require(x >= 0 && x <= ends.end.x);
+        requireBetween(x, 0, ends.end.x);
         ends.start.x = x;
         ends.apply();
     }
@@ -177,7 +180,7 @@ struct BoxMembers : DrawingMembers {
     static LONG Right(RDBoxObject& box) { return box.endPoint().x; }
     static void Right(RDBoxObject& box, LONG x) {
         DrawingEnds ends(box, x);
-        require(x >= ends.start.x && x <= endSectionOf(box).getWidth());
+        requireBetween(x, ends.start.x, endSectionOf(box).getWidth());
         ends.end.x = x;
         ends.apply();
     }
@@ -185,8 +188,8 @@ struct BoxMembers : DrawingMembers {
     static LONG Top(RDBoxObject& box) { return box.getPosition().y; }
     static void Top(RDBoxObject& box, LONG y) {
         DrawingEnds ends(box, y);
-        require(y <= ends.end.y || !liesInOneSection(box));
-        require(y >= 0, refusal::negativeValue);
+        requireBetween(y, 0, liesInOneSection(box) ? ends.end.y : longestLength,
+                       y < 0 ? refusal::negativeValue : Outcome(E_INVALIDARG));
         ends.start.y = y;
         ends.apply();
     }
@@ -194,7 +197,8 @@ struct BoxMembers : DrawingMembers {
     static LONG Bottom(RDBoxObject& box) { return box.endPoint().y; }
     static void Bottom(RDBoxObject& box, LONG y) {
         DrawingEnds ends(box, y);
-        require(y >= (liesInOneSection(box) ? std::max(ends.start.y + smallestObjectLength, 0) : 0));
+        requireBetween(y, liesInOneSection(box) ? std::max(ends.start.y + smallestObjectLength, 0) : 0,
+                       longestLength);
         ends.end.y = y;
         ends.apply();
     }

@@ -68,7 +68,7 @@ struct Scaling {
     void operator()(RDGraphicObject& picture, double factor) const {
         constexpr Outcome invalidScaling = Outcome::message(31414);
         requireDesign(sectionOf(picture));
-        require(factor >= 0.01 && factor <= 100, invalidScaling);
+        requireBetween(factor, 0.01, 100, invalidScaling);
         PictureCrop crop = picture.crop();
         crop.*axis.scale = static_cast<LONG>(factor * PictureCrop::naturalScale);
         axis.apply(picture, crop);

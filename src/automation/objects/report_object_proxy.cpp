@@ -155,8 +155,8 @@ host::QVObjectKind ReportObjectMembers::Kind(RDReportObject& object) {
 
 void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
     requireEditable(sectionOf(object));
-    require(left >= 0);
-    const LONG distance = soundLength(left) - Left(object);
+    requireBetween(left, 0, longestLength);
+    const LONG distance = left - Left(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {distance, 0});
     const RECT rect = object.getRect();
     moveObject(object, object.withRoomForBorder(
@@ -165,8 +165,8 @@ void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
 
 void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
     requireEditable(sectionOf(object));
-    require(top >= 0, refusal::negativeValue);
-    const LONG distance = soundLength(top) - Top(object);
+    requireBetween(top, 0, longestLength, top < 0 ? refusal::negativeValue : Outcome(E_INVALIDARG));
+    const LONG distance = top - Top(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {0, distance});
     const RECT rect = object.getRect();
     moveObject(object, object.withRoomForBorder(

@@ -46,7 +46,7 @@ struct IndentOfText {
     void operator()(RDTextObject& text, LONG twips) const {
         requireDesign(sectionOf(text));
         const bool isTurned = text.getObjectFormat().rotation != 0;
-        require(twips >= 0 && twips <= (isTurned ? text.getHeight() : text.getWidth()));
+        requireBetween(twips, 0, isTurned ? text.getHeight() : text.getWidth());
         changeFormat(text, [&] { text.setIndent(which, twips); });
     }
 

@@ -216,12 +216,12 @@ struct EngineMembers {
     }
     static DWORD PlaceHolderOptions(OfPageEngine& engine) { return engine.request().getPlaceHolderOptions(); }
     static void PlaceHolderOptions(OfPageEngine& engine, LONG options) {
-        require(options >= 0 && options <= (host::qvDelayTotalPageCountCalc | host::qvAllowPlaceHolders));
+        requireBetween(options, 0, host::qvDelayTotalPageCountCalc | host::qvAllowPlaceHolders);
         engine.request().setPlaceHolderOptions(static_cast<DWORD>(options));
     }
     static DWORD ValueFormatOptions(OfPageEngine& engine) { return engine.request().getValueFormatOptions(); }
     static void ValueFormatOptions(OfPageEngine& engine, LONG options) {
-        require(options >= 0 && options <= host::qvAllowComplexFieldFormatting);
+        requireBetween(options, 0, host::qvAllowComplexFieldFormatting);
         engine.request().setValueFormatOptions(static_cast<DWORD>(options));
     }
 

@@ -58,7 +58,7 @@ struct PageMembers {
         const CallLogEntry entry = page.generator->log(u"IPage::RenderHTML");
         ExportRequest& request = page.idleRequest();
         requireMember(style);
-        require(toolbar >= 1 && toolbar <= (host::qvToolbarRefreshButton | host::qvToolbarSearchBox));
+        requireBetween(toolbar, 1, host::qvToolbarRefreshButton | host::qvToolbarSearchBox);
         const PageRequestContext& view = page.generator->view;
         CZTempFile file;
         check(request.writePageFile(&view, page.number, file, IPage::iid));

@@ -46,6 +46,7 @@ std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) 
 void ReportJobMembers::Save(HostedReport& report, TextView path) {
     requireNoJob(report);
     require(path.data(), E_POINTER);
+    require(!report.isSubreport(), refusal::notSupported, u"A subreport is saved with its main report.");
     if (!report.isOwnFile(path)) {
         check(testWritable(path));
     } else if (isReadOnlyAccess(report.accessMode())) {

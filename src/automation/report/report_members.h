@@ -2,6 +2,7 @@
 #pragma once
 
 #include "automation/frame/member_rows.h"
+#include "automation/frame/parents.h"
 #include "automation/report/hosted_report.h"
 #include "automation/report/report_interfaces.h"
 #include "foundation/automation/collection.h"
@@ -105,7 +106,7 @@ struct SummaryText {
 // Never on: all texts are Unicode.
 struct DosTranslation {
     bool operator()(RDReportDefinition&) const { return false; }
-    void operator()(RDReportDefinition& report, bool on) const;
+    void operator()(RDReportDefinition& report, bool) const { changeable(report); }
 };
 
 struct ReportOptionMembers {

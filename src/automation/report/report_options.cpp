@@ -1,5 +1,7 @@
 // The options of a report, and the texts that describe it.
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
+#include "automation/frame/messages.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
 #include "database/engine/value_conversions.h"
@@ -26,11 +28,6 @@ void DatabaseSwitch::operator()(RDReportDefinition& report, bool on) const {
     readRecordsAgain(report);
 }
 
-void DosTranslation::operator()(RDReportDefinition& report, bool on) const {
-    changeable(report);
-    if (on) readRecordsAgain(report);
-}
-
 CString SummaryText::operator()(HostedReport& report) const {
     const CZSummaryInfo* summary = report.rootReport().summaryInfo();
     return summary ? summary->getStringProperty(id) : CString();
@@ -53,7 +50,9 @@ bool ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& repor
 }
 
 void ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report, bool on) {
-    if (changeable(report).document()->isSubreport() || MorePrintEngineErrorMessages(report) == on) return;
+    if (MorePrintEngineErrorMessages(changeable(report)) == on) return;
+    require(!report.getMainReport(), refusal::notSupported,
+            u"A subreport has the setting of its main report.");
     report.setMorePrintEngineErrorMessages(on);
     report.changed(ReportChange::reportOptions);
 }
@@ -81,7 +80,7 @@ bool ReportOptionMembers::CanPerformGroupingOnServer(RDReportDefinition& report)
 }
 
 void ReportOptionMembers::PerformGroupingOnServer(RDReportDefinition& report, bool on) {
-    changeable(report).setGroupingOnServer(on, true);
+    changeable(report).setGroupingOnServer(on);
 }
 
 WORD ReportOptionMembers::FieldMappingType(RDReportDefinition& report) {

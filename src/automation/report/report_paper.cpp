@@ -86,7 +86,7 @@ LONG PaperSetting::operator()(RDReportDefinition& report) const {
 
 void PaperSetting::operator()(RDReportDefinition& report, LONG value) const {
     changeable(report);
-    require(!highest || (value >= 0 && value <= *highest));
+    if (highest) requireBetween(value, 0, *highest);
     changePaperSettings(report, [&](DEVMODEW& settings) {
         settings.*member = static_cast<std::int16_t>(value);
         settings.dmFields |= bit;
@@ -120,8 +120,7 @@ void PageMargin::operator()(RDReportDefinition& report, LONG value) const {
         report.page().getPrinterMargins(margins);
         value = margins.*side;
     }
-    require(value >= 0 &&
-            value <= std::max(report.page().getPrintableSize().*extent - leastPrintableLength, 0));
+    requireBetween(value, 0, std::max(report.page().getPrintableSize().*extent - leastPrintableLength, 0));
     report.page().getMargins(margins);
     margins.*side = value;
     report.page().setMargins(margins);

@@ -103,6 +103,7 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     setBrowseFieldName({});
     storeValueType(type);
     storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
+    if (type != ValueType::string) setEditMask({});
     if (type == ValueType::boolean) {
         setAllowMultipleValues(false);
         setDiscreteOrRangeKind(true, false, false);

@@ -1,4 +1,5 @@
-// A file for what is handed on and then no longer needed. It goes with the object, and with the process.
+// A file for what is handed on and then no longer needed. It goes with the object, and what
+// createTemporary() has made with the process, too.
 #pragma once
 
 #include "foundation/files/disk_file.h"

@@ -81,7 +81,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
         if (loadDefaults) databaseSettings.loadDefaults();
         compareStringsAsDatabase();
         const DatabaseOptionSettings& options = getDatabaseOptions();
-        setGroupingOnServer(options.groupingOnServer, true);
+        setGroupingOnServer(options.groupingOnServer);
         suppressPrintingIfNoRecords_ = options.suppressPrintingIfNoRecordsSelected;
         showAllHeadersOnDrillDown_ = options.showAllHeadersOnDrillDown;
         alwaysSortLocally = options.alwaysSortLocally;
@@ -223,9 +223,8 @@ void RDReportDefinition::announceSetting(ReportChange change) {
     if (!structureChanging_) changed(change);
 }
 
-void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
-    if (std::exchange(performGroupingOnServer_, on) != on && notify)
-        announceSetting(ReportChange::groupingOnServer);
+void RDReportDefinition::setGroupingOnServer(bool on) {
+    if (std::exchange(performGroupingOnServer_, on) != on) announceSetting(ReportChange::groupingOnServer);
 }
 
 void RDReportDefinition::setCaseInsensitiveCompare(StringComparison mode) {

@@ -268,7 +268,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // After older files, until the database was verified.
     bool databaseNeedsVerify = false;
     bool groupingOnServer() const noexcept { return performGroupingOnServer_; }
-    void setGroupingOnServer(bool on, bool notify);
+    void setGroupingOnServer(bool on);
     void setCaseInsensitiveCompare(StringComparison mode);
     using StringCompare = int (*)(TextView, TextView);
     StringCompare getStringCompare() const;

@@ -214,7 +214,7 @@ void RDReportDefinition::takeFormula(OwnFormula& formula, std::unique_ptr<RDForm
 }
 
 ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts& parts) {
-    setGroupingOnServer(parts.groupingOnServer, true);
+    setGroupingOnServer(parts.groupingOnServer);
     std::unique_ptr<Printer> printer;
     if (parts.printer) {
         if (ErrorNumber error = Printer::read(stream, printer)) return error;

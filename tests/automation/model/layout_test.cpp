@@ -112,6 +112,10 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { sectionOf(subreport, "PH"); }, DISP_E_BADINDEX, "Subreports have no"},
         {[&] { sectionOf(subreport, "D").AddSubreportObject("Innermost", 0, 0); },
          resultOfError(errors::notSupported.value()), "another one"},
+        {[&] { subreport.MorePrintEngineErrorMessages(!subreport.MorePrintEngineErrorMessages()); },
+         resultOfError(errors::notSupported.value()), "its main report"},
+        {[&] { details.AddFieldObject("{Orders.Price}", 0, 0).DecimalPlaces(11); }, E_INVALIDARG,
+         "only 0 to 10"},
         {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
          "add one"},
         {[&] { areaOf(report, "GH1").DiscardOtherGroups(true); }, resultOfError(30413),
@@ -160,6 +164,8 @@ TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
         {"Date(2025, 10, 27)", "10/27/2025"},
         {"DateTime(2025, 10, 27, 10, 15, 30)", "10/27/2025  10:15:30AM"},
         {"False", "False"},
+        {"'\u2611'", "\u2611"},
+        {"'\u6771\u4eac'", "\u6771\u4eac"},
         {"-21057966.47", "-21,057,966.47"}};
     for (const auto& [value, shown] : cases) {
         const auto formula =

@@ -27,6 +27,7 @@ TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
         {R"(report.Secions())", "Secions"},
         {R"((void)report.BeforeFormatPage([](std::string) {}))", "BeforeFormatPage(Handler"},
         {R"((void)report.NoData([](bool& cancel) { cancel = true; }))", nullptr},
+        {R"((void)section.format([](const FormattingInfo& info) { info.IsEndOfGroup(); }))", nullptr},
         {R"(Section())", "Section(std::nullptr_t"},
         {R"({ const Section other = report; })", "Section"},
         {R"(report.Sections()[1].Height(400))", nullptr},
