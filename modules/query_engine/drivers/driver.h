@@ -28,6 +28,8 @@ struct Request {
     // What the statement's conditions imply, and where in its text they end. No value is bound behind them.
     std::vector<Lookup> lookups{};
     std::size_t conditionsEnd = 0;
+    // Whether the rows are just those that the query selects.
+    bool selectsAsReport = false;
 };
 
 // One running statement. It keeps its link alive.

@@ -17,6 +17,7 @@ public:
 
     // With the types and lengths that the report wants.
     const std::vector<QEField>& columns() const noexcept { return request_.columns; }
+    bool selectsAsReport() const noexcept { return request_.selectsAsReport; }
     // Those that go to databases.
     std::vector<CString> statements() const;
     std::unique_ptr<Cursor> open() const;

@@ -37,6 +37,7 @@ public:
         return answering([&] { starting_.get(); });
     }
 
+    bool selectsAsReport() const override { return plan_.selectsAsReport(); }
     bool isAtEnd() const override { return !cursor_; }
     std::span<const QEValue> row() const override { return row_; }
     HRESULT moveNext() override {

@@ -313,13 +313,16 @@ private:
 }  // namespace
 
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
-                               const ValueWriter& write) {
-    if (filter.kind == QEFilter::Kind::condition)
-        return ConditionWriter(filter.condition, dialect, term, write).write();
+                               const ValueWriter& write, bool& isReports) {
+    if (filter.kind == QEFilter::Kind::condition) {
+        std::optional<Sql> condition = ConditionWriter(filter.condition, dialect, term, write).write();
+        if (!condition || !dialect.asksReport()) isReports = false;
+        return condition;
+    }
     const bool needsAll = filter.kind == QEFilter::Kind::all;
     std::vector<Sql> parts;
     for (const QEFilter& part : filter.parts) {
-        if (std::optional<Sql> written = writeFilter(part, dialect, term, write)) {
+        if (std::optional<Sql> written = writeFilter(part, dialect, term, write, isReports)) {
             parts.push_back(std::move(*written));
         } else if (!needsAll) {
             return {};

@@ -8,8 +8,9 @@ namespace varnock::engine {
 
 using TermWriter = std::function<Term(const QEOperand&)>;
 
-// None where all rows pass, or the dialect can't tell which don't.
+// None where all rows pass, or the dialect can't tell which don't. `isReports` becomes false unless just the
+// rows pass that the report would keep.
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
-                               const ValueWriter& write);
+                               const ValueWriter& write, bool& isReports);
 
 }  // namespace varnock::engine

@@ -33,6 +33,8 @@ public:
 
     // Whether its sorts, groups and conditions give just what the report's own would.
     virtual bool isExact() const { return false; }
+    // Whether the database calls the report's own comparison, so that there is no doubt about its rows.
+    virtual bool asksReport() const { return false; }
     // Whether conditions stand as they are given, with no regard to what a report makes of the values.
     virtual bool keepsOwnComparison() const { return false; }
     // Whether a column may hold any value, whatever its type: a text, which the report reads in its own way

@@ -8,6 +8,7 @@ namespace varnock::engine {
 class SqliteDialect final : public Dialect {
 public:
     bool isExact() const override { return true; }
+    bool asksReport() const override { return true; }
     bool hasLooseTypes() const override { return true; }
     bool nestsQueries() const override { return true; }
 

@@ -18,6 +18,8 @@ public:
     // before.
     virtual HRESULT waitUntilReady(std::chrono::milliseconds longest) = 0;
 
+    // False where rows may come that don't pass the query's selection.
+    virtual bool selectsAsReport() const = 0;
     virtual bool isAtEnd() const = 0;
     // One value for each field of the query, in the form of its type; what can't be converted is null. The
     // place stays the same from row to row.

@@ -46,6 +46,8 @@ public:
     explicit QEFieldBinding(DBDatabaseDefinition& owner);
     ~QEFieldBinding();
 
+    // Whether all rows pass the query's selection.
+    bool isSelectionDone() const { return rowset_ && rowset_->selectsAsReport(); }
     // The rowset starts on its first row.
     bool isAtEnd() const { return !rowset_ || rowset_->isAtEnd(); }
     ErrorNumber moveNext();

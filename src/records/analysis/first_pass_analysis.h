@@ -47,7 +47,10 @@ struct PreparedQuery {
     bool nothingToRead = false;
     // No record can pass the selection: the query needn't be opened, and no records are read.
     bool selectsNothing = false;
-    // The database gives exactly the selected records, so the selection formulas aren't evaluated again.
+    // The query says all that the selection formulas do. Where the database also compares values as the
+    // report does, the formulas aren't evaluated again.
+    bool selectionIsWhole = false;
+    // They aren't in any case: there are none, or the records must be those that the server has grouped.
     bool selectionIsDone = false;
 };
 

@@ -60,7 +60,8 @@ public:
         if (groupingRefused) note(u"Override group-by flag is set");
         const WORD firstVisible = getFirstVisibleLevel(report_);
         event_.logUShort(u"First visible level", firstVisible);
-        level_ = std::max<WORD>(firstVisible, 1);
+        // The server makes no total of everything alone.
+        level_ = isFormatting() ? firstVisible : std::max<WORD>(firstVisible, 1);
         if ((groupingRefused && !isFormatting()) || !report_.database()) require(details_);
         if (!isDone()) checkSettings();
         if (isDone()) return {{0, details_}};

@@ -243,8 +243,9 @@ ErrorNumber addSelection(const AnalysisState& state, SelectionSource& source, QE
     prepared.selectsNothing = tree.isAlwaysFalse();
     const bool hasSelection = selectsAnything(context.getRecordSelectionFormula()) ||
                               selectsAnything(context.getViewTimeSelectionFormula());
+    prepared.selectionIsWhole = isPushed && gatherer.isExact();
     prepared.selectionIsDone =
-        !hasSelection || (isPushed && gatherer.isExact() && state.host.getLevelRangeCount() > 1 &&
+        !hasSelection || (prepared.selectionIsWhole && state.host.getLevelRangeCount() > 1 &&
                           canDatabase(state.report(), DatabaseCapability::pushDownSelection));
     if (!prepared.selectionIsDone && !prepared.selectsNothing && !context.includesDetails()) {
         return setError(errors::notSupported, errors::none,

@@ -197,8 +197,9 @@ const LevelRange* DataSourceManager::findLevelRange(WORD level) const {
 }
 
 WORD DataSourceManager::getFormattingRangeEnd(const DSDataSourceBase& source) const {
+    const WORD openedLevel = source.getDrillDownLevel();
     for (const LevelRange range : formattingLevelRanges_) {
-        if (range.last == 0 || source.getDrillDownLevel() < range.last) return range.last;
+        if (openedLevel == 0 || openedLevel < range.last) return range.last;
     }
     return static_cast<WORD>(report().getGroupCount() + 1);
 }

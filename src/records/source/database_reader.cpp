@@ -15,10 +15,10 @@ namespace {
 
 class DatabaseRowReader final : public RowReader, private LongTextSink {
 public:
-    DatabaseRowReader(DBDatabaseDefinition& database, RecordLayoutPtr layout, bool selectionIsDone)
-        : layout_(std::move(layout)), binding_(database), selectionIsDone_(selectionIsDone) {}
+    DatabaseRowReader(DBDatabaseDefinition& database, RecordLayoutPtr layout)
+        : layout_(std::move(layout)), binding_(database) {}
 
-    ErrorNumber open(DBDatabaseDefinition& database, QEQueryBuilder& query) {
+    ErrorNumber open(DBDatabaseDefinition& database, QEQueryBuilder& query, const PreparedQuery& prepared) {
         const RDReportDefinition& report = database.report();
         bool inBackground = report.databaseSettings.enableAsyncQuery;
         if (inBackground) {
@@ -31,6 +31,8 @@ public:
         if (ErrorNumber error = query.openRowset(binding_, TextOrder(report).ignoresCase(), inBackground)) {
             return error;
         }
+        selectionIsDone_ =
+            prepared.selectionIsDone || (prepared.selectionIsWhole && binding_.isSelectionDone());
         // A field that the report doesn't use any more keeps its place, but has no column.
         for (const FieldPlace& place : layout_->places(RecordArea::database)) {
             RDFieldDefinition* field = place.field.get();
@@ -101,7 +103,7 @@ private:
     // One for each place of the database image.
     BoundFields fields_;
     DSRecordValueBuffer* filling_ = nullptr;
-    bool selectionIsDone_;
+    bool selectionIsDone_ = false;
     bool hasRead_ = false;
 };
 
@@ -114,11 +116,11 @@ ErrorNumber openDatabaseReader(DBDatabaseDefinition& database, const FirstPassAn
     QEQueryBuilder query(database);
     PreparedQuery prepared;
     if (ErrorNumber error = analysis.prepareTablesForReading(source, query, prepared)) return error;
-    event.logBool(u"Push record selection to server", prepared.selectionIsDone);
-    auto opened = std::make_unique<DatabaseRowReader>(database, analysis.layout(), prepared.selectionIsDone);
+    auto opened = std::make_unique<DatabaseRowReader>(database, analysis.layout());
     if (!prepared.nothingToRead && !prepared.selectsNothing) {
-        if (ErrorNumber error = opened->open(database, query)) return error;
+        if (ErrorNumber error = opened->open(database, query, prepared)) return error;
     }
+    event.logBool(u"Push record selection to server", opened->isSelectionDone());
     reader = std::move(opened);
     return errors::none;
 }

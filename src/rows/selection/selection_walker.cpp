@@ -178,6 +178,8 @@ struct Walk {
     bool convertsNullsOfFormulas;
     bool convertsNulls;
     std::size_t valuesLeft = mostWalkedValues;
+    // Assignments and other steps whose value nobody uses, but which a null may end.
+    bool leavesOutSteps = false;
 };
 
 class SelectionWalker {
@@ -253,7 +255,7 @@ private:
             case IsNull:
                 return push(testForNull(fieldOf(instruction)));
             case Pop:
-                pop();
+                walk_.leavesOutSteps |= pop().kind != Symbol::Kind::constant;
                 return;
             case ConcatenateArrays:
                 return concatenateLists();
@@ -430,7 +432,7 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
         (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {
         selection = Symbol::of(FLValue::boolean(false));
     }
-    bool exact = true;
+    bool exact = !walk.leavesOutSteps;
     tree.andCondition(conditionsOf(selection, exact));
     return exact;
 }
