@@ -66,18 +66,33 @@ bool isPlainMoment(std::string_view text, std::string_view greatest) {
     return text.size() == 10 || (isWithin(11, "00") && isWithin(14, "00") && isWithin(17, "00"));
 }
 
+std::string_view bytesOf(sqlite3_value* text) {
+    const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(text));
+    return {bytes ? bytes : "", static_cast<std::size_t>(sqlite3_value_bytes(text))};
+}
+
+template <ValueType type>
+bool isPlain(sqlite3_value* value) {
+    constexpr std::string_view greatest = "9999-12-28 23:59:59";
+    return sqlite3_value_type(value) == SQLITE_TEXT &&
+           isPlainMoment(bytesOf(value), greatest.substr(0, type == ValueType::date ? 10 : 19));
+}
+
 template <ValueType type>
 void reportValue(sqlite3_context* context, sqlite3_value** arguments) {
     if constexpr (type == ValueType::date || type == ValueType::dateTime) {
-        constexpr std::string_view greatest = "9999-12-28 23:59:59";
-        if (sqlite3_value_type(arguments[0]) == SQLITE_TEXT) {
-            const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(arguments[0]));
-            const auto size = static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]));
-            if (text && isPlainMoment({text, size}, greatest.substr(0, type == ValueType::date ? 10 : 19)))
-                return sqlite3_result_value(context, arguments[0]);
-        }
+        if (isPlain<type>(arguments[0])) return sqlite3_result_value(context, arguments[0]);
     }
     answerSqlite(context, argumentAsRead(arguments[0], type));
+}
+
+// Of a value and the moment that it is held against.
+template <ValueType type>
+void reportMomentOrder(sqlite3_context* context, sqlite3_value** arguments) {
+    const std::string_view other = bytesOf(arguments[1]);
+    if (isPlain<type>(arguments[0])) return sqlite3_result_int(context, bytesOf(arguments[0]).compare(other));
+    const QEValue& value = argumentAsRead(arguments[0], type);
+    if (!value.isNull()) sqlite3_result_int(context, toUtf8(isoText(value).view()).compare(other));
 }
 
 void reportText(sqlite3_context* context, sqlite3_value** arguments) {
@@ -160,6 +175,15 @@ int compareByRules(void* rules, int firstSize, const void* first, int secondSize
     return static_cast<const QETextRules*>(rules)->compare(a, b);
 }
 
+// Of a value, the length at which the report cuts it, and the text that it is held against.
+void reportTextOrder(sqlite3_context* context, sqlite3_value** arguments) {
+    thread_local std::u16string other;
+    const QEValue& text = textArgumentAsRead(arguments);
+    if (text.isNull()) return;
+    assignUtf8(other, bytesOf(arguments[2]));
+    sqlite3_result_int(context, textRulesOf(context).compare(text.text, other));
+}
+
 template <bool (*QETextRules::*test)(TextView, TextView)>
 void reportMatch(sqlite3_context* context, sqlite3_value** arguments) {
     thread_local QEValue pattern;
@@ -228,16 +252,19 @@ int registerValueFunctions(sqlite3* database) {
                                                    calledBySqlite<addToSummary>, finish);
         if (result != SQLITE_OK) return result;
     }
-    return registerScalars(database,
-                           {{"report_number", 1, calledBySqlite<reportValue<ValueType::number>>},
-                            {"report_boolean", 1, calledBySqlite<reportValue<ValueType::boolean>>},
-                            {"report_date", 1, calledBySqlite<reportValue<ValueType::date>>},
-                            {"report_time", 1, calledBySqlite<reportValue<ValueType::time>>},
-                            {"report_datetime", 1, calledBySqlite<reportValue<ValueType::dateTime>>},
-                            {"report_rounded", 1, calledBySqlite<reportRounded>},
-                            {"report_moment_text", 1, calledBySqlite<reportMomentText>},
-                            {"report_text", 2, calledBySqlite<reportText>}},
-                           {}, nullptr);
+    return registerScalars(
+        database,
+        {{"report_number", 1, calledBySqlite<reportValue<ValueType::number>>},
+         {"report_boolean", 1, calledBySqlite<reportValue<ValueType::boolean>>},
+         {"report_date", 1, calledBySqlite<reportValue<ValueType::date>>},
+         {"report_time", 1, calledBySqlite<reportValue<ValueType::time>>},
+         {"report_datetime", 1, calledBySqlite<reportValue<ValueType::dateTime>>},
+         {"report_date_order", 2, calledBySqlite<reportMomentOrder<ValueType::date>>},
+         {"report_datetime_order", 2, calledBySqlite<reportMomentOrder<ValueType::dateTime>>},
+         {"report_rounded", 1, calledBySqlite<reportRounded>},
+         {"report_moment_text", 1, calledBySqlite<reportMomentText>},
+         {"report_text", 2, calledBySqlite<reportText>}},
+        {}, nullptr);
 }
 
 int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8) {
@@ -249,6 +276,7 @@ int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8) 
     return registerScalars(
         database,
         {{"report_key", 2, isUtf8 ? calledBySqlite<reportKey<true>> : calledBySqlite<reportKey<false>>},
+         {"report_text_order", 3, calledBySqlite<reportTextOrder>},
          {"report_like", 3, calledBySqlite<reportMatch<&QETextRules::isLike>>},
          {"report_starts", 3, calledBySqlite<reportMatch<&QETextRules::startsWith>>}},
         ending, data);

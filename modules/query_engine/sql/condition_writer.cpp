@@ -198,7 +198,8 @@ private:
         if (!listed.empty()) {
             const auto momentOf = [](const QEBound* bound) { return bound->value.moment; };
             const auto [first, last] = std::ranges::minmax(listed, {}, momentOf);
-            const Sql comparison = compared(listed.size() == 1 ? u" = " + list : u" IN (" + list + u")");
+            const Sql comparison = listed.size() == 1 ? compared(u" = ", first->value)
+                                                      : rarely(*subject_ + u" IN (" + list + u")");
             parts.push_back(allOf({roughTest(*first, *last), comparison}));
         }
         for (const QERange& range : ranges) {
@@ -225,9 +226,13 @@ private:
         return *rounded + u" IN (" + list + u")";
     }
 
-    Sql compared(const Sql& comparison) const {
-        const Sql condition = *subject_ + comparison;
+    Sql rarely(const Sql& condition) const {
         return isBare_ ? condition : dialect_.rare(condition, shareOfComputed);
+    }
+
+    Sql compared(TextView sign, const QEValue& value) const {
+        const std::optional<Sql> order = isBare_ ? std::nullopt : dialect_.orderAgainst(term_, value, write_);
+        return rarely(order ? *order + sign + u"0" : *subject_ + sign + constant(value));
     }
 
     // Comes first. A negated condition would let pass what fails it.
@@ -255,7 +260,7 @@ private:
             isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
         if (bound.field) return againstField(sign, *bound.field);
         const std::optional<ValueCell> cell = cellOf(bound.value);
-        if (!cell) return compared(sign + constant(bound.value));
+        if (!cell) return compared(sign, bound.value);
         const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
         // Nothing follows the last day of the calendar, and every value but null comes before.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;

@@ -64,6 +64,11 @@ public:
     virtual Sql nullable(const Term& term) const { return term.sql; }
     // Compares as the report's value does.
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
+    // Less than 0, 0 or more where the comparable term comes before the value, is the same or comes behind
+    // it. None where the two are compared as they are.
+    virtual std::optional<Sql> orderAgainst(const Term&, const QEValue&, const ValueWriter&) const {
+        return {};
+    }
     // Like `comparable`, for a number that is compared with another field: its first 15 digits.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
     // The bare term, which an index can serve; none unless the database orders its values as the report does,

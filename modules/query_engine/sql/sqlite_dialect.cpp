@@ -79,6 +79,18 @@ std::optional<Sql> SqliteDialect::comparable(const Term& term) const {
     return sqliteValueAsRead(term) + withCaseRule(u" COLLATE report_order", term);
 }
 
+// One call for each row, which makes no text that SQLite would have to keep.
+std::optional<Sql> SqliteDialect::orderAgainst(const Term& term, const QEValue& value,
+                                               const ValueWriter& write) const {
+    if (term.isText() && value.kind == QEValue::Kind::text)
+        return withCaseRule(u"report_text_order", term) + u"(" + sqliteTextArguments(term) + u", " +
+               write(value) + u")";
+    const ValueType type = term.operand.type;
+    if (!value.isMoment() || (type != ValueType::date && type != ValueType::dateTime)) return {};
+    return (type == ValueType::date ? u"report_date_order(" : u"report_datetime_order(") + term.sql + u", " +
+           write(value) + u")";
+}
+
 std::optional<Sql> SqliteDialect::rounded(const Term& term) const {
     return u"report_rounded(" + term.sql + u")";
 }

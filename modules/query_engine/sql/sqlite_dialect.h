@@ -24,6 +24,8 @@ public:
     }
     Sql nullable(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
+    std::optional<Sql> orderAgainst(const Term& term, const QEValue& value,
+                                    const ValueWriter& write) const override;
     std::optional<Sql> rounded(const Term& term) const override;
     std::optional<Sql> indexable(const Term& term) const override;
     Sql rare(const Sql& condition, TextView share) const override {
