@@ -406,7 +406,7 @@ TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
 }
 
 // Its rows then come in their own order. From the other table, each would be fetched through the index.
-TEST_F(RepeatedLookups, BeginWithTheTableOfTheCondition) {
+TEST_F(RepeatedLookups, BeginWithTheTableOfTheConditionOrTheLargest) {
     run("CREATE TABLE products (id integer PRIMARY KEY, name text);"
         "CREATE TABLE sales (n integer, product integer, s text, day date);"
         "INSERT INTO products SELECT value, 'P' FROM generate_series(1, 50);"
@@ -420,6 +420,8 @@ TEST_F(RepeatedLookups, BeginWithTheTableOfTheCondition) {
          {u"{sales.s} in ['r7', 'r8']", u"{sales.s} like 'r7' or {sales.s} like 'r8'",
           u"{sales.s} startswith ['r7', 'r8'] and {sales.day} in Date(2024, 1, 8) to Date(2024, 1, 9)"})
         EXPECT_EQ(ask(u"sales", selection, 1), "7\n8\n107\n108\n207\n208\n307\n308\n407\n408\n");
+    EXPECT_EQ(ask(u"sales", u"{sales.n} in 7 to 9", 1), "7\n8\n9\n");
+    EXPECT_TRUE(ask(u"sales", u"true", 1).starts_with("1\n2\n3\n"));
 }
 
 // As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.

@@ -249,7 +249,10 @@ private:
             if (bound->isOpen()) continue;
             const std::optional<Sql> part = beyond(*bound, bound == &low);
             if (!part) return {};
-            parts.push_back(isOneNumber ? dialect_.rare(*part, u"0.001") : *part);
+            const bool isPlainRange = isBare_ && !bound->field;
+            parts.push_back(isOneNumber    ? dialect_.rare(*part, u"0.001")
+                            : isPlainRange ? dialect_.rare(*part, shareOfComputed)
+                                           : *part);
         }
         if (isBare_ && high.isOpen() && !low.field) parts.push_back(dialect_.openEnd(term_));
         return allOf(std::move(parts));

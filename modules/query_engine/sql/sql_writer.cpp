@@ -40,6 +40,7 @@ TextView comparisonSign(QELinkOperator comparison) {
     }
 }
 
+constexpr TextView innerJoin = u" INNER JOIN ";
 constexpr TextView fullJoin = u" FULL OUTER JOIN ";
 constexpr TextView rightJoin = u" RIGHT OUTER JOIN ";
 
@@ -47,7 +48,7 @@ constexpr TextView rightJoin = u" RIGHT OUTER JOIN ";
 TextView joinWords(QEJoinType type, bool backwards) {
     if (type == QEJoinType::fullOuter) return fullJoin;
     const bool isLookup = type >= QEJoinType::lookupParallel && type <= QEJoinType::lookupProduct;
-    if (type != QEJoinType::leftOuter && type != QEJoinType::rightOuter && !isLookup) return u" INNER JOIN ";
+    if (type != QEJoinType::leftOuter && type != QEJoinType::rightOuter && !isLookup) return innerJoin;
     return (type == QEJoinType::rightOuter) != backwards ? rightJoin : u" LEFT OUTER JOIN ";
 }
 
@@ -174,6 +175,11 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         Sql text;
         bool joinsRight = false;  // by a right or full outer join
     };
+    // Without a selection, SQLite would begin with the smaller table, and fetch each row of the larger one
+    // through its index. It doesn't where it expects many rows there for each of the smaller one.
+    constexpr TextView shareOfLinked = u"0.1";
+    const bool readsAll = query.selection.kind == QEFilter::Kind::all && query.selection.parts.empty() &&
+                          !query.hostClauses.where;
     std::vector<LinkedTables> groups;
     for (const JoinStep& step : planJoins(query, tables)) {
         const QETable& table = *step.table;
@@ -193,9 +199,12 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         }
         if (!fromCopies && !names.empty()) text += u"(" + names + u")";
         Sql conditions;
-        for (const QELink* link : step.links)
-            conditions.add(column(link->from) + comparisonSign(link->comparison) + column(link->to),
-                           u" AND ");
+        for (const QELink* link : step.links) {
+            const Sql condition = column(link->from) + comparisonSign(link->comparison) + column(link->to);
+            conditions.add(
+                readsAll && step.words == innerJoin ? dialect_.rare(condition, shareOfLinked) : condition,
+                u" AND ");
+        }
         if (!conditions.empty()) text += u" ON " + conditions;
     }
     JoinedTables all;
