@@ -41,7 +41,11 @@ PageBuilder::PageBuilder(const PageSetup& setup, PFPageFormatState& state)
     environment_.knowsPageCount = setup.pageCount.has_value();
     environment_.countedNextPage = setup.countedNextPage;
     const WORD lastLevel = setup.source.getDataSourceManager().getFormattingRangeEnd(setup.source);
-    if (lastLevel <= lists_->groupCount()) skip_ = lastLevel;
+    // A host hears of each hidden section, too, and may show it.
+    const bool isWatched = std::ranges::any_of(report_.sections(), [&](const RDSection* section) {
+        return section->getLevel() > lastLevel && document_.hasFormatListener(*section);
+    });
+    if (lastLevel <= lists_->groupCount() && !isWatched) skip_ = lastLevel;
 }
 
 PageBuilder::~PageBuilder() = default;

@@ -39,6 +39,15 @@ TEST_F(HostFormatEvents, ACrossTabThatWasMovedKeepsItsNumbersInTheirCells) {
     EXPECT_THAT(runs, ElementsAre(before, before));
 }
 
+TEST_F(HostFormatEvents, EachHiddenRecordCanBeShown) {
+    report.RecordSelectionFormula("{L.Id} in [2, 3, 4]");
+    put("D", "{L.Id}");
+    const auto details = sectionOf(report, "D");
+    details.Suppress(true);
+    const auto runs = printedWith("D", [&] { details.Suppress(false); });
+    EXPECT_THAT(runs, ElementsAre(testing::SizeIs(3), testing::IsEmpty()));
+}
+
 TEST_F(HostFormatEvents, AFontStartsEachRecordAsItIsStored) {
     report.RecordSelectionFormula("{L.Id} in [2, 3]");
     const auto field = put("D", "{L.Id}").Font();
