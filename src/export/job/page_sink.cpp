@@ -82,7 +82,7 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
     // Pages hold their photographs unpacked, and few are wanted again.
     FormattedPageCache* store = nullptr;
     if (!error) error = job_.getPageStore(store);
-    if (!error) store->discardEntry(pageNumber_);
+    if (!error) store->discardUsedEntry(pageNumber_);
     return error;
 }
 

@@ -123,7 +123,7 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         // Its photographs are unpacked. Only further copies of the whole report may want it again.
         FormattedPageCache* store = nullptr;
         if (ErrorNumber error = getPageStore(store)) return error;
-        if (!how.collated || how.copies == 1) store->discardEntry(number);
+        if (!how.collated || how.copies == 1) store->discardUsedEntry(number);
     }
     return errors::none;
 }

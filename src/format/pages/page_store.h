@@ -92,7 +92,10 @@ public:
     PFPageCache::PagePtr findDrillableEntry(DWORD number, const PageOptions& options);
     void storePage(PFPageCache::PagePtr page);
     void discardEntriesFrom(DWORD number);
-    void discardEntry(DWORD number) { pages_.drop(number); }
+    // Of a page that is hardly wanted again. Page 1 may still become the preview picture.
+    void discardUsedEntry(DWORD number) {
+        if (number != 1) pages_.drop(number);
+    }
     // Page 1 becomes the document's preview picture, if it is at hand and one is wanted.
     void renderFirstPage();
 

@@ -16,9 +16,9 @@ struct _cairo_font_face;
 
 namespace varnock {
 
-// Faces are kept for the life of the process, so plain pointers to them are safe.
 constexpr LONG leastBold = 600;  // the weights from here on are bold
 
+// Faces are kept for the life of the process, so plain pointers to them are safe.
 class FontFace {
 public:
     // Design units, from the tables that give the same lines on every system.

@@ -26,6 +26,13 @@ TEST_F(HostCalls, CountInEitherOrder) {
          [&] { return std::string(chart().EnableSummarizeValues() ? "sums" : "values"); }},
         {[&] { number().MinimumValue(-30); }, [&] { number().MaximumValue(40); },
          [&] { return std::to_string(number().NumberOfDefaultValues()); }},
+        {[&] { report.SavePreviewPicture(true); }, [&] { printedRows(report); },
+         [&] {
+             report.Save(folder.path("preview.rpt"));
+             const std::string size =
+                 runShell("gsf cat " + folder.path("preview.rpt") + " '\5SummaryInformation' | wc -c");
+             return std::string(std::stoi(size) > 5000 ? "a picture" : "none");
+         }},
     };
     for (const auto& one : cases) {
         std::vector<std::string> outcomes;
