@@ -2,6 +2,7 @@
 // them stands there.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -17,6 +18,13 @@ bool isAlignedRight(const ExportObjectRecord& object);
 
 // Whether it has a number that may be a total of the values above it.
 bool hasTotal(const ObjectRow& row);
+
+// Half of the narrower one at least, as neighbours may overlap a little.
+inline bool standInOnePlace(std::int64_t left, std::int64_t right, std::int64_t otherLeft,
+                            std::int64_t otherRight) {
+    return std::min(right, otherRight) - std::max(left, otherLeft) >
+           std::min(right - left, otherRight - otherLeft) / 2;
+}
 
 // What decides where an object of a design or a text on a page belongs.
 struct ColumnItem {

@@ -325,6 +325,7 @@ private:
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
         object.insets = description.insets;
         object.isField = description.isOfField;
+        object.isPictureField = record.tag == blobTag || record.tag == frameTag;
         object.isHidden = !(flags & isVisible) && !(object.isField && format.isVisible);
         object.rotation = format.rotation;
         object.styleName = format.styleName;
@@ -336,13 +337,8 @@ private:
         object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
         texts_.beginText(takesPlace ? object.lines : unplacedLines_);
-        const bool isPictureField = record.tag == blobTag || record.tag == frameTag;
-        if (withEmptyCells_ && isPictureField && object.area == PageItem::Area::details) {
-            // It leaves its column empty, and needs no row of its own.
-            object.isHidden = true;
+        if (!(flags & isVisible) && object.lines.empty() && !object.isPictureField)
             object.lines = {&emptyLine, 1};
-        }
-        if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 
     // What stands between the fields of all objects and the tool tip.

@@ -115,6 +115,8 @@ struct PageItem {
     bool opensSubreport = false;
     // Its lines are one value, and no text of the design.
     bool isField = false;
+    // The picture may be missing.
+    bool isPictureField = false;
     // Lists have their values in the details, below one another. Nobody can tell where those of a subreport
     // are.
     enum class Area { details, others, ofSubreport } area = Area::others;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "kit/column_places.h"
 #include "kit/plain_values.h"
 
 namespace varnock::kit {
@@ -232,10 +233,17 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
             plan.blocks.push_back(object);
         }
     }
-    // Each record stays one row, however its details are laid out. A picture leaves its column empty.
+    // Each record stays one row, however its details are laid out. A picture beside them leaves its column
+    // empty.
     if (area.code == exportDetails) {
         for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
-            if (object->kind == exportBlobObject && !cells.empty()) cells.push_back(object);
+            const auto hasItsPlace = [object](const ExportObjectRecord* cell) {
+                return standInOnePlace(object->left, std::int64_t{object->left} + object->width, cell->left,
+                                       std::int64_t{cell->left} + cell->width);
+            };
+            if (object->kind == exportBlobObject && !cells.empty() &&
+                std::ranges::none_of(cells, hasItsPlace))
+                cells.push_back(object);
         }
         plan.rows.push_back(std::move(cells));
     } else {

@@ -34,10 +34,8 @@ struct Fragment {
     const PageItem* item;
 };
 
-// Half of the narrower one at least, as neighbours may overlap a little.
-bool standInOnePlace(const RECT& one, const RECT& other) {
-    const LONG shared = std::min(one.right, other.right) - std::max(one.left, other.left);
-    return shared > std::min(one.width(), other.width()) / 2;
+bool haveOneColumn(const PageItem& one, const PageItem& other) {
+    return standInOnePlace(one.rect.left, one.rect.right, other.rect.left, other.rect.right);
 }
 
 bool isBlank(char16_t character) {
@@ -55,9 +53,11 @@ class PageFragments {
 public:
     PageFragments(const PageContent& page, bool betweenTabs) {
         for (const PageItem& item : page.items) {
-            if (item.lines.empty()) continue;
             const LONG top = item.rect.top + item.insets.top - page.margins.y;
             const LONG left = item.rect.left + item.insets.left - page.margins.x;
+            if (item.isPictureField && item.area == PageItem::Area::details)
+                pictures.push_back({top, item.rect.height(), left, left, PageAlignment::left, {}, &item});
+            if (item.lines.empty()) continue;
             const LONG right = item.rect.right - item.insets.right - page.margins.x;
             if (betweenTabs && item.isField) {
                 addValue(item, top, left);
@@ -70,6 +70,7 @@ public:
     }
 
     KeptVector<Fragment> all;
+    KeptVector<Fragment> pictures;  // those of lists, without a text
 
 private:
     void addValue(const PageItem& item, LONG top, LONG left) {
@@ -194,6 +195,7 @@ private:
 
     void writePage(const PageContent& page, bool isLast) {
         PageFragments ofPage(page, index_ == withTabs);
+        pictures_ = ofPage.pictures;
         grids_.clear();
         for (const PageItem& item : page.items) {
             if (item.grid && index_ == withTabs) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
@@ -258,10 +260,22 @@ private:
             // What a formula hides keeps its place, unless another cell has it.
             const auto hasItsPlace = [&](const Fragment& other) {
                 return (!other.item->isHidden || &other < &fragment) &&
-                       standInOnePlace(other.item->rect, fragment.item->rect);
+                       haveOneColumn(*other.item, *fragment.item);
             };
             if (!fragment.item->isHidden || std::ranges::none_of(row, hasItsPlace))
                 cells_.push_back(&fragment);
+        }
+        // A picture leaves its column empty in all rows beside it.
+        const Fragment& first = row.front();
+        const LONG middle = first.top + first.height / 2;
+        for (const Fragment& picture : pictures_) {
+            const bool isBeside = first.item->area == PageItem::Area::details && middle >= picture.top &&
+                                  middle < picture.top + picture.height;
+            const auto hasItsPlace = [&](const Fragment* cell) {
+                return haveOneColumn(*cell->item, *picture.item);
+            };
+            if (isBeside && std::ranges::none_of(cells_, hasItsPlace))
+                cells_.insert(std::ranges::upper_bound(cells_, picture.left, {}, &Fragment::left), &picture);
         }
     }
 
@@ -273,7 +287,9 @@ private:
     }
     // A list is as wide as the fullest row of its details.
     void findColumns(std::span<Fragment> row) {
-        if (row.front().item->area != PageItem::Area::details || row.size() <= columns_.size()) return;
+        if (row.front().item->area != PageItem::Area::details ||
+            row.size() + pictures_.size() <= columns_.size())
+            return;
         findCells(row);
         if (cells_.size() <= columns_.size()) return;
         columns_.resize(cells_.size());
@@ -331,6 +347,7 @@ private:
         std::int64_t start = 0;  // its first column
     };
     std::map<const PageGrid*, GridPlace> grids_;  // of the page
+    std::span<const Fragment> pictures_;          // of the page
     std::vector<const Fragment*> cells_;          // of a row
     std::vector<ColumnItem> columns_;             // of the list that the report shows, as far as it is known
     bool movesGrids_ = false;

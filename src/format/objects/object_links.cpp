@@ -68,7 +68,8 @@ bool PFFormattedReportObject::isSelectedForOutput() const {
 
 bool PFFormattedReportObject::isInPageData(const FormatRegistry& registry) const {
     const bool isField = object_->isFieldObject();
-    if (isVisible() || (!isField && !object_->isTextObject())) return isVisible();
+    if (isVisible() || (!isField && !object_->isTextObject() && !object_->isBlobFieldObject()))
+        return isVisible();
     if (isField && registry.hasOption(pageOption::values, pageOption::invisibleFields)) return true;
     return registry.hasOption(pageOption::values, pageOption::emptyCells) &&
            (object_->getObjectFormat().mayBeVisible() ||

@@ -335,16 +335,23 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
     runSqlite(database,
               "CREATE TABLE Photos (Id INTEGER, Photo BLOB, Price REAL);"
-              "INSERT INTO Photos VALUES (1, x'00', 5.5)");
+              "INSERT INTO Photos VALUES (1, x'00', 5.5), (2, NULL, 7)");
     const auto photos = newReport({"Photos"});
-    const auto details = sectionOf(photos, "D");
-    details.AddFieldObject("{Photos.Id}", 0, 0).Width(1400);
-    details.AddBlobFieldObject("{Photos.Photo}", 1400, 0);
-    details.AddFieldObject("{Photos.Price}", 2800, 0).Width(1400);
-    for (const auto& [format, row] : {std::pair(host::qvEFTCommaSeparatedValues, "1,,5.5\r\n"),
-                                      {host::qvEFTTabSeparatedText, "1.00\t\t5.50\r\n"}}) {
+    const auto details = sectionOf(photos, "D").Height(1400);
+    details.AddFieldObject("{Photos.Id}", 0, 600).Width(1400);
+    details.AddBlobFieldObject("{Photos.Photo}", 1400, 0)
+        .Width(1400)
+        .Height(1400)
+        .ConditionFormula(host::qvEnableSuppressConditionFormulaType, "{Photos.Id} = 1");
+    details.AddFieldObject("{Photos.Price}", 2800, 600).Width(1400);
+    details.AddFieldObject("{Photos.Price}", 2800, 900).Width(1400);
+    // One behind texts has no column.
+    details.AddBlobFieldObject("{Photos.Photo}", 0, 0).Width(2800).Height(1400);
+    for (const auto& [format, rows] :
+         {std::pair(host::qvEFTCommaSeparatedValues, "1,,5.5,5.5\r\n2,,7,7\r\n"),
+          {host::qvEFTTabSeparatedText, "1.00\t\t5.50\r\n\t5.50\r\n2.00\t\t7.00\r\n\t7.00\r\n"}}) {
         exportTo(photos, folder.path("out"), format);
-        EXPECT_EQ(folder.read("out"), row);
+        EXPECT_EQ(folder.read("out"), rows);
     }
 }
 
