@@ -20,8 +20,8 @@ namespace {
 
 using pageErrors::gridNotFormatted;
 
-// Between the left edge of a further sheet and its piece.
-constexpr LONG gapBeforePiece = 60;
+// Between the left edge of a further sheet and its piece, at least.
+constexpr LONG leastGapBeforePiece = 60;
 // Far beyond any real grid, and safe to add lengths to.
 constexpr GridLength widestGrid = 1 << 29;
 
@@ -146,6 +146,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
     const auto& [sheetWidth, corner] = arguments.sheets;
     if (sheetWidth <= 0) return setError(pageErrors::nothingFits);
 
+    const LONG gapBeforePiece = std::max(getBounds().left - getBorderRect().left, leastGapBeforePiece);
     const std::vector<WORD>& columns = content_->shown.columns;
     auto column = columns.begin();
     for (PFFormattedGridObject* current = this;;) {
