@@ -61,6 +61,7 @@ TEST(EditMasks, TakeKeysAndPastes) {
 
     for (const TextView value : {u"123456", u"123-456"})
         EXPECT_EQ(EditMask(u"000-000").withLiterals(value), u"123-456");
+    EXPECT_EQ(EditMask(u"(000)").withLiterals(u"123"), u"(123)");
     for (const TextView value : {u"12345", u"1234567", u"12-3456", u"abcdef"})
         EXPECT_EQ(EditMask(u"000-000").withLiterals(value), value);
 }

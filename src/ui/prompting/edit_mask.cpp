@@ -94,7 +94,7 @@ CString EditMask::displayText(TextView value) const {
 CString EditMask::withLiterals(TextView value) const {
     CString text;
     std::size_t taken = 0;
-    for (LONG position = 0; position < length() && taken < value.size(); ++position)
+    for (LONG position = 0; position < length() && (isLiteral(position) || taken < value.size()); ++position)
         text += isLiteral(position) ? blankAt(position) : value[taken++];
     return checkMaskedText(value) && taken == value.size() && !checkMaskedText(text) ? text : CString(value);
 }
