@@ -152,7 +152,8 @@ struct AreaSectionsMembers : SectionsMembers<RDArea> {
         } else {
             place = index.valueOr(count);
         }
-        require(place >= 0 && place <= count && report.sections().size() < INT16_MAX);
+        requireBetween(place, 0, count);
+        require(report.sections().size() < INT16_MAX);
         std::unique_ptr<RDSection> section =
             area.areaPair()->createSection(area.code().isHeader, static_cast<WORD>(place));
         const CountedPtr<CZProxy> proxy = heldProxyOf(existing(section.get(), E_OUTOFMEMORY));

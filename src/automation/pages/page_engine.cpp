@@ -208,11 +208,14 @@ struct EngineMembers {
     static HostedReport* Parent(OfPageEngine& engine) { return engine.document(); }
     static CountedPtr<CCmdTarget> CreatePageGenerator(CMPageEngine& engine, Argument path, Argument level);
 
-    static DWORD ImageOptions(OfPageEngine& engine) { return engine.request().getImageOptions(); }
+    static DWORD ImageOptions(OfPageEngine& engine) {
+        constexpr DWORD type = 0xFF;
+        return engine.request().getImageOptions() & type;
+    }
     static void ImageOptions(OfPageEngine& engine, host::QVImageType type) {
         ExportRequest& request = engine.idleRequest();
-        require(type == host::qvDIBImageType || type == host::qvJPEGImageType);
-        request.setImageOptions((request.getImageOptions() & 0xFF00) | type);
+        requireBetween(type, host::qvDIBImageType, host::qvJPEGImageType);
+        request.setImageOptions(type);
     }
     static DWORD PlaceHolderOptions(OfPageEngine& engine) { return engine.request().getPlaceHolderOptions(); }
     static void PlaceHolderOptions(OfPageEngine& engine, LONG options) {

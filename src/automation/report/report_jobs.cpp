@@ -46,6 +46,7 @@ std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) 
 void ReportJobMembers::Save(HostedReport& report, TextView path) {
     requireNoJob(report);
     require(path.data(), E_POINTER);
+    require(!path.empty(), E_INVALIDARG, u"Name the file in which the report is to be saved.");
     require(!report.isSubreport(), refusal::notSupported, u"A subreport is saved with its main report.");
     if (!report.isOwnFile(path)) {
         check(testWritable(path));

@@ -127,8 +127,14 @@ HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& number
     const std::optional<LONG> start = integerArgument(startPageN, 1);
     const std::optional<LONG> stop = integerArgument(stopPageN, toTheEnd);
     if (!prompts || !collates || !copies || !start || !stop) return returnHResult(DISP_E_TYPEMISMATCH);
-    if (*start < 1 || (*stop < 1 && *stop != toTheEnd) || *copies < 1 || *copies > 0xFFFF)
+    if (*start < 1 || (*stop < 1 && *stop != toTheEnd) || *copies < 1 || *copies > 0xFFFF) {
+        // Only its error information is wanted.
+        raiseAutomationError(
+            caller, errors::none,
+            u"Between 1 and 65535 copies are possible. Pages count from 1, and -1 as the last "
+            u"one means all.");
         return returnHResult(E_INVALIDARG);
+    }
     const PrintOptions options{static_cast<DWORD>(*start), static_cast<DWORD>(*stop), *collates,
                                static_cast<WORD>(*copies), printFileName};
     return print(nullptr, options, *prompts, caller);

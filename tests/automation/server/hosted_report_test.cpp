@@ -417,6 +417,14 @@ TEST_F(ReportForHosts, FailsWhoWalksOverPagesThatCanNotBeMade) {
                 HasSubstr("Division by zero"));
 }
 
+TEST_F(ReportForHosts, HasItsPicturesAsBitmapsInPageData) {
+    const PageEngine engine = report.PageEngine();
+    EXPECT_EQ(engine.ImageOptions(), qvDIBImageType);
+    engine.ImageOptions(qvJPEGImageType);
+    const auto page = engine.CreatePageGenerator(arrayOf()).Pages().Item(1);
+    EXPECT_THAT(failureOf([&] { page.RenderEPF(qvUISafeArrayType); }).text, HasSubstr("set ImageOptions to"));
+}
+
 TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
     report = newReport({"Customers"});
     sectionOf(report, "D").AddUnboundFieldObject(qvStringField, 0, 0).Name("Region").Width(3000);

@@ -253,6 +253,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: setattr(report, 'Titel', ''), AttributeError, "no attribute 'Titel'"),
                 (lambda: report.Sections['D'].AddTextObject('', None, 0), varnock.Error, 'argument is missing'),
                 (lambda: setattr(report.ExportOptions, 'FormatType', 999), varnock.Error, '999 is no QVExportFormatType'),
+                (lambda: report.PrintOut(False, 0), varnock.Error, 'Between 1 and 65535 copies'),
                 (lambda: report.ExportOptions.ExchangePassword, AttributeError, 'that can be read'),
                 (lambda: varnock.Report(), TypeError, 'begin with varnock.Application'),
                 (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written$"),
