@@ -424,6 +424,23 @@ TEST_F(RepeatedLookups, BeginWithTheTableOfTheConditionOrTheLargest) {
     EXPECT_TRUE(ask(u"sales", u"true", 1).starts_with("1\n2\n3\n"));
 }
 
+// SQLite would, had it been told that conditions leave a row or two.
+TEST_F(RepeatedLookups, HoldNoRowAgainstAllOfAnotherTable) {
+    run("CREATE TABLE a (n integer, g integer, h integer, s text);"
+        "INSERT INTO a SELECT value, value % 4, value % 3, 'S' FROM generate_series(1, 20000);"
+        "CREATE TABLE b AS SELECT n FROM a; ANALYZE;");
+    add(u"a");
+    add(u"b");
+    document->link(u"a.n", u"b.n");
+    ask(u"b", u"true", 1);
+    const std::clock_t all = ticks;
+    for (const char16_t* selection :
+         {u"{a.g} = 1", u"{a.g} >= 0 and {a.h} >= 0 and {a.n} in 1 to 20000 and {a.s} in 'A' to 'Z'"}) {
+        ask(u"b", selection, 1);
+        EXPECT_LT(ticks, 10 * all) << narrow(selection);
+    }
+}
+
 // As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.
 TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <span>
+#include <unordered_set>
 
 #include "platform/base/exact_number.h"
 #include "query_engine/values.h"
@@ -14,9 +15,8 @@ constexpr TextView noRows = u"0 = 1";
 
 constexpr std::size_t longestRun = 16;
 
-// Databases expect nearly all rows to pass what they must compute. At this share SQLite begins with the table
-// of the condition, and at twice as much it needn't.
-constexpr TextView shareOfComputed = u"0.1";
+// Conditions that all must be met, some of which may be empty.
+using Terms = std::vector<Sql>;
 
 // Long lists are halved, since databases bound the depth of an expression.
 Sql joinedConditions(std::span<const Sql> parts, TextView word) {
@@ -31,15 +31,17 @@ Sql joinedConditions(std::span<const Sql> parts, TextView word) {
     return u"(" + all + u")";
 }
 
-Sql allOf(std::vector<Sql> conditions) {
-    std::erase_if(conditions, [](const Sql& condition) { return condition.empty(); });
-    return joinedConditions(conditions, u" AND ");
+Sql allOf(Terms terms) {
+    std::erase_if(terms, [](const Sql& term) { return term.empty(); });
+    return joinedConditions(terms, u" AND ");
 }
 
-// What SQLite is told of a single part counts for nothing there.
-Sql anyOf(const std::vector<Sql>& conditions, const Dialect& dialect) {
-    const Sql any = joinedConditions(conditions, u" OR ");
-    return conditions.size() > 1 ? dialect.rare(any, shareOfComputed) : any;
+Terms anyOf(std::vector<Terms> parts) {
+    if (parts.empty()) return {noRows};
+    if (parts.size() == 1) return std::move(parts.front());
+    std::vector<Sql> conditions;
+    for (Terms& part : parts) conditions.push_back(allOf(std::move(part)));
+    return {joinedConditions(conditions, u" OR ")};
 }
 
 // All that a database may hold where the report reads one value: from `first` on, and below `next`.
@@ -101,7 +103,8 @@ public:
           write_(write),
           term_(termOf(condition.operand)) {}
 
-    std::optional<Sql> write() {
+    // None where the dialect can't tell which rows pass.
+    std::optional<Terms> write() {
         if (dialect_.hasLooseTypes() && !dialect_.isExact() && dependsOnTypes()) return {};
         const auto bound = [&](bool inclusive) {
             QEBound made = condition_.values.at(0);
@@ -128,9 +131,9 @@ public:
             case QEOperator::notStartsWith:
                 return negated(matching(&Dialect::startsWith));
             case QEOperator::isNull:
-                return dialect_.nullable(term_) + u" IS NULL";
+                return Terms{dialect_.nullable(term_) + u" IS NULL"};
             case QEOperator::isNotNull:
-                return dialect_.nullable(term_) + u" IS NOT NULL";
+                return Terms{dialect_.nullable(term_) + u" IS NOT NULL"};
         }
         return {};
     }
@@ -150,23 +153,23 @@ private:
                condition_.comparison == QEOperator::isNull || condition_.comparison == QEOperator::isNotNull;
     }
 
-    static std::optional<Sql> negated(const std::optional<Sql>& condition) {
-        if (!condition) return {};
-        return u"NOT (" + *condition + u")";
+    static std::optional<Terms> negated(const std::optional<Terms>& terms) {
+        if (!terms) return {};
+        return Terms{u"NOT (" + allOf(*terms) + u")"};
     }
 
-    std::optional<Sql> matching(decltype(&Dialect::like) test) const {
-        std::vector<Sql> parts;
+    std::optional<Terms> matching(decltype(&Dialect::like) test) const {
+        std::vector<Terms> parts;
         for (const QEBound& pattern : condition_.values) {
             if (pattern.value.kind != QEValue::Kind::text) return {};
             const std::optional<Sql> part = (dialect_.*test)(term_, pattern.value.text, write_);
             if (!part) return {};
-            parts.push_back(dialect_.rare(*part, shareOfComputed));
+            parts.push_back({*part});
         }
-        return parts.empty() ? noRows : anyOf(parts, dialect_);
+        return anyOf(std::move(parts));
     }
 
-    std::optional<Sql> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
+    std::optional<Terms> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
         // Where the bare term may hold texts that the report reads as null, a negated condition on it would
         // let them pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
@@ -194,21 +197,22 @@ private:
                 listed.push_back(&value);
             }
         }
-        std::vector<Sql> parts;
+        std::vector<Terms> parts;
         if (!listed.empty()) {
             const auto momentOf = [](const QEBound* bound) { return bound->value.moment; };
             const auto [first, last] = std::ranges::minmax(listed, {}, momentOf);
-            const Sql comparison = listed.size() == 1 ? compared(u" = ", first->value)
-                                                      : rarely(*subject_ + u" IN (" + list + u")");
-            parts.push_back(allOf({roughTest(*first, *last), comparison}));
+            parts.push_back({roughTest(*first, *last), listed.size() == 1
+                                                           ? compared(u" = ", first->value)
+                                                           : *subject_ + u" IN (" + list + u")"});
         }
         for (const QERange& range : ranges) {
-            const std::optional<Sql> part = within(range);
+            std::optional<Terms> part = within(range);
             if (!part) return {};
-            parts.push_back(*part);
+            parts.push_back(std::move(*part));
         }
-        if (parts.empty()) return noRows;
-        return allOf({quickTest, anyOf(parts, dialect_)});
+        Terms terms = anyOf(std::move(parts));
+        terms.insert(terms.begin(), quickTest);
+        return terms;
     }
 
     // Where no index serves, each row would be held against all numbers of a long list, were they not looked
@@ -226,13 +230,9 @@ private:
         return *rounded + u" IN (" + list + u")";
     }
 
-    Sql rarely(const Sql& condition) const {
-        return isBare_ ? condition : dialect_.rare(condition, shareOfComputed);
-    }
-
     Sql compared(TextView sign, const QEValue& value) const {
         const std::optional<Sql> order = isBare_ ? std::nullopt : dialect_.orderAgainst(term_, value, write_);
-        return rarely(order ? *order + sign + u"0" : *subject_ + sign + constant(value));
+        return order ? *order + sign + u"0" : *subject_ + sign + constant(value);
     }
 
     // Comes first. A negated condition would let pass what fails it.
@@ -240,22 +240,18 @@ private:
         return isBare_ || isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
     }
 
-    std::optional<Sql> within(const QERange& range) const {
+    std::optional<Terms> within(const QERange& range) const {
         const auto& [low, high] = range;
-        if (low.isOpen() && high.isOpen()) return dialect_.nullable(term_) + u" IS NOT NULL";
-        const bool isOneNumber = !low.field && !high.field && isNumber(low.value) && low.value == high.value;
-        std::vector<Sql> parts{roughTest(low, high)};
+        if (low.isOpen() && high.isOpen()) return Terms{dialect_.nullable(term_) + u" IS NOT NULL"};
+        Terms terms{roughTest(low, high)};
+        if (isBare_ && high.isOpen() && !low.field) terms.push_back(dialect_.openEnd(term_));
         for (const QEBound* bound : {&low, &high}) {
             if (bound->isOpen()) continue;
-            const std::optional<Sql> part = beyond(*bound, bound == &low);
-            if (!part) return {};
-            const bool isPlainRange = isBare_ && !bound->field;
-            parts.push_back(isOneNumber    ? dialect_.rare(*part, u"0.001")
-                            : isPlainRange ? dialect_.rare(*part, shareOfComputed)
-                                           : *part);
+            const std::optional<Sql> term = beyond(*bound, bound == &low);
+            if (!term) return {};
+            terms.push_back(*term);
         }
-        if (isBare_ && high.isOpen() && !low.field) parts.push_back(dialect_.openEnd(term_));
-        return allOf(std::move(parts));
+        return terms;
     }
 
     std::optional<Sql> beyond(const QEBound& bound, bool isLower) const {
@@ -318,26 +314,105 @@ private:
     bool isNegated_ = false;
 };
 
+bool admitsOneNumber(const QEFilter& filter) {
+    const QEValue* value = filter.kind == QEFilter::Kind::condition ? onlyValueOf(filter.condition) : nullptr;
+    return value && isNumber(*value);
+}
+
+// Whether most rows may be expected to fail.
+bool admitsFew(const QECondition& condition) {
+    using enum QEOperator;
+    constexpr QEOperator others[] = {notIn, notLike, notStartsWith, isNull, isNotNull};
+    return std::ranges::find(others, condition.comparison) == std::end(others) &&
+           std::ranges::none_of(condition.values,
+                                [](const QEBound& value) { return value.field.has_value(); }) &&
+           std::ranges::none_of(condition.ranges,
+                                [](const QERange& range) { return range.low.field || range.high.field; });
+}
+
+// That of the first condition.
+const QETable* tableOf(const QEFilter& filter) {
+    if (filter.kind == QEFilter::Kind::condition) return filter.condition.operand.column.table.get();
+    return filter.parts.empty() ? nullptr : tableOf(filter.parts.front());
+}
+
+class FilterWriter {
+public:
+    FilterWriter(const Dialect& dialect, const TermWriter& termOf, const ValueWriter& write)
+        : dialect_(dialect), termOf_(termOf), write_(write) {}
+
+    // None where all rows pass, or the dialect can't tell which don't. `isNeeded`: no row passes otherwise.
+    std::optional<Terms> write(const QEFilter& filter, bool isNeeded) {
+        using Kind = QEFilter::Kind;
+        if (filter.kind == Kind::condition) {
+            std::optional<Terms> terms = ConditionWriter(filter.condition, dialect_, termOf_, write_).write();
+            if (!terms || !dialect_.asksReport()) isReports_ = false;
+            if (terms && isNeeded && admitsFew(filter.condition)) tellOf(filter, terms->back());
+            return terms;
+        }
+        return filter.kind == Kind::all ? writeAll(filter.parts, isNeeded) : writeAny(filter, isNeeded);
+    }
+
+    // Whether just the rows pass that the report would keep.
+    bool isReports() const { return isReports_; }
+
+private:
+    std::optional<Terms> writeAll(const std::vector<QEFilter>& parts, bool isNeeded) {
+        Terms all;
+        // A single number is the quickest test, and has the best index.
+        for (const bool isTurnOfNumbers : {true, false}) {
+            for (const QEFilter& part : parts) {
+                if (admitsOneNumber(part) != isTurnOfNumbers) continue;
+                if (std::optional<Terms> terms = write(part, isNeeded))
+                    std::ranges::move(*terms, std::back_inserter(all));
+            }
+        }
+        return all.empty() ? std::nullopt : std::optional(std::move(all));
+    }
+
+    std::optional<Terms> writeAny(const QEFilter& filter, bool isNeeded) {
+        std::vector<Terms> parts;
+        for (const QEFilter& part : filter.parts) {
+            std::optional<Terms> terms = write(part, false);
+            if (!terms) return {};
+            parts.push_back(std::move(*terms));
+        }
+        Terms any = anyOf(std::move(parts));
+        if (isNeeded) tellOf(filter, any.back());
+        return any;
+    }
+
+    // Databases expect nearly all rows to pass what they must compute. At a tenth SQLite begins with the
+    // table of the condition, and at twice as much it needn't. It hears of each table once: after several
+    // tenths it would expect a single row, and go through all of another table for each one that comes.
+    void tellOf(const QEFilter& filter, Sql& term) {
+        if (told_.insert(tableOf(filter)).second)
+            term = dialect_.rare(term, admitsOneNumber(filter) ? u"0.01" : u"0.1");
+    }
+
+    const Dialect& dialect_;
+    const TermWriter& termOf_;
+    const ValueWriter& write_;
+    std::unordered_set<const QETable*> told_;
+    bool isReports_ = true;
+};
+
 }  // namespace
+
+const QEValue* onlyValueOf(const QECondition& condition) {
+    if (condition.comparison != QEOperator::in || condition.values.size() + condition.ranges.size() != 1)
+        return nullptr;
+    const QEBound& low = condition.values.empty() ? condition.ranges.front().low : condition.values.front();
+    const QEBound& high = condition.values.empty() ? condition.ranges.front().high : low;
+    return !low.field && !high.field && low.value == high.value ? &low.value : nullptr;
+}
 
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
                                const ValueWriter& write, bool& isReports) {
-    if (filter.kind == QEFilter::Kind::condition) {
-        std::optional<Sql> condition = ConditionWriter(filter.condition, dialect, term, write).write();
-        if (!condition || !dialect.asksReport()) isReports = false;
-        return condition;
-    }
-    const bool needsAll = filter.kind == QEFilter::Kind::all;
-    std::vector<Sql> parts;
-    for (const QEFilter& part : filter.parts) {
-        if (std::optional<Sql> written = writeFilter(part, dialect, term, write, isReports)) {
-            parts.push_back(std::move(*written));
-        } else if (!needsAll) {
-            return {};
-        }
-    }
-    if (parts.empty()) return needsAll ? std::nullopt : std::optional<Sql>(noRows);
-    return needsAll ? allOf(std::move(parts)) : anyOf(parts, dialect);
+    FilterWriter writer(dialect, term, write);
+    const std::optional<Terms> terms = writer.write(filter, true);
+    isReports = writer.isReports();
+    return terms ? std::optional(allOf(*terms)) : std::nullopt;
 }
 
 }  // namespace varnock::engine

@@ -8,8 +8,11 @@ namespace varnock::engine {
 
 using TermWriter = std::function<Term(const QEOperand&)>;
 
-// None where all rows pass, or the dialect can't tell which don't. `isReports` becomes false unless just the
-// rows pass that the report would keep.
+// None unless the condition admits just one value.
+const QEValue* onlyValueOf(const QECondition& condition);
+
+// None where all rows pass, or the dialect can't tell which don't. `isReports`: whether just the rows pass
+// that the report would keep.
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
                                const ValueWriter& write, bool& isReports);
 

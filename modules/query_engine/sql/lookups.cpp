@@ -2,20 +2,12 @@
 
 #include <cmath>
 
+#include "query_engine/sql/condition_writer.h"
 #include "query_engine/sql/sql_writer.h"
 
 namespace varnock::engine {
 
 namespace {
-
-// None unless the condition admits just one value.
-const QEValue* onlyValueOf(const QECondition& condition) {
-    if (condition.comparison != QEOperator::in || condition.values.size() + condition.ranges.size() != 1)
-        return nullptr;
-    const QEBound& low = condition.values.empty() ? condition.ranges.front().low : condition.values.front();
-    const QEBound& high = condition.values.empty() ? condition.ranges.front().high : low;
-    return !low.field && !high.field && low.value == high.value ? &low.value : nullptr;
-}
 
 bool canLookUp(const QEOperand& operand, const QEValue& value) {
     if (operand.expression || operand.summary != QESummary::none) return false;

@@ -123,7 +123,7 @@ CString storedTableName(std::size_t place) {
     return u"rows" + integerText(static_cast<std::int64_t>(place));
 }
 
-SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect) {
+SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect), form_(form) {
     write_ = [&dialect, form](const QEValue& value) -> Sql {
         if (form == ValueForm::writtenOut) return dialect.literal(value);
         Sql mark = u"?";
@@ -175,11 +175,13 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         Sql text;
         bool joinsRight = false;  // by a right or full outer join
     };
-    // Without a selection, SQLite would begin with the smaller table, and fetch each row of the larger one
-    // through its index. It doesn't where it expects many rows there for each of the smaller one.
-    constexpr TextView shareOfLinked = u"0.1";
-    const bool readsAll = query.selection.kind == QEFilter::Kind::all && query.selection.parts.empty() &&
-                          !query.hostClauses.where;
+    // Without a selection, SQLite would begin with the smaller of two tables, and fetch each row of the
+    // larger one through its index. It doesn't where it expects many rows there for each of the smaller one.
+    // Of three tables, it might then join two that no link joins. The text that hosts see, and may give back,
+    // is the same with any selection.
+    const bool mayBeginWrongly = tables.size() == 2 && form_ == ValueForm::bound &&
+                                 query.selection.kind == QEFilter::Kind::all &&
+                                 query.selection.parts.empty() && !query.hostClauses.where;
     std::vector<LinkedTables> groups;
     for (const JoinStep& step : planJoins(query, tables)) {
         const QETable& table = *step.table;
@@ -202,7 +204,7 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         for (const QELink* link : step.links) {
             const Sql condition = column(link->from) + comparisonSign(link->comparison) + column(link->to);
             conditions.add(
-                readsAll && step.words == innerJoin ? dialect_.rare(condition, shareOfLinked) : condition,
+                mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
                 u" AND ");
         }
         if (!conditions.empty()) text += u" ON " + conditions;

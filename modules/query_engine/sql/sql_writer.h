@@ -61,6 +61,7 @@ private:
     Sql valueOf(const QEOperand& operand) const;
 
     const Dialect& dialect_;
+    const ValueForm form_;
     ValueWriter write_;
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
     std::unordered_map<CString, Sql> places_;
