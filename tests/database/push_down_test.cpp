@@ -391,6 +391,15 @@ TEST_F(RepeatedLookups, FindRowsThatHaveNoRowid) {
     }
 }
 
+TEST_F(RepeatedLookups, FindTheNumbersOfAUnionThatHasThemAsTextsToo) {
+    run("CREATE TABLE codes (n text); INSERT INTO codes VALUES ('7'), ('70');"
+        "CREATE TABLE t (n integer); INSERT INTO t VALUES (5), (7);"
+        "CREATE VIEW v AS SELECT n FROM codes UNION ALL SELECT n FROM t;");
+    add(u"v");
+    EXPECT_EQ(ask(u"v", u"{v.n} = 7", 1), "7\n7\n");
+    EXPECT_EQ(ask(u"v", u"{v.n} < 8", 1), "7\n5\n7\n");
+}
+
 TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
     run("CREATE TABLE one (n integer); INSERT INTO one VALUES (7);"
         "CREATE TABLE t (n integer, s text); INSERT INTO t SELECT value, 'K' || value FROM "

@@ -482,14 +482,19 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = name;
     }
-    // SQLite tells what one part of a UNION declares, and another may have longer texts.
+    // SQLite tells what one part of a UNION declares. Another may have longer texts, or texts of digits in
+    // place of numbers.
     const DWORD longest = stringField(0).length;
-    const auto isShort = [&](const QEField& field) {
-        return field.type == ValueType::string && field.length < longest;
+    const auto isNarrow = [&](const QEField& field) {
+        return field.type == ValueType::string ? field.length < longest
+                                               : isNumericType(field.type) && !field.nativeType.empty();
     };
-    if (std::ranges::any_of(fields, isShort) && hasUnion(statement))
-        for (QEField& field : fields)
-            if (isShort(field)) field.length = longest;
+    if (std::ranges::any_of(fields, isNarrow) && hasUnion(statement)) {
+        for (QEField& field : fields) {
+            if (field.type == ValueType::string) field.length = longest;
+            if (isNumericType(field.type)) field.nativeType.clear();
+        }
+    }
     while (!untyped.empty() && step(prepared.get())) {
         std::erase_if(untyped, [&](int column) {
             const int storageClass = sqlite3_column_type(prepared.get(), column);
