@@ -344,6 +344,16 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
     EXPECT_EQ(document->rows({u"t.b"}, distinctValues), "\n0\n1\n");
 }
 
+// A host may have the text from a report that ignores case.
+TEST_F(DatabaseTest, AHostsOwnTextCallsTheReportsComparisonWithAnyRuleOfCase) {
+    run("CREATE TABLE t (s text); INSERT INTO t VALUES ('a'), ('A'), ('b');");
+    add(u"t");
+    database().hostClauses.where = {true, u"report_text_order_nocase(s, 9, 'a') = 0"};
+    EXPECT_EQ(document->rows({u"t.s"}), "a\nA\n");
+    database().hostClauses.where = {true, u"report_text_order(s, 9, 'a') = 0"};
+    EXPECT_EQ(document->rows({u"t.s"}), "a\n");
+}
+
 class RepeatedLookups : public DatabaseTest {
 protected:
     // The rows of the selection; `ticks` is the processor's time for asking so many times.

@@ -240,7 +240,7 @@ private:
     IdleStatements idle_;
     LearnedIndexes learned_;
     bool isUtf8_ = true;
-    bool hasTextRules_[2] = {};
+    bool hasTextRules_ = false;
 };
 
 class SqliteLink::Rows final : public Cursor {
@@ -516,9 +516,10 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
 
 void SqliteLink::addTextRules(const QETextRules& rules) {
     const auto held = lockForJob(lock_);
-    if (hasTextRules_[rules.matchCase]) return;
+    if (hasTextRules_) return;
     check(registerTextRules(database_.get(), rules, isUtf8_));
-    hasTextRules_[rules.matchCase] = true;
+    check(registerTextRules(database_.get(), *rules.others, isUtf8_));
+    hasTextRules_ = true;
 }
 
 std::unique_ptr<SqliteLink::Rows> SqliteLink::openRows(const Sql& statement) {

@@ -116,6 +116,8 @@ struct QETextRules {
     SortKeyMaker (*createSortKeyMaker)();
     bool (*isLike)(TextView text, TextView pattern);
     bool (*startsWith)(TextView text, TextView prefix);
+    // Those with the other `matchCase`, which a host's own text may ask for.
+    const QETextRules* others;
 };
 
 // A host's own text in the place of a clause; empty leaves the clause out.

@@ -24,6 +24,7 @@ constexpr QETextRules textRulesFor{
                  TextView pattern) { return matchWildcard(text, pattern, flagsOfValues(!ignoreCase)); },
     .startsWith = [](TextView text,
                      TextView prefix) { return startsWith(text, prefix, flagsOfValues(!ignoreCase)); },
+    .others = &textRulesFor<!ignoreCase>,
 };
 
 // -1 and 1 for what lies before and after all values of databases, whose calendar has the years 1 to 9999. A
