@@ -348,9 +348,9 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
 TEST_F(DatabaseTest, AHostsOwnTextCallsTheReportsComparisonWithAnyRuleOfCase) {
     run("CREATE TABLE t (s text); INSERT INTO t VALUES ('a'), ('A'), ('b');");
     add(u"t");
-    database().hostClauses.where = {true, u"report_text_order_nocase(s, 9, 'a') = 0"};
+    database().hostClauses.where = {true, u"report_text_order_nocase(s, 9, 'a') = 0", {}};
     EXPECT_EQ(document->rows({u"t.s"}), "a\nA\n");
-    database().hostClauses.where = {true, u"report_text_order(s, 9, 'a') = 0"};
+    database().hostClauses.where = {true, u"report_text_order(s, 9, 'a') = 0", {}};
     EXPECT_EQ(document->rows({u"t.s"}), "a\n");
 }
 

@@ -37,10 +37,10 @@ inline constexpr Text texts[] = {{""},
                                  {"Ωmega", "en-US"},
                                  {"茶"}};
 
-// As 0.1 + 0.2 is 0.3.
+// As 0.1 + 0.2 is 0.3, and 0.1 + 0.2 - 0.3 is 0.
 inline std::string rounded(double value) {
     char text[32];
-    std::snprintf(text, sizeof text, "%.9g", value == 0 ? 0 : value);
+    std::snprintf(text, sizeof text, "%.9g", std::abs(value) < 1e-9 ? 0 : value);
     return text;
 }
 
