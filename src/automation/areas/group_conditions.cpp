@@ -85,6 +85,10 @@ host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept 
     return conditionOfCode(groupedType(options), options.condition()).value_or(host::qvGCAnyValue);
 }
 
+bool isGroupedByValue(const RDGroupOptions& options) noexcept {
+    return groupConditionsOf(groupedType(options)).size() <= 1;
+}
+
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field) {
     const auto condition = conditionOfCode(groupedType(options), options.condition());
     // With the order that only the old condition needed.

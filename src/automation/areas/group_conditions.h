@@ -13,6 +13,8 @@ class RDValueRangeList;
 // The engine numbers the conditions of each type of values from 0. Refuses what the field doesn't have.
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition);
 host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept;
+// Texts and numbers are, which have no periods.
+bool isGroupedByValue(const RDGroupOptions& options) noexcept;
 // The condition stays where the new field has it too.
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field);
 

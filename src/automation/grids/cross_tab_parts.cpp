@@ -88,11 +88,13 @@ struct CrossTabGroupMembers {
         });
     }
 
+    // Hosts have always read 0 where a cross-tab groups by value, and may write it back.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
-        return groupConditionOf(place.options());
+        return isGroupedByValue(place.options()) ? host::qvGCDaily : groupConditionOf(place.options());
     }
     static void Condition(CrossTabGroupPlace& place, host::QVGroupCondition condition) {
         place.changeOptions([&](RDGroupOptions& options) {
+            if (condition == host::qvGCDaily && isGroupedByValue(options)) condition = host::qvGCAnyValue;
             options.setCondition(groupConditionFor(existing(options.conditionField()), condition));
         });
     }
