@@ -46,6 +46,7 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1 a{\\deleted 100}{\\revised 120}\\par{\\deleted b}\\par c\\deleted d\\plain e}",
          "a120 / ce"},
         {u"{\\rtf1 a{\\deleted b\\par}c}", "ac"},
+        {u"{\\rtf1 a\\par{\\deleted b\\par}\\par c}", "a /  / c"},
         {u"{\\rtf1 10{\\super 6,5}x{\\sub 2}\\up6 -1\\nosupersub 3}",
          "10\\u2076,\\u2075x\\u2082\\u207B\\u00B93"},
         {u"{\\rtf1{\\field{\\*\\fldinst X \"y\"}{\\*\\fldrslt a}}{\\b0\\*\\cs7 b}{\\*\\cs7 c}}", "abc"},

@@ -40,7 +40,7 @@ void RichTextBuilder::addText(TextView text, const RichTextStyle& style) {
 }
 
 void RichTextBuilder::endCell(const RichTextStyle& style) {
-    if (!line_.firstCell) line_.firstCell = style;
+    if (!line_.firstCell && !style.isDeleted) line_.firstCell = style;
     // The blank keeps cells apart where a text ends just before a tab stop.
     addText(u" \t", style);
 }

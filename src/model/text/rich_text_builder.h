@@ -24,6 +24,8 @@ public:
     void addText(TextView text, const RichTextStyle& style);
     void endCell(const RichTextStyle& style);
     void endParagraph(const RichTextStyle& style);
+    // At a deleted end. An empty paragraph behind it is the author's own.
+    void joinParagraphs() noexcept { line_.hasDeletions = false; }
     // The last paragraph needs no end of its own.
     void finish(const RichTextStyle& style);
 

@@ -364,8 +364,9 @@ private:
     }
 
     void breakParagraph(LONG) {
-        if (!isInText() || state_.style.isDeleted) return;
+        if (!isInText()) return;
         flush();
+        if (state_.style.isDeleted) return builder_.joinParagraphs();
         builder_.endParagraph(state_.style);
     }
 
