@@ -30,7 +30,7 @@ ANSWERS = {
 # An argument that the slot changes.
 CHANGED = {'VARIANT': ('host::Value', '{}.inOut()'), 'long': ('int', '&{}')}
 # What the handler of an event is given, by value and by reference.
-HEARD = {'long': 'int', 'IDispatch': 'host::Object', 'VARIANT': 'host::Value', 'VARIANT_BOOL': 'bool'}
+HEARD = {'long': 'int', 'VARIANT': 'host::Value', 'VARIANT_BOOL': 'bool'}
 
 
 def comment_lines(text, indent=''):

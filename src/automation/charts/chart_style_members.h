@@ -53,7 +53,7 @@ struct AxisSetting {
 struct SeriesScale {
     LONG operator()(RDChartObject&) const { return 0; }
     void operator()(RDChartObject& chart, auto given) const {
-        admit(chart, given);
+        styleToChange(chart);
         if (given == decltype(given){}) return;
         require(flag, E_INVALIDARG, u"Series have names and no scale: set that of the data axis.");
         styleOf(chart).seriesAxis.*flag = true;
