@@ -233,6 +233,8 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
             plan.blocks.push_back(object);
         }
     }
+    // What is never shown has no column, and takes none from a picture.
+    std::erase_if(cells, [](const ExportObjectRecord* cell) { return !mayBeShown(*cell->format); });
     // Each record stays one row, however its details are laid out. A picture beside them leaves its column
     // empty.
     if (area.code == exportDetails) {
@@ -241,7 +243,7 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
                 return standInOnePlace(object->left, std::int64_t{object->left} + object->width, cell->left,
                                        std::int64_t{cell->left} + cell->width);
             };
-            if (object->kind == exportBlobObject && !cells.empty() &&
+            if (object->kind == exportBlobObject && mayBeShown(*object->format) && !cells.empty() &&
                 std::ranges::none_of(cells, hasItsPlace))
                 cells.push_back(object);
         }
@@ -262,10 +264,7 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
 std::vector<TableJob::Row> TableJob::rowsOf(const ExportReportRecord& report) {
     std::vector<Row> rows;
     forEachPlan(report, [&](const ExportAreaRecord& area, const Plan& plan) {
-        for (const Objects& objects : plan.rows) {
-            Row& row = rows.emplace_back(&area, objects);
-            std::erase_if(row.objects, [](const auto* one) { return !mayBeShown(*one->format); });
-        }
+        for (const Objects& objects : plan.rows) rows.emplace_back(&area, objects);
     });
     return rows;
 }

@@ -119,7 +119,6 @@ private:
         });
     }
     static bool mayBeHeading(const ExportObjectRecord& object, bool isOfPage) {
-        if (!mayBeShown(*object.format)) return false;
         if (object.kind == exportTextObject) return true;
         return isOfPage && object.kind == exportFieldObject &&
                isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);

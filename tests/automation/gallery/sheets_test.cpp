@@ -345,6 +345,7 @@ TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
         .ConditionFormula(host::qvEnableSuppressConditionFormulaType, "{Photos.Id} = 1");
     details.AddFieldObject("{Photos.Price}", 2800, 600).Width(1400);
     details.AddFieldObject("{Photos.Price}", 2800, 900).Width(1400);
+    details.AddFieldObject("{Photos.Price}", 1400, 0).Width(1400).Suppress(true);
     // One behind texts has no column.
     details.AddBlobFieldObject("{Photos.Photo}", 0, 0).Width(2800).Height(1400);
     for (const auto& [format, rows] :
