@@ -49,6 +49,9 @@ TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
     text.CanGrow(true);
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("-123,4"));
+    text.MaxNumberOfLines(1);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("###"), Not(HasSubstr("123"))));
     text.CanGrow(false).Height(900).TextRotationAngle(qvRotate90);
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("#"), Not(HasSubstr("123"))));
