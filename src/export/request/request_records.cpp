@@ -1,5 +1,7 @@
 // The records of a report, and the query that brings them.
 #include "database/definition/database_definition.h"
+#include "database/engine/engine_properties.h"
+#include "database/engine/sql_tokens.h"
 #include "database/engine/value_conversions.h"
 #include "export/export_errors.h"
 #include "export/request/export_request.h"
@@ -99,8 +101,15 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
         if (text.empty()) text = present;
         if (text == present) return errors::none;
         // The report's own query has groups where the server makes them.
-        const SQLClauses given = splitClauses(text);
-        const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != splitClauses(present).groupBy;
+        const SQLClauses given = splitClauses(text), own = splitClauses(present);
+        const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
+        const auto isDistinct = [](const SQLClauses& query) {
+            return !query.selectList.empty() &&
+                   isSameEngineName(firstSqlToken(query.selectList).text, u"DISTINCT");
+        };
+        if (isDistinct(given) && !isDistinct(own))
+            return setError(errors::notSupported, errors::none,
+                            u"For distinct records, set EnableSelectDistinctRecords.");
         if (given.from.empty() || groupsOtherwise)
             return setError(
                 errors::notSupported, errors::none,

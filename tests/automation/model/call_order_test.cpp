@@ -52,6 +52,16 @@ TEST_F(HostCalls, CountInEitherOrder) {
     }
 }
 
+TEST_F(HostCalls, AreRefusedDistinctRecordsByTheirOwnQueryUnlessTheReportReadsThem) {
+    put("D", "{L.Region}");
+    const std::string distinct = "SELECT DISTINCT * FROM \"L\" WHERE \"Id\" > 0";
+    EXPECT_THAT(failureOf([&] { report.SQLQueryString(distinct); }).text,
+                testing::HasSubstr("EnableSelectDistinctRecords"));
+    report.EnableSelectDistinctRecords(true).SQLQueryString(distinct);
+    EXPECT_EQ(std::to_string(printedRows(report).size()) + "\n",
+              runSqlite(database, "SELECT count(DISTINCT Region) FROM L"));
+}
+
 TEST_F(HostCalls, MayDiscardTheRecordsWheneverTheReportChanges) {
     put("D", "{L.Id}");
     put("RF", "Sum({L.Weight})");
