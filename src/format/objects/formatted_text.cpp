@@ -54,9 +54,9 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
     if (arguments.state) return text_.resume(*this, arguments, object.getMaxNumberOfLines());
     if (hasOwnLayout_) {
         StyledText text;
-        // What is too wide is broken into lines, and only a text that grows without a limit shows all of them.
-        const bool showsAllLines = objectFormat().canGrow && objectFormat().rotation == 0 &&
-                                   object.getMaxNumberOfLines() == 0;
+        // What is too wide is broken into lines; only a text that grows without a limit shows them all.
+        const bool showsAllLines =
+            objectFormat().canGrow && objectFormat().rotation == 0 && object.getMaxNumberOfLines() == 0;
         const LONG room = showsAllLines ? longestLength : FlowingText::lineLength(*this);
         if (ErrorNumber error =
                 buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_, room))
