@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QScrollBar>
 
@@ -76,6 +77,10 @@ protected:
         if (!field_ || !isForModel()) return false;
         if (event->type() == QEvent::KeyPress) return passToModel(*static_cast<QKeyEvent*>(event));
         if (event->type() == QEvent::MouseButtonRelease && watched == field_) sendSelection();
+        if (event->type() == QEvent::ContextMenu && watched == field_) {
+            showMenu(static_cast<QContextMenuEvent*>(event)->globalPos());
+            return true;
+        }
         if (event->type() != QEvent::InputMethod) return false;
         const QString characters = static_cast<QInputMethodEvent*>(event)->commitString();
         if (!characters.isEmpty()) sendKey(wire::Key::character, false, characters);
@@ -111,6 +116,19 @@ private:
                           : start == caret           ? field_->selectionEnd()
                                                      : start;
         send(wire::EventKind::textSelected, other, caret);
+    }
+
+    // Qt's own menu; the model must hear of its "Select All", as of what it changes in the text.
+    void showMenu(const QPoint& position) {
+        QMenu* menu = field_->createStandardContextMenu();
+        menu->setAttribute(Qt::WA_DeleteOnClose);
+        for (QAction* action : menu->actions()) {
+            // Unlike the menu's own signal, this comes when the action is done.
+            connect(action, &QAction::triggered, this, [this, former = field_->selectedText().size()] {
+                if (field_->selectedText().size() != former) sendSelection();
+            });
+        }
+        menu->popup(position);
     }
 
     void sendKey(wire::Key key, bool withShift = false, const QString& characters = {}) {

@@ -86,6 +86,19 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     user.get();
 }
 
+// The model hears of what the program's own menu selects.
+TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
+    const VirtualScreen screen;
+    const auto report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    report.ParameterFields().Add("Place", qvStringField).EditMask("aaaaaa");
+    report.RecordSelectionFormula("{?Place} = \"Oslo\"");
+    auto user = screen.whenShown("Enter Parameter Values",
+                                 [] { runShell("xdotool key R o m e Menu Up Return O s l o Return"); });
+    EXPECT_EQ(printedRows(report).size(), sqlRows("SELECT Id FROM Orders").size());
+    user.get();
+}
+
 // The user is writing elsewhere, and some desktops give each new window the keyboard.
 TEST_F(Screens, AProgressWindowTakesNoLetters) {
     const VirtualScreen screen;
