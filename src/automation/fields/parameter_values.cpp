@@ -136,10 +136,13 @@ ValueCopy parameterValueOf(ValueType type, const Argument& value) {
         return {type, &number};
     }
     const auto given = givenAs<DayAndTime>(value, u"a date or time (VT_DATE)");
-    const bool fits = given.day == 0
-                          ? type == ValueType::time
-                          : type == ValueType::dateTime || (type == ValueType::date && given.seconds == 0);
-    require(fits, DISP_E_TYPEMISMATCH);
+    const bool hasDate = given.day != 0;
+    if (type == ValueType::time && hasDate)
+        refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a time without a date.");
+    if (type != ValueType::time && !hasDate)
+        refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a date; 30 December 1899 stands for none.");
+    if (type == ValueType::date && given.seconds != 0)
+        refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a date without a time.");
     const LONG words[] = {given.day, given.seconds};
     return {type, type == ValueType::time ? &words[1] : words};
 }

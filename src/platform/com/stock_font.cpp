@@ -4,6 +4,7 @@
 
 #include "platform/com/automates.h"
 #include "platform/com/connection_points.h"
+#include "platform/com/error_info.h"
 #include "platform/com/stock_objects.h"
 
 namespace varnock {
@@ -103,7 +104,7 @@ public:
         return *out ? S_OK : E_OUTOFMEMORY;
     }
     HRESULT put_Name(BSTR name) override {
-        if (bstrView(name).empty()) return E_INVALIDARG;
+        if (bstrView(name).empty()) return refuse(u"A font needs a name.");
         try {
             return put(&FontValues::name, CString(bstrView(name)), nameId);
         } catch (...) {
@@ -113,7 +114,8 @@ public:
     HRESULT get_Size(CY* out) override { return get(current().size, out); }
     HRESULT put_Size(CY size) override {
         const bool fits = size.int64 >= smallest.int64 && size.int64 <= largest.int64;
-        return fits ? put(&FontValues::size, size, sizeId) : E_INVALIDARG;
+        return fits ? put(&FontValues::size, size, sizeId)
+                    : refuse(u"Fonts have sizes from 0.05 to 1638.35 points.");
     }
     HRESULT get_Bold(VARIANT_BOOL* out) override {
         return get(variantBool(current().weight > heaviestRegular), out);
@@ -135,7 +137,9 @@ public:
     }
     HRESULT get_Weight(std::int16_t* out) override { return get(current().weight, out); }
     HRESULT put_Weight(std::int16_t weight) override {
-        return weight >= 0 && weight <= heaviest ? put(&FontValues::weight, weight, weightId) : E_INVALIDARG;
+        const bool fits = weight >= 0 && weight <= heaviest;
+        return fits ? put(&FontValues::weight, weight, weightId)
+                    : refuse(u"Fonts have weights from 0 to 1000.");
     }
     HRESULT get_Charset(std::int16_t* out) override { return get(charset_, out); }
     HRESULT put_Charset(std::int16_t charset) override {
@@ -165,6 +169,17 @@ private:
     // In ten-thousandths of a point: from one twip to as many as 15 bits count.
     static constexpr CY smallest{500}, largest{32767 * 500};
 
+    static HRESULT refuse(const char16_t* advice) noexcept {
+        try {
+            ErrorInfoFields fields;
+            fields.interfaceId = IFontDisp::iid;
+            fields.description = advice;
+            setErrorInfo(createErrorInfoObject(std::move(fields)).get());
+        } catch (const std::bad_alloc&) {
+            return E_OUTOFMEMORY;
+        }
+        return E_INVALIDARG;
+    }
     template <class Value>
     static HRESULT get(Value value, Value* out) {
         if (!out) return E_POINTER;

@@ -93,6 +93,8 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     const auto soFar = report.RunningTotalFields().Add("SoFar");
     soFar.SetSummarizedField("{Orders.Price}").SummaryType(qvSTDWeightedAvg);
     const auto chart = footer.AddGraphObject(qvDetailGraph, 0, 0);
+    const auto day = report.ParameterFields().Add("Day", qvDateField);
+    using namespace std::chrono;
     const struct {
         std::function<void()> call;
         HRESULT result;
@@ -146,6 +148,9 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { weighted.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
         {[&] { soFar.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
         {[&] { year.AddCurrentValue("2025"); }, DISP_E_TYPEMISMATCH, "takes a number"},
+        {[&] { day.AddCurrentValue(sys_days{2025y / 1 / 2} + 3h); }, DISP_E_TYPEMISMATCH, "without a time"},
+        {[&] { day.AddCurrentValue(sys_days{1899y / 12 / 30}); }, DISP_E_TYPEMISMATCH, "stands for none"},
+        {[&] { objectOf<FieldObject>(report, "D", 1).Font().Size(0); }, E_INVALIDARG, "sizes from"},
         {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
     };
