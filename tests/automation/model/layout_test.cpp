@@ -1,4 +1,6 @@
 // Areas, sections and objects, as a host makes them and as they are printed.
+#include <chrono>
+
 #include "model/report/host_ids.h"
 #include "support/change_listener.h"
 #include "support/compound_files.h"
@@ -9,6 +11,7 @@ namespace varnock {
 namespace {
 
 using namespace host;
+using namespace std::chrono;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -94,7 +97,6 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     soFar.SetSummarizedField("{Orders.Price}").SummaryType(qvSTDWeightedAvg);
     const auto chart = footer.AddGraphObject(qvDetailGraph, 0, 0);
     const auto day = report.ParameterFields().Add("Day", qvDateField);
-    using namespace std::chrono;
     const struct {
         std::function<void()> call;
         HRESULT result;
@@ -148,8 +150,10 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { weighted.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
         {[&] { soFar.SetSecondarySummarizedField("{Orders.Product}"); }, resultOfError(30506), "ToNumber"},
         {[&] { year.AddCurrentValue("2025"); }, DISP_E_TYPEMISMATCH, "takes a number"},
-        {[&] { day.AddCurrentValue(sys_days{2025y / 1 / 2} + 3h); }, DISP_E_TYPEMISMATCH, "without a time"},
-        {[&] { day.AddCurrentValue(sys_days{1899y / 12 / 30}); }, DISP_E_TYPEMISMATCH, "stands for none"},
+        {[&] { day.AddCurrentValue(sys_days(January / 2 / 2025) + 3h); }, DISP_E_TYPEMISMATCH,
+         "without a time"},
+        {[&] { day.AddCurrentValue(sys_days(December / 30 / 1899)); }, DISP_E_TYPEMISMATCH,
+         "stands for none"},
         {[&] { objectOf<FieldObject>(report, "D", 1).Font().Size(0); }, E_INVALIDARG, "sizes from"},
         {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
