@@ -65,7 +65,7 @@ std::optional<ValueCell> cellOfNumber(double number) {
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
     // The first value that is beyond, where `guess` is few values off.
     const auto first = [](double guess, auto isBeyond) {
-        while (isBeyond(guess)) guess = std::nextafter(guess, 0);
+        while (isBeyond(std::nextafter(guess, 0))) guess = std::nextafter(guess, 0);
         while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
         return guess;
     };
@@ -285,7 +285,11 @@ private:
         const QEOperand& operand = condition_.operand;
         if (isNumber(value)) {
             const double number = numberOf(value);
-            return holdsWholeNumbers(operand) ? cellOfWholeNumber(number) : cellOfNumber(number);
+            if (number != latestNumber_) {
+                latestCell_ = holdsWholeNumbers(operand) ? cellOfWholeNumber(number) : cellOfNumber(number);
+                latestNumber_ = number;
+            }
+            return latestCell_;
         }
         const bool hasTimes = operand.field().type == ValueType::dateTime;
         if (!isBare_ || !value.isMoment() || (!hasTimes && operand.field().type != ValueType::date))
@@ -312,6 +316,9 @@ private:
     std::optional<Sql> subject_;
     bool isBare_ = false;
     bool isNegated_ = false;
+    // A number's cell is asked for in turn by both ends of the range that stands for it. 0 has none.
+    mutable double latestNumber_ = 0;
+    mutable std::optional<ValueCell> latestCell_;
 };
 
 bool admitsOneNumber(const QEFilter& filter) {
