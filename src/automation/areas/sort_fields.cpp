@@ -22,6 +22,10 @@ QVSortDirection upOrDown(host::QVSortDirection direction) {
 FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
     FieldReference field = requireField(report, given);
     require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField);
+    require(!sortsRecords || (!field->isEvaluatedWhilePrinting() && !isMemoType(field->valueType()) &&
+                              !isBlobOrGraphicType(field->valueType())),
+            E_INVALIDARG,
+            u"Records are sorted by fields that are known while they are read, and by no memo or picture.");
     return field;
 }
 

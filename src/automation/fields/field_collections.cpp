@@ -71,7 +71,7 @@ protected:
     static RDFieldManager& managerFor(RDReportDefinition& report, TextView newName, bool hasText) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
         require(!newName.empty() && hasText);
-        requireNewName(newName, fields.findFieldByName(kind, newName) != nullptr);
+        requireNewName(newName, kind, fields.findFieldByName(kind, newName) != nullptr);
         return fields;
     }
     static CountedPtr<CZProxy> announceAdded(RDFieldDefinition& field) {

@@ -20,7 +20,7 @@ HRESULT ExplainedRefusal::report(const IID& calledInterface) const noexcept {
 
 namespace {
 
-constexpr TextView plainNames = u"Names have no braces: \"Amount\" is the name of {@Amount}.";
+constexpr TextView plainNames = u"Names have no braces and signs: \"Amount\" is the name of {@Amount}.";
 
 }  // namespace
 
@@ -31,14 +31,16 @@ void refuse(Outcome failure, TextView advice) {
 void refuseUnknownName(TextView name, bool caseCounts) {
     CString advice =
         u"Nothing here is called \"" + CString(name) + (caseCounts ? u"\"; case counts." : u"\".");
-    if (name.starts_with(u'{')) advice += u"\n" + CString(plainNames);
+    if (!name.empty() && TextView(u"{@?#%").find(name.front()) != name.npos)
+        advice += u"\n" + CString(plainNames);
     refuse(refusal::invalidName, advice);
 }
 
-void requireNewName(TextView name, bool isTaken) {
+void requireNewName(TextView name, FieldKind kind, bool isTaken) {
     require(!isTaken, refusal::invalidName, u"There is already a \"" + CString(name) + u"\" here.");
-    // No formula could use a name with braces.
-    require(name.find_first_of(u"{}") == name.npos, refusal::invalidName, plainNames);
+    // No formula could use a name with braces, and {@Amount} would not find "@Amount".
+    require(name.find_first_of(u"{}") == name.npos && !name.starts_with(namePrefixOf(kind)),
+            refusal::invalidName, plainNames);
 }
 
 }  // namespace varnock

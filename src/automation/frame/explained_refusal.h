@@ -2,6 +2,7 @@
 #pragma once
 
 #include "automation/frame/outcome.h"
+#include "fields/value_types.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -27,6 +28,6 @@ inline constexpr TextView rulesForNames =
 
 // For collections whose items are found by name.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
-void requireNewName(TextView name, bool isTaken);
+void requireNewName(TextView name, FieldKind kind, bool isTaken);
 
 }  // namespace varnock

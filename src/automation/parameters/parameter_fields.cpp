@@ -42,7 +42,7 @@ struct ParameterFieldsMembers : CollectionMembers {
     static RDFieldDefinition& Add(RDReportDefinition& report, TextView name, host::QVFieldValueType type) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
         require(!name.empty());
-        requireNewName(name, fields.findParameterFieldByName(name) != nullptr);
+        requireNewName(name, FieldKind::parameter, fields.findParameterFieldByName(name) != nullptr);
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);

@@ -125,6 +125,8 @@ bool toDateTime(FLFunctionCall& call) {
         if (!momentOfText(value.text(), moment)) return call.fail(evaluationErrors::dateTimeFormat);
     } else if (value.kind() == FLValueKind::date) {
         moment = {value.day(), 0};
+    } else if (value.kind() == FLValueKind::dateTime) {
+        moment = {value.day(), value.seconds()};
     } else {
         return call.fail(evaluationErrors::badCode);
     }

@@ -98,6 +98,7 @@ protected:
     bool allowAlerts();
     bool allowTotalPageCount();
     bool allowPageTimeSpecials();
+    bool allowPageState();
     bool isAlertFormula() const;
 
     // Functions (function_checks.cpp).

@@ -161,7 +161,7 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
             return takeFormulaFacts(static_cast<RDFormulaFieldDefinitionBase&>(field), node);
         case FieldKind::specialVariable: {
             bool isAllowed = true;
-            if (field.isEvaluatedWhilePrinting()) isAllowed = allowPrintTime() && allowPageTimeSpecials();
+            if (field.isEvaluatedWhilePrinting()) isAllowed = allowPageState() && allowPageTimeSpecials();
             const QVSpecialVarType type = field.getSpecialVarType();
             if (type == QVSpecialVarType::totalPageCount || type == QVSpecialVarType::pageNofM)
                 isAllowed = isAllowed && allowTotalPageCount();

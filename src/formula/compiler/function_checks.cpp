@@ -142,8 +142,9 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
         call->type = id == DrillDownGroupLevel ? FLType::number : FLType::boolean;
         if (id == OnFirstRecord) facts_.looksBack = true;
         if (id == OnLastRecord) facts_.looksAhead = true;
+        const bool isAllowed = id == DrillDownGroupLevel ? allowPrintTime() : allowPageState();
         return checkCount(*call, argumentsOf(*call), 0, 0) &&
-               (allowPrintTime() || fail(functionTooLate, call.get()));
+               (isAllowed || fail(functionTooLate, call.get()));
     }
     if (id == Remainder) {
         const std::vector<Node*> arguments = argumentsOf(*call);
@@ -287,6 +288,7 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
         return std::ranges::all_of(arguments, [this](Node* argument) { return requireNumber(**argument); });
     }
     if (first == FLType::string) return checkCount(*call, arguments, 1, 1);
+    if (first == call->type) return checkCount(*call, arguments, 1, 1);
     if (id == CDateTime) {
         if (first != FLType::date) return fail(dateRequired, arguments[0]->get());
         return checkCount(*call, arguments, 1, 2) && (count == 1 || requireType(*arguments[1], FLType::time));

@@ -146,6 +146,11 @@ bool FLFormulaCompiler::allowTotalPageCount() {
     return canWaitForPrinting();
 }
 
+// Groups are selected before there are pages.
+bool FLFormulaCompiler::allowPageState() {
+    return !(formula_ && formula_->formulaKind() == FormulaKind::groupSelection) && allowPrintTime();
+}
+
 bool FLFormulaCompiler::allowPageTimeSpecials() {
     facts_.usesPageTimeSpecials = true;
     return canWaitForPrinting();
