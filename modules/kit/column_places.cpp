@@ -1,6 +1,8 @@
 #include "kit/column_places.h"
 
 #include <algorithm>
+#include <limits>
+#include <tuple>
 
 #include "kit/plain_values.h"
 
@@ -23,16 +25,39 @@ bool mayBeTotal(const ExportObjectRecord& object) {
 }
 
 ColumnItem itemOf(const ExportObjectRecord* object) {
-    return {object,
-            object->left,
-            std::int64_t{object->left} + object->width,
-            isAlignedRight(*object),
-            isNumeric(*object),
-            mayBeTotal(*object)};
+    const ExportDescriptorRecord* field = fieldOf(*object);
+    const bool isSummary = field && field->kind == exportSummaryField;
+    return {.left = object->left,
+            .right = std::int64_t{object->left} + object->width,
+            .isAlignedRight = isAlignedRight(*object),
+            .mayBeTotal = mayBeTotal(*object),
+            .mayBeHeading = object->kind == exportTextObject,
+            .source = object,
+            .field = field,
+            .summarised =
+                isSummary ? static_cast<const ExportSummaryRecord*>(field->kindRecord)->field : nullptr};
 }
-// As a heading may stand anywhere above the values of its column.
-bool isWithin(const ColumnItem& item, const ColumnItem& column) {
-    return item.left >= column.left && item.right <= column.right;
+
+bool shareAPlace(const ColumnItem& one, const ColumnItem& other) {
+    return standInOnePlace(one.left, one.right, other.left, other.right);
+}
+std::int64_t distanceOfEdges(const ColumnItem& one, const ColumnItem& other) {
+    return std::min(std::abs(one.left - other.left), std::abs(one.right - other.right));
+}
+// The least is that of the column to which the item belongs: a total may be wider or narrower than its
+// values.
+auto strangeness(const ColumnItem& item, const ColumnItem& column) {
+    return std::tuple(!item.source || item.source != column.source, !shareAPlace(item, column),
+                      !item.summarised || item.summarised != column.field, distanceOfEdges(item, column),
+                      std::abs(item.isAlignedRight ? column.right - item.right : column.left - item.left));
+}
+// Whether others make room for it there. Of several numbers below a wide text, only one at its edge is a
+// total of it; headings may stand anywhere above their values.
+bool isFixedIn(const ColumnItem& item, const ColumnItem& column) {
+    constexpr std::int64_t sameEdge = 50;
+    if (!shareAPlace(item, column)) return false;
+    const bool covers = item.left <= column.left && item.right >= column.right;
+    return item.mayBeHeading || (item.mayBeTotal && (covers || distanceOfEdges(item, column) <= sameEdge));
 }
 
 }  // namespace
@@ -47,29 +72,34 @@ bool hasTotal(const ObjectRow& row) {
 }
 
 std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns) {
-    constexpr std::int64_t sameEdge = 50;
-    std::vector<std::ptrdiff_t> places;
-    std::ptrdiff_t kept = -1;  // the last number that stays, by its place in the row
-    for (const ColumnItem& item : row) {
-        const auto distance = [&item](const ColumnItem& column) {
-            if (!item.isNumber && isWithin(item, column)) return std::int64_t{0};
-            return std::abs(item.isAlignedRight ? column.right - item.right : column.left - item.left);
-        };
-        const auto nearest = std::ranges::min_element(columns, {}, [&](const ColumnItem& column) {
-            return std::pair(distance(column), column.source != item.source);
-        });
+    const std::ptrdiff_t count = std::ssize(row);
+    std::vector<std::ptrdiff_t> places(row.size());
+    std::vector<bool> mayStay(row.size());
+    for (std::ptrdiff_t i = 0; i < count; ++i) {
+        const auto own = std::ranges::min_element(
+            columns, {}, [&](const ColumnItem& column) { return strangeness(row[i], column); });
         // Such as a share beside the last total.
-        const bool isBeyond = item.mayBeTotal && item.left >= columns.back().right;
-        const std::ptrdiff_t wanted = isBeyond ? std::ssize(columns) : nearest - columns.begin();
-        const std::ptrdiff_t number = std::ssize(places);
-        const bool hasRoom = kept < 0 || wanted - places[kept] >= number - kept;
-        const bool stays = hasRoom && !isBeyond && item.mayBeTotal && distance(*nearest) <= sameEdge;
-        places.push_back(stays || places.empty() ? wanted : std::max(wanted, places.back() + 1));
-        if (!stays) continue;
-        kept = number;
-        for (std::ptrdiff_t i = number; i > 0 && places[i - 1] >= places[i]; --i)
-            places[i - 1] = places[i] - 1;
+        const bool isBeyond = row[i].mayBeTotal && row[i].left >= columns.back().right;
+        places[i] = isBeyond ? std::ssize(columns) : own - columns.begin();
+        mayStay[i] = !isBeyond && isFixedIn(row[i], *own);
     }
+    // Headings stay where the totals leave them room.
+    std::vector<bool> stays(row.size());
+    for (const bool areTotals : {true, false}) {
+        std::vector<std::ptrdiff_t> limits(row.size());
+        std::ptrdiff_t limit = std::numeric_limits<std::ptrdiff_t>::max();
+        for (std::ptrdiff_t i = count; i-- > 0; --limit) limits[i] = limit = stays[i] ? places[i] : limit;
+        std::ptrdiff_t kept = -1;  // the last that stays
+        for (std::ptrdiff_t i = 0; i < count; ++i) {
+            const bool hasRoom = places[i] <= limits[i] && (kept < 0 || places[i] - places[kept] >= i - kept);
+            if (mayStay[i] && row[i].mayBeTotal == areTotals && hasRoom) stays[i] = true;
+            if (stays[i]) kept = i;
+        }
+    }
+    for (std::ptrdiff_t i = 1; i < count; ++i) {
+        if (!stays[i]) places[i] = std::max(places[i], places[i - 1] + 1);
+    }
+    for (std::ptrdiff_t i = count - 1; i-- > 0;) places[i] = std::min(places[i], places[i + 1] - 1);
     return places;
 }
 

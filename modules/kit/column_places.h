@@ -28,17 +28,20 @@ inline bool standInOnePlace(std::int64_t left, std::int64_t right, std::int64_t 
 
 // What decides where an object of a design or a text on a page belongs.
 struct ColumnItem {
-    const void* source;  // only compared: an object that makes a column stands in it
     std::int64_t left;
     std::int64_t right;
     bool isAlignedRight;
-    bool isNumber;
     bool mayBeTotal;  // of the values above it
+    bool mayBeHeading;
+    // Known of objects only.
+    const void* source = nullptr;  // only compared: an object that makes a column stands in it
+    const ExportDescriptorRecord* field = nullptr;
+    const ExportDescriptorRecord* summarised = nullptr;  // the field of which it is a total
 };
 
-// Counted from the first of the columns. A number at the edge of its column, such as the total of the values
-// there, stays in it: what has no room between it and the number before moves to the left, also in front of
-// all columns, which is below 0.
+// Counted from the first of the columns. Totals stay in the column of their values, and headings in theirs:
+// what has no room between them and those before moves to the left, also in front of all columns, which is
+// below 0.
 std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns);
 std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns);
 

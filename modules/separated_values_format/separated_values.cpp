@@ -35,8 +35,8 @@ public:
     }
 
 private:
-    // The cells of a row follow each other, but totals stand below their values, and headings above them
-    // where some column has none. Labels without a column before their totals go behind them.
+    // The cells of a row follow each other, but totals stand below their values, and headings above them.
+    // Labels without a column before these go behind the table.
     void beginReport(const ExportReportRecord& begun) override {
         const std::vector<Row> rows = rowsOf(begun);
         const Objects columns = columnsOf(rows);
@@ -46,7 +46,7 @@ private:
             for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = places[i];
             const std::ptrdiff_t missing = std::max<std::ptrdiff_t>(-places.front(), 0);
             const std::ptrdiff_t end = std::max(std::ssize(columns), places.back() + 1);
-            if (missing > 0) widths_[row.back()] = end;
+            widths_[row.back()].ofTable = end;
             width = std::max(width, end + missing);
         };
         for (const auto& [area, objects] : rows) {
@@ -59,17 +59,18 @@ private:
             if (!isHeader) continue;
             const Objects headings = fullestOf(rows, [area](const auto& other) { return &other == area; });
             if (headings.size() < 2) continue;
-            if (headings.size() < columns.size()) place(headings);
+            place(headings);
             lastHeadings.push_back(headings.back());
         }
         // Some programs read no row that is wider than the headings.
-        for (const ExportObjectRecord* last : lastHeadings) widths_[last] = width;
+        for (const ExportObjectRecord* last : lastHeadings) widths_[last].whole = width;
     }
 
     void beginRow(const RowOrigin& origin) override {
         isDetail_ = origin.area.code == exportDetails;
         row_.clear();
         behind_.clear();
+        cellsBehind_ = 0;
         column_ = 0;
     }
 
@@ -82,12 +83,17 @@ private:
             appendCell(services, cell);
             behind_.append(separator_).append(row_, start);
             row_.resize(start);
+            ++cellsBehind_;
             return;
         }
-        for (const std::ptrdiff_t end = std::max(column_, column) + 1; column_ < end; ++column_) {
+        beginCells(std::max(column_, column) + 1);
+        appendCell(services, cell);
+    }
+    // All but the last of them stay empty.
+    void beginCells(std::ptrdiff_t end) {
+        for (; column_ < end; ++column_) {
             if (column_ > 0) row_ += separator_;
         }
-        appendCell(services, cell);
     }
     void appendCell(const Services& services, const TableCell& cell) {
         const std::size_t start = row_.size();
@@ -109,9 +115,12 @@ private:
 
     void endRow() override {
         if (const auto wide = isDetail_ ? widths_.end() : widths_.find(last_); wide != widths_.end()) {
-            for (; column_ < wide->second; ++column_) row_ += separator_;
+            if (cellsBehind_ > 0) beginCells(wide->second.ofTable);
+            row_ += behind_;
+            column_ += cellsBehind_;
+            beginCells(wide->second.whole);
         }
-        out() << row_ << behind_ << "\r\n";
+        out() << row_ << "\r\n";
     }
 
     void quoteFrom(std::size_t start, bool always) {
@@ -139,12 +148,16 @@ private:
     bool quotesTexts_;
     bool plainValuesNeedCare_;
     std::string row_;
-    std::string behind_;  // what follows it
+    std::string behind_;  // what follows its columns
+    std::ptrdiff_t cellsBehind_ = 0;
     std::u16string shown_;
     // Of those that are placed; below 0 behind the row.
     std::unordered_map<const ExportObjectRecord*, std::ptrdiff_t> columns_;
-    std::unordered_map<const ExportObjectRecord*, std::ptrdiff_t>
-        widths_;  // of rows that end with that object
+    struct Width {
+        std::ptrdiff_t ofTable = 0;  // without the labels behind it
+        std::ptrdiff_t whole = 0;
+    };
+    std::unordered_map<const ExportObjectRecord*, Width> widths_;  // of rows that end with that object
     const ExportObjectRecord* last_ = nullptr;
     bool isDetail_ = false;
     std::ptrdiff_t column_ = 0;  // of the next cell

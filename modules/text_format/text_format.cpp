@@ -281,9 +281,9 @@ private:
 
     static ColumnItem columnItemOf(const Fragment* cell) {
         const bool isRight = cell->alignment == PageAlignment::right;
-        const bool mayBeNumber = isRight && cell->item->isField;
+        const bool isField = cell->item->isField;
         const RECT& rect = cell->item->rect;
-        return {nullptr, rect.left, rect.right, isRight, mayBeNumber, mayBeNumber};
+        return {rect.left, rect.right, isRight, isRight && isField, !isField};
     }
     // A list is as wide as the fullest row of its details.
     void findColumns(std::span<Fragment> row) {

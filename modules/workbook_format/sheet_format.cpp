@@ -151,8 +151,16 @@ private:
         if (&begun != &report()) placeObjects(begun);
     }
 
+    static bool standsBefore(const ExportObjectRecord& object, const ExportObjectRecord& other) {
+        return object.left < other.left &&
+               !standInOnePlace(object.left, std::int64_t{object.left} + object.width, other.left,
+                                std::int64_t{other.left} + other.width);
+    }
     void placeRow(const Row& row, const Objects& columns, std::size_t inFront) {
-        const std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
+        std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
+        // The name of a group belongs below its heading, if that stands in front.
+        if (inFront > 0 && !places.empty() && places[0] == 0 && standsBefore(*row.objects[0], *columns[0]))
+            places[0] = -1;
         // Where nothing stands beside it, a text may reach beyond the table.
         std::size_t next = Workbook::columnsInSheet;
         for (std::size_t i = places.size(); i-- > 0;) {
