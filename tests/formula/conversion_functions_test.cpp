@@ -23,6 +23,8 @@ TEST_F(Conversions, WriteValuesAsText) {
         {u"ToText (1234.5678, \"0.000\")", u"1234.568"},
         {u"ToText (1234.5678, \"0.000\", 1)", u"1234.600"},
         {u"ToText (5, \"#,##0.##\")", u"   5.00"},
+        {u"ToText (-12.5, \"#,##0.00\")", u"  -12.50"},
+        {u"ToText (-$5, \"#,##0.00\")", u"   ($5.00)"},
         {u"ToText ($-5)", u"($5.00)"},
         {u"ToText (True)", u"True"},
         {u"ToText (\"abc\")", u"abc"},

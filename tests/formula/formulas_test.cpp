@@ -263,6 +263,8 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"numberVar x; x := \"a\"", ErrorNumber{29185}},
         {u"1 to 5", ErrorNumber{29219}},
         {u"1 / 0", ErrorNumber{29314}},
+        {u"true + 1", ErrorNumber{29202}},
+        {u"true + true", ErrorNumber{29196}},
         {u"Hour(5, 6)", ErrorNumber{29216}},
         {u"ToNumber([true])", ErrorNumber{29223}},
         {u"[1, 2, 3][4]", ErrorNumber{29321}},
@@ -287,7 +289,21 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"1 + \"a b", u"At \"a b (line 1)."},
         {u"1 + #2024-13-01#", u"At '#2024-13-01#' (line 1)."},
         {u"if $12.5 then 1", u"At '$12.5' (line 1)."},
-        {u"(1 + 2 ", u"At the end of the formula."}};
+        {u"(1 + 2 ", u"At the end of the formula."},
+        // What doesn't fit the parts before it.
+        {u"if {Orders.Amount} = 1 then 'one'\nelse if {Orders.Amount} = 2 then 2\nelse 'many'",
+         u"At '2' (line 2)."},
+        {u"if {Orders.Amount} = 1 then 1\nelse if {Orders.Amount} = 2 then [2, 3]\nelse 4",
+         u"At '[' (line 2)."},
+        {u"if {Orders.Amount} then 1\nelse 'many'", u"At '{Orders.Amount}' (line 1)."},
+        {u"select {Orders.Amount}\ncase 1: 'a'\ncase 2: 5\ndefault: 'x'", u"At '5' (line 3)."},
+        {u"select {Orders.Amount}\ncase 1: 'a'\ncase 2: 5", u"At '5' (line 3)."},
+        {u"[1, 2] =\n{Orders.Name}", u"At '{Orders.Name}' (line 2)."},
+        {u"numberVar x := (1;\n{Orders.Name})", u"At '{Orders.Name}' (line 2)."},
+        {u"1;\n[1, 2]", u"At '[' (line 2)."},
+        // Constants, which are worked out at once.
+        {u"numberVar x;\nif {Orders.Amount} > 3 then\nx := 1 / 0;\nx", u"At '1' (line 3)."},
+        {u"{Orders.Amount} +\nDay(Date(2024, 2, 30))", u"At 'Date' (line 2)."}};
     for (const auto& [formula, place] : places) {
         EXPECT_NE(errorOf(formula), errors::none);
         EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\n" + narrow(place)));

@@ -27,11 +27,9 @@ DWORD lengthOfType(ValueType type) {
 bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CString& text,
                              ErrorNumber cause) {
     if (firstError_ || !error) return false;
-    if (at && formula_) {
-        firstError_ = setFormulaTextError(error, formula_, formula_->text(), at->start, at->end, cause, text);
-    } else {
-        firstError_ = setFormulaError(error, formula_, 0, 0, cause, text);
-    }
+    // Statements in a row have the value of the last one.
+    while (at && at->kind == FLNodeKind::sequence && at->right) at = at->right.get();
+    firstError_ = setFormulaError(error, formula_, at ? at->start : 0, at ? at->end : 0, cause, text);
     return false;
 }
 

@@ -48,7 +48,10 @@ protected:
     bool applyRule(Node& node);
     bool checkArrayLiteral(FLParseNode& node);
     bool checkSubscript(FLParseNode& node);
+    bool checkIf(FLParseNode& node);
     bool checkBranches(FLParseNode& pair);
+    // Both are arrays or neither is, and conversions can give them one type.
+    bool requireSameShape(const FLParseNode& first, const FLParseNode& other);
     bool checkFor(FLParseNode& node);
     bool checkRedim(FLParseNode& node);
     bool requireBoolean(const FLParseNode& value);

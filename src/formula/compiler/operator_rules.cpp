@@ -170,7 +170,9 @@ bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
         case FLType::currency:
             return fail(currencyRequired, node.right.get());
         case FLType::boolean:
-            return fail(booleanArrayRequired, node.left.get());
+            // Two truth values can only be joined, as arrays.
+            return fail(right == FLType::boolean ? booleanArrayRequired : numberOrDateRequired,
+                        node.left.get());
         case FLType::string:
             return fail(stringRequired, node.right.get());
         default:
@@ -224,7 +226,7 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
     const auto isCollection = [](const FLParseNode& side) {
         return isRange(side) || FLType::isArray(side.type);
     };
-    if (isCollection(*node.left)) node.left.swap(node.right);
+    if (isCollection(*node.left) && areRelated(node.left->type, node.right->type)) node.left.swap(node.right);
     // Equal to a date means that the date-time lies within the day.
     if (isDayAndMoment(*node.left, *node.right)) node.left.swap(node.right);
     if (isCollection(*node.right) || isDayAndMoment(*node.right, *node.left)) {
@@ -237,8 +239,9 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
     const FLType::Code type = node.left->type;
     if (type == FLType::string) facts_.usesStringComparison = true;
     if (takeOperator(node)) return true;
-    if (!FLType::isScalar(type)) return fail(scalarRequired, node.left.get());
-    return fail(requiredTypeError(type), node.right.get());
+    const FLType::Code wanted = FLType::baseOf(type);
+    if (!FLType::isScalar(wanted)) return fail(scalarRequired, node.left.get());
+    return fail(requiredTypeError(wanted), node.right.get());
 }
 
 bool FLFormulaCompiler::checkOrder(FLParseNode& node) {
@@ -254,7 +257,10 @@ bool FLFormulaCompiler::checkOrder(FLParseNode& node) {
         if (!checked(convertToRange(node.right), node.right.get())) return false;
     }
     if (!shareBase(node)) return false;
-    if (isRange(*node.left) && FLType::isScalar(node.right->type)) reverse();
+    if (isRange(*node.left) && FLType::isScalar(node.right->type) &&
+        areRelated(node.left->type, node.right->type)) {
+        reverse();
+    }
     if (takeOperator(node)) return true;
     const FLType::Code wanted = FLType::baseOf(node.left->type);
     const bool isOrdered = FLType::isScalar(wanted) && wanted != FLType::boolean;

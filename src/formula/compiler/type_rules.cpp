@@ -76,6 +76,8 @@ bool FLFormulaCompiler::checkNode(Node& node) {
             if (!checkNode(node->right)) return false;
             readAsValue(node->right);
             return applyRule(node);
+        case FLNodeKind::ifThen:
+            return checkIf(*node);
         default:
             return checkOperands(node) && applyRule(node);
     }
@@ -124,11 +126,6 @@ bool FLFormulaCompiler::applyRule(Node& node) {
             return checkFor(*node);
         case FLNodeKind::declarationValue:
             return true;
-        case FLNodeKind::ifThen:
-            node->type = node->right->type;
-            return requireBoolean(*node->left);
-        case FLNodeKind::thenElse:
-            return checkBranches(*node);
         case FLNodeKind::preTestedLoop:
         case FLNodeKind::whileWend:
             node->type = FLType::boolean;
@@ -190,6 +187,37 @@ bool FLFormulaCompiler::checkSubscript(FLParseNode& node) {
     return true;
 }
 
+// "else if" and the cases of a select make a chain, whose results are compared in the order of the text: the
+// one at fault is the first that doesn't fit those before it.
+bool FLFormulaCompiler::checkIf(FLParseNode& node) {
+    std::vector<FLParseNode*> chain;
+    FLParseNode* next = &node;
+    for (; next && next->kind == FLNodeKind::ifThen; next = next->right->right.get()) {
+        Node& result = next->right->left;
+        if (!checkNode(next->left)) return false;
+        readAsValue(next->left);
+        if (!requireBoolean(*next->left) || !checkNode(result)) return false;
+        readAsValue(result);
+        if (!chain.empty() && !requireSameShape(*chain.front()->right->left, *result)) return false;
+        chain.push_back(next);
+    }
+    Node& otherwise = chain.back()->right->right;
+    if (!checkNode(otherwise)) return false;
+    readAsValue(otherwise);
+    for (; !chain.empty(); chain.pop_back()) {
+        FLParseNode& branch = *chain.back();
+        if (!checkBranches(*branch.right)) return false;
+        branch.type = branch.right->type;
+    }
+    return true;
+}
+
+bool FLFormulaCompiler::requireSameShape(const FLParseNode& first, const FLParseNode& other) {
+    const bool areOfOneKind = areRelated(first.type, other.type);
+    if (areOfOneKind && FLType::isArray(first.type) == FLType::isArray(other.type)) return true;
+    return fail(areOfOneKind ? subscriptRequired : requiredTypeError(first.type), &other);
+}
+
 bool FLFormulaCompiler::checkBranches(FLParseNode& pair) {
     FLParseNode& then = *pair.left;
     if (!pair.right) {
@@ -198,19 +226,12 @@ bool FLFormulaCompiler::checkBranches(FLParseNode& pair) {
         if (!FLType::isScalar(type)) return fail(elseMissing, &then);
         pair.right = FLParseNode::constant(defaultValue(kindOfType(type)), then.end, then.end);
         pair.updateHeight();
-    } else if (areRelated(then.type, pair.right->type)) {
-        const bool anyRange = FLType::isRangeType(then.type) || FLType::isRangeType(pair.right->type);
-        if (anyRange && !convertBoth(pair, convertToRange)) return false;
-        if (!shareBase(pair)) return false;
     }
-    const FLType::Code type = pair.left->type;
-    const FLType::Code other = pair.right->type;
-    pair.type = type;
-    if (type == other) return true;
-    const bool isArrayOfOther = (FLType::isScalar(type) && other == FLType::toArrayType(type)) ||
-                                (FLType::isScalar(other) && type == FLType::toArrayType(other)) ||
-                                (FLType::isRangeArray(type) && other == FLType::baseOf(type));
-    return fail(isArrayOfOther ? subscriptRequired : requiredTypeError(type), pair.right.get());
+    if (!requireSameShape(then, *pair.right)) return false;
+    const bool anyRange = FLType::isRangeType(then.type) || FLType::isRangeType(pair.right->type);
+    if ((anyRange && !convertBoth(pair, convertToRange)) || !shareBase(pair)) return false;
+    pair.type = pair.left->type;
+    return true;
 }
 
 bool FLFormulaCompiler::checkFor(FLParseNode& node) {

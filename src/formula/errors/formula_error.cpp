@@ -74,7 +74,11 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
                                   LONG end, const CZErrorInfoPtr& cause, const CString& detail) {
     if (!error) return {};
     try {
-        return CZErrorInfoPtr(new FLFormulaErrorInfo(error, formula, start, end, cause, detail));
+        auto* const info = new FLFormulaErrorInfo(error, formula, start, end, cause, detail);
+        CZErrorInfoPtr record(info);
+        // Until a formula is compiled, its errors are faults of its text.
+        if (formula && !formula->isCompiled() && end > 0) info->setPlace(placeInText(formula->text(), start));
+        return record;
     } catch (const std::bad_alloc&) {
     } catch (const CMemoryException&) {
     }
