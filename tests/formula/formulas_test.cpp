@@ -308,6 +308,11 @@ TEST_F(Formulas, TellWhatIsWrong) {
         EXPECT_NE(errorOf(formula), errors::none);
         EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\n" + narrow(place)));
     }
+    addFormula(u"Spoilt", u"1 +\n'a'");
+    EXPECT_EQ(errorOf(u"{@Spoilt}"), ErrorNumber{29227});
+    CString message;
+    EXPECT_EQ(getErrorMessageText(getCurrentError(), message), ErrorNumber{29202});
+    EXPECT_THAT(narrow(message), testing::EndsWith("\nAt 'a' (line 2) in @Spoilt."));
     EXPECT_NE(errorOf(u"formula = Left(\"a\"\nx = 1", QVFormulaSyntax::basic), errors::none);
     EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\nAt the end of line 1."));
 

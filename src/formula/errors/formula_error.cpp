@@ -39,14 +39,14 @@ TextView firstWord(TextView text) {
 CString placeInText(TextView text, LONG start) {
     const auto at = std::min(static_cast<std::size_t>(start), text.size());
     const TextView rest = text.substr(at);
-    if (trimmed(rest).empty()) return u"At the end of the formula.";
+    if (trimmed(rest).empty()) return u"At the end of the formula";
     const auto line = static_cast<LONG>(1 + std::ranges::count(text.substr(0, at), u'\n'));
     CString place;
     if (isLineBreak(rest[0])) {
-        formatMessageArgs(place, u"At the end of line %1l.", {line});
+        formatMessageArgs(place, u"At the end of line %1l", {line});
     } else {
         const CString word(firstWord(rest));
-        formatMessageArgs(place, isQuote(rest[0]) ? u"At %1s (line %2l)." : u"At '%1s' (line %2l).",
+        formatMessageArgs(place, isQuote(rest[0]) ? u"At %1s (line %2l)" : u"At '%1s' (line %2l)",
                           {word, line});
     }
     return place;
@@ -67,7 +67,8 @@ FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDef
 
 CString FLFormulaErrorInfo::formatMessage() const {
     const CString text = CZErrorInfo::formatMessage();
-    return text.empty() || place_.empty() ? text : text + u"\n" + place_;
+    if (text.empty() || place_.empty()) return text;
+    return text + u"\n" + place_ + (hasFailedOther_ ? u" in " + formulaName_ : CString()) + u".";
 }
 
 CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
@@ -76,6 +77,9 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
     try {
         auto* const info = new FLFormulaErrorInfo(error, formula, start, end, cause, detail);
         CZErrorInfoPtr record(info);
+        // The innermost message is the one that people read.
+        auto* const inner = objectCast<FLFormulaErrorInfo>(cause.get());
+        if (inner && inner->formula() != formula) inner->setHasFailedOther();
         // Until a formula is compiled, its errors are faults of its text.
         if (formula && !formula->isCompiled() && end > 0) info->setPlace(placeInText(formula->text(), start));
         return record;

@@ -36,6 +36,8 @@ class FLFormulaErrorInfo : public CZErrorInfo {
 
     // At which word the text is wrong, for the message.
     void setPlace(CString place) { place_ = std::move(place); }
+    // Another formula uses this one: the message says in which of the two the place is.
+    void setHasFailedOther() noexcept { hasFailedOther_ = true; }
     CString formatMessage() const override;
 
     void addValueItem(FLErrorValueItem item) { valueItems_.push_back(std::move(item)); }
@@ -48,6 +50,7 @@ private:
     LONG sourceStart_;
     LONG sourceEnd_;
     CString place_;
+    bool hasFailedOther_ = false;
     std::vector<FLErrorValueItem> valueItems_;
 };
 
