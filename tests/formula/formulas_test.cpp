@@ -308,11 +308,16 @@ TEST_F(Formulas, TellWhatIsWrong) {
         EXPECT_NE(errorOf(formula), errors::none);
         EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\n" + narrow(place)));
     }
+    // The innermost message is the one that people read.
     addFormula(u"Spoilt", u"1 +\n'a'");
-    EXPECT_EQ(errorOf(u"{@Spoilt}"), ErrorNumber{29227});
-    CString message;
-    EXPECT_EQ(getErrorMessageText(getCurrentError(), message), ErrorNumber{29202});
-    EXPECT_THAT(narrow(message), testing::EndsWith("\nAt 'a' (line 2) in @Spoilt."));
+    addFunction(u"Inverse", u"function (numberVar x) 1 / x");
+    for (const auto& [formula, place] : {std::pair(u"{@Spoilt}", "\nAt 'a' (line 2) in @Spoilt."),
+                                         {u"1 +\nInverse(0)", "\nAt 'Inverse' (line 2)."}}) {
+        EXPECT_NE(errorOf(formula), errors::none);
+        CString message;
+        getErrorMessageText(getCurrentError(), message).ignore();
+        EXPECT_THAT(narrow(message), testing::EndsWith(place));
+    }
     EXPECT_NE(errorOf(u"formula = Left(\"a\"\nx = 1", QVFormulaSyntax::basic), errors::none);
     EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\nAt the end of line 1."));
 

@@ -68,7 +68,17 @@ FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDef
 CString FLFormulaErrorInfo::formatMessage() const {
     const CString text = CZErrorInfo::formatMessage();
     if (text.empty() || place_.empty()) return text;
-    return text + u"\n" + place_ + (hasFailedOther_ ? u" in " + formulaName_ : CString()) + u".";
+    return text + u"\n" + place_ + (isOfOther_ ? u" in " + formulaName_ : CString()) + u".";
+}
+
+void FLFormulaErrorInfo::noteOuter(const FLFormulaErrorInfo& outer) {
+    if (outer.formula_ == formula_) return;
+    // A sound function fails where it is called with the wrong values.
+    if (place_.empty()) {
+        place_ = outer.place_;
+    } else {
+        isOfOther_ = true;
+    }
 }
 
 CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
@@ -77,11 +87,9 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
     try {
         auto* const info = new FLFormulaErrorInfo(error, formula, start, end, cause, detail);
         CZErrorInfoPtr record(info);
-        // The innermost message is the one that people read.
-        auto* const inner = objectCast<FLFormulaErrorInfo>(cause.get());
-        if (inner && inner->formula() != formula) inner->setHasFailedOther();
         // Until a formula is compiled, its errors are faults of its text.
         if (formula && !formula->isCompiled() && end > 0) info->setPlace(placeInText(formula->text(), start));
+        if (auto* const inner = objectCast<FLFormulaErrorInfo>(cause.get())) inner->noteOuter(*info);
         return record;
     } catch (const std::bad_alloc&) {
     } catch (const CMemoryException&) {

@@ -36,8 +36,9 @@ class FLFormulaErrorInfo : public CZErrorInfo {
 
     // At which word the text is wrong, for the message.
     void setPlace(CString place) { place_ = std::move(place); }
-    // Another formula uses this one: the message says in which of the two the place is.
-    void setHasFailedOther() noexcept { hasFailedOther_ = true; }
+    // This error made a formula fail that uses this one. People read the innermost message, so it must say in
+    // which of the two the place is.
+    void noteOuter(const FLFormulaErrorInfo& outer);
     CString formatMessage() const override;
 
     void addValueItem(FLErrorValueItem item) { valueItems_.push_back(std::move(item)); }
@@ -50,7 +51,7 @@ private:
     LONG sourceStart_;
     LONG sourceEnd_;
     CString place_;
-    bool hasFailedOther_ = false;
+    bool isOfOther_ = false;  // whoever reads the message has another formula before them
     std::vector<FLErrorValueItem> valueItems_;
 };
 
