@@ -65,6 +65,8 @@ struct ExportOptionValues {
     HRESULT setDestinationType(LONG type);
     HRESULT setExchangeDestinationType(LONG type);
     HRESULT setExcelAreaType(LONG areaKind);
+    // From now on it counts for all formats, unless it is empty.
+    void setDiskFileName(TextView name);
     void reset() { *this = {}; }
 
     ExportFormatType formatType = ExportFormatType::noFormat;
@@ -97,7 +99,8 @@ struct ExportOptionValues {
     CString odbcDataSourcePassword;
     CString odbcExportTableName;
 
-    CString htmlFileName;
+    CString htmlFileName;  // in place of diskFileName
+    bool htmlFileNameCounts = true;
     bool htmlEnableSeparatedPages = false;
     bool htmlHasPageNavigator = false;
 
@@ -111,7 +114,8 @@ struct ExportOptionValues {
     LONG wordFirstPageNumber = 1;
     LONG wordLastPageNumber = 1;
 
-    CString xmlFileName;
+    CString xmlFileName;  // in place of diskFileName
+    bool xmlFileNameCounts = true;
     bool xmlAllowMultipleFiles = true;
 
     ExportDestinationType destinationType = ExportDestinationType::noDestination;

@@ -220,6 +220,16 @@ bool chooseSide(TypeRows rows, LONG type, const Values& values, ExportModuleChoi
     return row != nullptr;
 }
 
+Values withFileNamesThatCount(Values values) {
+    if (values.destinationType != ExportDestinationType::diskFile) return values;
+    if (!values.htmlFileNameCounts) values.htmlFileName = {};
+    if (!values.xmlFileNameCounts) values.xmlFileName = {};
+    // The disk takes one file. A format that makes several has to write them itself.
+    if (values.htmlEnableSeparatedPages && values.htmlFileName.empty())
+        values.htmlFileName = values.diskFileName;
+    return values;
+}
+
 // Answers the type; 0 for a module or index that no row has.
 LONG readSide(TypeRows rows, const ExportModuleChoice::Side& side, Values& values) {
     for (const LONG index : {static_cast<LONG>(std::min<DWORD>(side.index, 0xFFFF)), anyIndex}) {
@@ -266,10 +276,15 @@ HRESULT ExportOptionValues::setExcelAreaType(LONG areaKind) {
     return S_OK;
 }
 
+void ExportOptionValues::setDiskFileName(TextView name) {
+    diskFileName = name;
+    htmlFileNameCounts = xmlFileNameCounts = name.empty();
+}
+
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice) {
     choice = {};
-    const bool hasFormat =
-        chooseSide(formatRows, static_cast<LONG>(values.formatType), values, choice.format);
+    const bool hasFormat = chooseSide(formatRows, static_cast<LONG>(values.formatType),
+                                      withFileNamesThatCount(values), choice.format);
     const bool hasDestination =
         chooseSide(destinationRows, static_cast<LONG>(values.destinationType), values, choice.destination);
     if (values.formatType == ExportFormatType::dataInterchange) choice.format.moduleName = u"X7FDIF.DLL";

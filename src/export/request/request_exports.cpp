@@ -2,6 +2,7 @@
 #include "export/export_errors.h"
 #include "export/job/export_job.h"
 #include "export/options/module_choice.h"
+#include "export/options/option_conflicts.h"
 #include "export/request/export_dialogs.h"
 #include "export/request/export_request.h"
 #include "export/request/running_report.h"
@@ -145,6 +146,11 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
         return raiseAutomationError(caller, errors::exportModuleMissing,
                                     describeMissingModule(choice, modules));
     }
+    if (const CString conflict = conflictIn(options); !conflict.empty()) {
+        setStatus(PrintingProgress::failed);
+        return raiseAutomationError(caller, errors::invalidExportOptions,
+                                    messageText(errors::invalidExportOptions.value()) + u"\n" + conflict);
+    }
     return runExport(view, modules, caller);
 }
 
@@ -175,13 +181,7 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     // A copy, since the host's own files are for its next export.
     ExportOptionValues options = options_;
     options.destinationType = ExportDestinationType::diskFile;
-    options.diskFileName = file.name();
-    // Formats that name files of their own must make this one, and no other.
-    using enum ExportFormatType;
-    const ExportFormatType type = options.formatType;
-    if (type == html32Standard || type == explorer32Extend || type == netScape20 || type == html40)
-        options.htmlFileName = file.name();
-    if (type == xml) options.xmlFileName = file.name();
+    options.setDiskFileName(file.name());
     options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
     const HRESULT result = exportByOptions(options, view, caller);
     if (options_.destinationType == ExportDestinationType::noDestination)

@@ -36,5 +36,75 @@ TEST_F(HostedExports, KeepAColumnForWhatOnlyAnEventShows) {
               "3\n");
 }
 
+TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
+    const Report report = newReport({"Orders"});
+    report.RecordSelectionFormula("{Orders.Id} <= 10003");
+    show(report, "D", {"{Orders.Product}", "{Orders.Id}"});
+    const auto options = report.ExportOptions();
+    const std::pair<std::function<void()>, const char*> whenSet[] = {
+        {[&] { options.NumberOfLinesPerPage(-1); }, "only 0 to"},
+        {[&] { options.UserDefinedCharactersPerInch(-3); }, "only 0 to"},
+        {[&] { options.ExcelConstantColumnWidth(0); }, "only 105 to"},
+        {[&] { options.ExcelConstantColumnWidth(1e9); }, "only 105 to"},
+        {[&] { options.PDFFirstPageNumber(-1); }, "only 0 to"},
+        {[&] { options.FormatType(qvEFTExcel80Tabular).ExcelUseTabularFormat(false); }, "qvEFTExcel80 "},
+        {[&] { options.CharStringDelimiter("ab"); }, "One character"},
+        {[&] { options.CharFieldDelimiter("\n"); }, "line breaks"}};
+    for (const auto& [mistake, advice] : whenSet) EXPECT_THAT(failureOf(mistake).text, HasSubstr(advice));
+
+    const std::string file = folder.path("out");
+    const struct {
+        QVExportFormatType format;
+        std::function<void()> mistake;
+        const char* advice;
+        std::function<void()> correction;
+    } whenExported[] = {
+        {qvEFTCharSeparatedValues, [&] { options.CharStringDelimiter(","); }, "set another",
+         [&] { options.CharFieldDelimiter(";"); }},
+        {qvEFTCharSeparatedValues, [&] { options.CharFieldDelimiter("\""); }, "set another",
+         [&] { options.CharStringDelimiter("''"); }},
+        {qvEFTPortableDocFormat, [&] { options.PDFExportAllPages(false).PDFFirstPageNumber(2); },
+         "PDFLastPageNumber only 1", [&] { options.PDFFirstPageNumber(0); }},
+        {qvEFTPaginatedText, [&] { options.UseDefaultCharactersPerInch(false); }, "is still 0",
+         [&] { options.UserDefinedCharactersPerInch(10); }},
+        {qvEFTExcel97, [&] { options.ExcelExportAllPages(false); }, "has no pages",
+         [&] { options.ExcelExportAllPages(true); }},
+        {qvEFTExcel97, [&] { options.ExcelUseWorksheetFunctions(true); }, "totals as values",
+         [&] { options.ExcelUseWorksheetFunctions(false); }}};
+    for (const auto& [format, mistake, advice, correction] : whenExported) {
+        options.Reset();
+        mistake();
+        EXPECT_THAT(failureOf([&] { exportTo(report, file, format); }).text, HasSubstr(advice));
+        EXPECT_FALSE(std::filesystem::exists(file));
+        correction();
+        exportTo(report, file, format);
+        EXPECT_TRUE(std::filesystem::remove(file)) << advice;
+    }
+}
+
+TEST_F(HostedExports, MakeTheFileThatWasNamedLast) {
+    const Report report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    const auto options = report.ExportOptions();
+    const auto expectFile = [&](const std::string& name) {
+        report.Export(false);
+        EXPECT_TRUE(std::filesystem::remove(folder.path(name))) << name;
+    };
+    options.FormatType(qvEFTHTML40).DestinationType(qvEDTDiskFile);
+    options.DiskFileName(folder.path("first")).HTMLFileName(folder.path("own"));
+    expectFile("own");
+    options.XMLFileName(folder.path("own")).DiskFileName(folder.path("later.html"));
+    expectFile("later.html");
+    options.HTMLEnableSeparatedPages(true);
+    expectFile("later.html");
+    expectFile("later2.html");
+    options.FormatType(qvEFTXML);
+    expectFile("later.html");
+    options.XMLFileName(folder.path("own"));
+    expectFile("own");
+    options.DiskFileName("").FormatType(qvEFTHTML40);
+    expectFile("own");
+}
+
 }  // namespace
 }  // namespace varnock

@@ -1,0 +1,68 @@
+#include "export/options/option_conflicts.h"
+
+#include "foundation/text/number_text.h"
+
+namespace varnock {
+
+namespace {
+
+CString conflictOfPages(TextView format, bool allPages, LONG first, LONG last) {
+    if (allPages || last <= 0 || first <= last) return {};
+    const CString name(format);
+    return name + u"FirstPageNumber is " + formatShortDecimal(first) + u", and " + name +
+           u"LastPageNumber only " + formatShortDecimal(last) +
+           u": set that, too. 0 is the report's last page.";
+}
+
+CString conflictOfDelimiters(const ExportOptionValues& options) {
+    // What stands for those that aren't set.
+    const CString between = options.charFieldDelimiter.empty() ? CString(u",") : options.charFieldDelimiter;
+    const CString around(1, options.charStringDelimiter.empty() ? u'"' : options.charStringDelimiter[0]);
+    if (between.find(around) < 0) return {};
+    return u"Where " + around + u" stands around texts, " + between +
+           u" can't stand between fields: set another CharStringDelimiter or CharFieldDelimiter.";
+}
+
+CString conflictOfSheets(const ExportOptionValues& options) {
+    if (!options.excelExportAllPages)
+        return u"A workbook is made of records and has no pages: set ExcelExportAllPages to true, and select "
+               u"records instead.";
+    if (options.excelUseWorksheetFunctions)
+        return u"A workbook has totals as values: set ExcelUseWorksheetFunctions to false.";
+    return {};
+}
+
+}  // namespace
+
+CString conflictIn(const ExportOptionValues& options) {
+    if (options.destinationType == ExportDestinationType::eMailMapi && !options.mailBccList.empty())
+        return u"Mails can't have hidden recipients: empty MailBccList.";
+    using enum ExportFormatType;
+    switch (options.formatType) {
+        case portableDocFormat:
+            return conflictOfPages(u"PDF", options.pdfExportAllPages, options.pdfFirstPageNumber,
+                                   options.pdfLastPageNumber);
+        case richText:
+        case exactRichText:
+            return conflictOfPages(u"RTF", options.rtfExportAllPages, options.rtfFirstPageNumber,
+                                   options.rtfLastPageNumber);
+        case wordForWindows:
+            return conflictOfPages(u"WORDW", options.wordExportAllPages, options.wordFirstPageNumber,
+                                   options.wordLastPageNumber);
+        case charSeparatedValues:
+            return conflictOfDelimiters(options);
+        case paginatedText:
+            return options.useDefaultCharactersPerInch || options.userDefinedCharactersPerInch > 0
+                       ? CString()
+                       : u"UserDefinedCharactersPerInch is still 0: set it, or set "
+                         u"UseDefaultCharactersPerInch to true.";
+        case excel80:
+        case excel80Tabular:
+        case excel97:
+            return conflictOfSheets(options);
+        default:
+            return {};
+    }
+}
+
+}  // namespace varnock
