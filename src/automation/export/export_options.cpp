@@ -96,18 +96,9 @@ struct ExportOptionMembers {
     static constexpr SheetPageNumber ExcelLastPageNumber{&Values::excelLastPageNumber};
 
     static constexpr Stored ExchangeProfile{&Values::exchangeProfile};
-    static const CString& DiskFileName(Values& values) { return values.diskFileName; }
-    static void DiskFileName(Values& values, TextView name) { values.setDiskFileName(name); }
-    static const CString& HTMLFileName(Values& values) { return values.htmlFileName; }
-    static void HTMLFileName(Values& values, TextView name) {
-        values.htmlFileName = name;
-        values.htmlFileNameCounts = true;
-    }
-    static const CString& XMLFileName(Values& values) { return values.xmlFileName; }
-    static void XMLFileName(Values& values, TextView name) {
-        values.xmlFileName = name;
-        values.xmlFileNameCounts = true;
-    }
+    static constexpr Stored DiskFileName{&Values::diskFileName};
+    static constexpr Stored HTMLFileName{&Values::htmlFileName};
+    static constexpr Stored XMLFileName{&Values::xmlFileName};
     static constexpr Stored UseReportDateFormat{&Values::useReportDateFormat};
     static constexpr Stored UseReportNumberFormat{&Values::useReportNumberFormat};
     static const CString& CharFieldDelimiter(Values& values) { return values.charFieldDelimiter; }
@@ -145,13 +136,16 @@ struct ExportOptionMembers {
     // Columns of sheets have room for 1 to 255 digits.
     static constexpr LimitedExportOption ExcelConstantColumnWidth{&Values::excelConstantColumnWidth, 105,
                                                                   105 * 255};
-    static bool ExcelUseTabularFormat(Values& values) { return values.excelUseTabularFormat; }
-    static void ExcelUseTabularFormat(Values& values, bool on) {
+    static bool isAlwaysTabular(const Values& values) {
         using enum ExportFormatType;
-        const bool isAlwaysTabular = values.formatType == excel50Tabular ||
-                                     values.formatType == excel70Tabular ||
-                                     values.formatType == excel80Tabular;
-        require(on || !isAlwaysTabular, E_INVALIDARG,
+        return values.formatType == excel50Tabular || values.formatType == excel70Tabular ||
+               values.formatType == excel80Tabular;
+    }
+    static bool ExcelUseTabularFormat(Values& values) {
+        return values.excelUseTabularFormat || isAlwaysTabular(values);
+    }
+    static void ExcelUseTabularFormat(Values& values, bool on) {
+        require(on || !isAlwaysTabular(values), E_INVALIDARG,
                 u"The present FormatType is always tabular: set qvEFTExcel80 for a sheet that isn't.");
         values.excelUseTabularFormat = on;
     }

@@ -65,8 +65,6 @@ struct ExportOptionValues {
     HRESULT setDestinationType(LONG type);
     HRESULT setExchangeDestinationType(LONG type);
     HRESULT setExcelAreaType(LONG areaKind);
-    // From now on it counts for all formats, unless it is empty.
-    void setDiskFileName(TextView name);
     void reset() { *this = {}; }
 
     ExportFormatType formatType = ExportFormatType::noFormat;
@@ -100,7 +98,6 @@ struct ExportOptionValues {
     CString odbcExportTableName;
 
     CString htmlFileName;  // in place of diskFileName
-    bool htmlFileNameCounts = true;
     bool htmlEnableSeparatedPages = false;
     bool htmlHasPageNavigator = false;
 
@@ -115,7 +112,6 @@ struct ExportOptionValues {
     LONG wordLastPageNumber = 1;
 
     CString xmlFileName;  // in place of diskFileName
-    bool xmlFileNameCounts = true;
     bool xmlAllowMultipleFiles = true;
 
     ExportDestinationType destinationType = ExportDestinationType::noDestination;

@@ -220,12 +220,10 @@ bool chooseSide(TypeRows rows, LONG type, const Values& values, ExportModuleChoi
     return row != nullptr;
 }
 
-Values withFileNamesThatCount(Values values) {
-    if (values.destinationType != ExportDestinationType::diskFile) return values;
-    if (!values.htmlFileNameCounts) values.htmlFileName = {};
-    if (!values.xmlFileNameCounts) values.xmlFileName = {};
-    // The disk takes one file. A format that makes several has to write them itself.
-    if (values.htmlEnableSeparatedPages && values.htmlFileName.empty())
+// The disk takes one file. A format that makes several has to write them itself.
+Values withNamesOfSeveralFiles(Values values) {
+    if (values.destinationType == ExportDestinationType::diskFile && values.htmlEnableSeparatedPages &&
+        values.htmlFileName.empty())
         values.htmlFileName = values.diskFileName;
     return values;
 }
@@ -276,15 +274,10 @@ HRESULT ExportOptionValues::setExcelAreaType(LONG areaKind) {
     return S_OK;
 }
 
-void ExportOptionValues::setDiskFileName(TextView name) {
-    diskFileName = name;
-    htmlFileNameCounts = xmlFileNameCounts = name.empty();
-}
-
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice) {
     choice = {};
     const bool hasFormat = chooseSide(formatRows, static_cast<LONG>(values.formatType),
-                                      withFileNamesThatCount(values), choice.format);
+                                      withNamesOfSeveralFiles(values), choice.format);
     const bool hasDestination =
         chooseSide(destinationRows, static_cast<LONG>(values.destinationType), values, choice.destination);
     if (values.formatType == ExportFormatType::dataInterchange) choice.format.moduleName = u"X7FDIF.DLL";

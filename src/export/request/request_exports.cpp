@@ -181,7 +181,9 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     // A copy, since the host's own files are for its next export.
     ExportOptionValues options = options_;
     options.destinationType = ExportDestinationType::diskFile;
-    options.setDiskFileName(file.name());
+    options.diskFileName = file.name();
+    // Formats that name files of their own must make this one, and no other.
+    options.htmlFileName = options.xmlFileName = {};
     options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
     const HRESULT result = exportByOptions(options, view, caller);
     if (options_.destinationType == ExportDestinationType::noDestination)

@@ -82,7 +82,7 @@ TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
     }
 }
 
-TEST_F(HostedExports, MakeTheFileThatWasNamedLast) {
+TEST_F(HostedExports, MakeTheFileThatWasNamedForTheFormat) {
     const Report report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});
     const auto options = report.ExportOptions();
@@ -91,19 +91,16 @@ TEST_F(HostedExports, MakeTheFileThatWasNamedLast) {
         EXPECT_TRUE(std::filesystem::remove(folder.path(name))) << name;
     };
     options.FormatType(qvEFTHTML40).DestinationType(qvEDTDiskFile);
-    options.DiskFileName(folder.path("first")).HTMLFileName(folder.path("own"));
-    expectFile("own");
-    options.XMLFileName(folder.path("own")).DiskFileName(folder.path("later.html"));
-    expectFile("later.html");
+    options.DiskFileName(folder.path("any.html"));
+    expectFile("any.html");
     options.HTMLEnableSeparatedPages(true);
-    expectFile("later.html");
-    expectFile("later2.html");
+    expectFile("any.html");
+    expectFile("any2.html");
+    options.HTMLFileName(folder.path("own.html")).DiskFileName(folder.path("later"));
+    expectFile("own.html");
+    expectFile("own2.html");
     options.FormatType(qvEFTXML);
-    expectFile("later.html");
-    options.XMLFileName(folder.path("own"));
-    expectFile("own");
-    options.DiskFileName("").FormatType(qvEFTHTML40);
-    expectFile("own");
+    expectFile("later");
 }
 
 }  // namespace
