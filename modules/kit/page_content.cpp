@@ -217,9 +217,7 @@ private:
         sectionRight_ = background.rect.right;
         gridDescription_ = -1;
         const LONG kind = record.u8() & 0x7F;
-        sectionArea_ = reportNumber_ != 0 ? PageItem::Area::ofSubreport
-                       : kind == details  ? PageItem::Area::details
-                                          : PageItem::Area::others;
+        isInDetails_ = kind == details && reportNumber_ == 0;
         const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
                                                                           : std::span<const LONG>();
@@ -330,7 +328,8 @@ private:
         object.rotation = format.rotation;
         object.styleName = format.styleName;
         object.groupPath = sectionGroup_;
-        object.area = sectionArea_;
+        object.isInDetails = isInDetails_;
+        object.report = reportNumber_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
         object.toolTip = texts_.keep(record.utf8());
@@ -424,7 +423,7 @@ private:
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
-    PageItem::Area sectionArea_ = PageItem::Area::others;
+    bool isInDetails_ = false;
     LONG gridDescription_ = -1;
     PageGrid* grid_ = nullptr;   // none outside of a piece
     std::size_t gridStart_ = 0;  // among the objects

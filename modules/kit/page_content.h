@@ -119,7 +119,8 @@ struct PageItem {
     bool isPictureField = false;
     // Lists have their values in the details, below one another. Nobody can tell where those of a subreport
     // are.
-    enum class Area { details, others, ofSubreport } area = Area::others;
+    bool isInDetails = false;
+    LONG report = 0;  // the number of the subreport that it belongs to; 0 for the main one
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;
     // Of which it is a cell, in that column; none for others.

@@ -55,7 +55,7 @@ public:
         for (const PageItem& item : page.items) {
             const LONG top = item.rect.top + item.insets.top - page.margins.y;
             const LONG left = item.rect.left + item.insets.left - page.margins.x;
-            if (item.isPictureField && item.area == PageItem::Area::details)
+            if (item.isPictureField && item.isInDetails)
                 pictures.push_back({top, item.rect.height(), left, left, PageAlignment::left, {}, &item});
             if (item.lines.empty()) continue;
             const LONG right = item.rect.right - item.insets.right - page.margins.x;
@@ -147,6 +147,11 @@ private:
         } else {
             std::u16string& made = madeTexts_.emplace_back();
             for (const TextView part : parts_) made += part;
+            // An empty line is no further word.
+            const auto goesOn = [](char16_t before, char16_t next) {
+                return isBlank(before) && (next == u'\r' || next == u'\n');
+            };
+            made.erase(std::ranges::unique(made, goesOn).begin(), made.end());
             std::ranges::replace_if(made, isBlank, u' ');
             text = made;
         }
@@ -269,8 +274,8 @@ private:
         const Fragment& first = row.front();
         const LONG middle = first.top + first.height / 2;
         for (const Fragment& picture : pictures_) {
-            const bool isBeside = first.item->area == PageItem::Area::details && middle >= picture.top &&
-                                  middle < picture.top + picture.height;
+            const bool isBeside =
+                first.item->isInDetails && middle >= picture.top && middle < picture.top + picture.height;
             const auto hasItsPlace = [&](const Fragment* cell) {
                 return haveOneColumn(*cell->item, *picture.item);
             };
@@ -285,27 +290,39 @@ private:
         const RECT& rect = cell->item->rect;
         return {rect.left, rect.right, isRight, isRight && isField, !isField};
     }
-    // A list is as wide as the fullest row of its details.
+    // A list is as wide as the fullest row of its details, or of all rows where nobody sees any details.
     void findColumns(std::span<Fragment> row) {
-        if (row.front().item->area != PageItem::Area::details ||
-            row.size() + pictures_.size() <= columns_.size())
-            return;
+        const PageItem& first = *row.front().item;
+        Columns& columns = columns_[first.report];
+        if (columns.areOfDetails && !first.isInDetails) return;
+        const std::size_t known = columns.areOfDetails == first.isInDetails ? columns.items.size() : 0;
+        if (row.size() + pictures_.size() <= known) return;
         findCells(row);
-        if (cells_.size() <= columns_.size()) return;
-        columns_.resize(cells_.size());
-        std::ranges::transform(cells_, columns_.begin(), columnItemOf);
+        if (cells_.size() > known && (first.isInDetails || areOfOneList()))
+            columns = {itemsOfCells(), first.isInDetails};
+    }
+    std::vector<ColumnItem> itemsOfCells() const {
+        std::vector<ColumnItem> items(cells_.size());
+        std::ranges::transform(cells_, items.begin(), columnItemOf);
+        return items;
+    }
+    bool areOfOneList() const {
+        return std::ranges::all_of(cells_, [this](const Fragment* cell) {
+            return !cell->item->grid && cell->item->report == cells_.front()->item->report;
+        });
     }
     // The columns of the row's cells, if they are totals of a list or headings. Others follow each other.
     std::vector<std::ptrdiff_t> placeAmongValues(std::span<Fragment> row) {
         findCells(row);
-        const auto isOther = [](const Fragment* cell) {
-            return cell->item->grid || cell->item->area != PageItem::Area::others;
-        };
-        if (columns_.empty() || std::ranges::any_of(cells_, isOther)) return {};
-        std::vector<ColumnItem> items(cells_.size());
-        std::ranges::transform(cells_, items.begin(), columnItemOf);
-        if (items.size() < 2 && !items.front().mayBeTotal) return {};
-        std::vector<std::ptrdiff_t> places = placesOf(items, columns_);
+        const Columns& columns = columns_[cells_.front()->item->report];
+        const auto isInDetails = [](const Fragment* cell) { return cell->item->isInDetails; };
+        if (columns.items.empty() || !areOfOneList() || std::ranges::any_of(cells_, isInDetails)) return {};
+        const std::vector<ColumnItem> items = itemsOfCells();
+        const bool mayBeHeadings =
+            items.size() > 1 &&
+            (columns.areOfDetails || std::ranges::all_of(items, &ColumnItem::mayBeHeading));
+        if (!mayBeHeadings && std::ranges::none_of(items, &ColumnItem::mayBeTotal)) return {};
+        std::vector<std::ptrdiff_t> places = placesOf(items, columns.items);
         // Labels that have no room before their totals go behind them.
         for (; places.front() < 0; places.back() = places.end()[-2] + 1) {
             std::ranges::rotate(places, places.begin() + 1);
@@ -349,7 +366,11 @@ private:
     std::map<const PageGrid*, GridPlace> grids_;  // of the page
     std::span<const Fragment> pictures_;          // of the page
     std::vector<const Fragment*> cells_;          // of a row
-    std::vector<ColumnItem> columns_;             // of the list that the report shows, as far as it is known
+    struct Columns {
+        std::vector<ColumnItem> items;
+        bool areOfDetails = false;
+    };
+    std::map<LONG, Columns> columns_;  // of the list that each report shows, as far as it is known
     bool movesGrids_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{

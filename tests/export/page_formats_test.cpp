@@ -332,6 +332,37 @@ TEST(TextExport, HasAllLinesAndTabsOfAValueBetweenTheSameTabs) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Wordwordwordword\t3 12.50\tNorth\r\n");
 }
 
+TEST(TextExport, HasTheLinesOfAValueForWhichItsFieldHasNoRoom) {
+    for (const LONG height : {240, 600}) {
+        ExportedSales sales(1);
+        sales.query(
+            "UPDATE Orders SET Region = 'North', City = 'Rio' || char(13, 10, 10) || 'Word word' || "
+            "char(10) || 'end'");
+        sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 800, height});
+        sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(1));
+        EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Word word end\tNorth\r\n") << height;
+    }
+}
+
+TEST(TextExport, PutsTotalsUnderTheirValuesWithoutDetailsAndInSubreports) {
+    ExportedSales sales(2, 1);
+    sales.query("UPDATE Orders SET Region = 'North', Amount = 5");
+    sales.addText(u"Number", sales.pageHeader(), designs::column(1));
+    sales.addText(u"Amount", sales.pageHeader(), designs::column(2));
+    sales.addField(sales.field(u"Orders.Region"), sales.footer(1), designs::column(0));
+    for (const int level : {1, 0}) {
+        sales.addField(sales.total(level, u"Orders.Id"), sales.footer(level), designs::column(1));
+        sales.addField(sales.total(level, u"Orders.Amount"), sales.footer(level), designs::column(2));
+    }
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.footer(0), {0, 300, 6000, 300});
+    inner.addField(inner.field(u"Orders.Region"), inner.details(), designs::column(0));
+    inner.addField(inner.field(u"Orders.Id"), inner.details(), designs::column(1));
+    inner.addField(inner.total(0, u"Orders.Id"), inner.footer(0), designs::column(1));
+    EXPECT_EQ(sales.textAs(tabSeparatedText),
+              "\tNumber\tAmount\r\nNorth\t3.00\t10.00\r\n\t3.00\t10.00\r\n"
+              "North\t1.00\r\nNorth\t2.00\r\n\t3.00\r\n");
+}
+
 TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rome', Region = 'North'");

@@ -87,7 +87,7 @@ enum ExportPageOption {
     exportPagesWithUncountedStrings = 0x20,
     exportPagesWithoutData = 0x10000,   /* the module has each page printed, and gets no page data */
     exportPagesWithTextsOnly = 0x20000, /* without pictures, names and the groups of sections */
-    exportPagesWithEmptyCells = 0x40000 /* fields and texts that show nothing in this record alone */
+    exportPagesWithEmptyCells = 0x40000 /* of what shows nothing in this record alone; fields are whole */
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
 

@@ -58,7 +58,7 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
 
 ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {
     const bool isWhole = hasValue_ && objectFormat().visible && !isSplitAtTop() && !isSplitAtBottom();
-    const std::optional<TextView> text = isWhole ? onlyText() : std::nullopt;
+    const std::optional<TextView> text = isWhole && !wholeText(registry) ? onlyText() : std::nullopt;
     if (!text) return writeRecords(registry, nullptr);
 
     FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());
@@ -102,7 +102,11 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     saveLinkRecord(record);
     if (ErrorNumber error = record.end(); error || !isRich) return error;
 
-    if (ErrorNumber error = flowingText()->writeLines(registry)) return error;
+    // Readers of cells also get the lines for which the object has no room.
+    const bool hasNoRest =
+        !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
+    if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, hasNoRest))
+        return error;
     return PageRecord(registry, tag + 1, LengthWidth::four).end();
 }
 
@@ -125,9 +129,15 @@ DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatReg
     if (parts.symbols) {
         record.string(parts.text);
     } else if (isShown) {
-        record.string(getText());
+        const std::optional<TextView> whole = wholeText(registry);
+        record.string(whole ? CString(*whole) : getText());
     }
     return textStart;
+}
+
+std::optional<TextView> PFFormattedFieldObject::wholeText(const FormatRegistry& registry) const {
+    const std::optional<TextView> text = isSplitAtTop() ? std::nullopt : cutText();
+    return text && registry.hasOption(pageOption::values, pageOption::emptyCells) ? text : std::nullopt;
 }
 
 void PFFormattedFieldObject::writeRawValue(PageRecord& record) const {

@@ -148,8 +148,9 @@ void FlowingText::registerFonts(FormatRegistry& registry) const {
     if (layout_) layout_->registerFonts(registry);
 }
 
-ErrorNumber FlowingText::writeLines(FormatRegistry& registry, TextRecordFamily family) const {
-    return layout_ ? layout_->writeRecords(lines_, registry, family) : errors::none;
+ErrorNumber FlowingText::writeLines(FormatRegistry& registry, TextRecordFamily family, bool withRest) const {
+    if (!layout_) return errors::none;
+    return layout_->writeRecords(withRest ? layout_->linesFrom(lines_.first, 0) : lines_, registry, family);
 }
 
 }  // namespace varnock

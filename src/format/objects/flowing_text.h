@@ -57,7 +57,9 @@ public:
     bool findText(const TextSearch& search, LONG& position) const;
 
     void registerFonts(FormatRegistry& registry) const;
-    ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual) const;
+    // `withRest`: those as well that follow the lines shown.
+    ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual,
+                           bool withRest = false) const;
 
     // How long a line may be, also in turned text.
     static LONG lineLength(const PFFormattedReportObject& owner);

@@ -67,6 +67,8 @@ protected:
     virtual void findParts(ShownParts& /*parts*/) const {}
     // What it shows, when the page records of all such values with the same look differ in nothing else.
     virtual std::optional<TextView> onlyText() const { return {}; }
+    // All of a text of which it may show only the first line.
+    virtual std::optional<TextView> cutText() const { return {}; }
 
 private:
     ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
@@ -77,6 +79,8 @@ private:
     // Answers where its text begins, with which it ends.
     DWORD writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
     void writeRawValue(PageRecord& record) const;
+    // For readers of cells.
+    std::optional<TextView> wholeText(const FormatRegistry& registry) const;
 
     CountedPtr<const RDFieldFormatInstance> fieldFormat_;
     CountedPtr<const RDFontColourInstance> fontColour_;
@@ -105,6 +109,7 @@ private:
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     void findParts(ShownParts& parts) const override;
     std::optional<TextView> onlyText() const override;
+    std::optional<TextView> cutText() const override;
     const RDNumericFieldFormatInstance& numberFormat() const;
     // A number without any symbols.
     bool isDigits() const;

@@ -171,6 +171,12 @@ std::optional<TextView> PFFormattedOtherFieldObject::onlyText() const {
     return isAlike ? std::optional(text) : std::nullopt;
 }
 
+std::optional<TextView> PFFormattedOtherFieldObject::cutText() const {
+    if (valueType() != ValueType::string) return std::nullopt;
+    if (const CString* const shown = displayString()) return *shown;
+    return wholeString_.empty() ? std::nullopt : std::optional<TextView>(wholeString_);
+}
+
 bool PFFormattedOtherFieldObject::addHiddenSymbols(FormattedParts& symbols) const {
     if (!isNumericType(valueType())) return true;
     if (!isDigits()) return false;

@@ -52,7 +52,8 @@ inline constexpr DWORD richStrings = 0x04;
 inline constexpr DWORD markedObjectsOnly = 0x08;
 inline constexpr DWORD uncountedStrings = 0x20;
 inline constexpr DWORD textsOnly = 0x40;  // without what their readers don't need, such as images
-// The texts and the fields, those with pictures included, that aren't hidden in every record, too.
+// The texts and the fields, those with pictures included, that aren't hidden in every record, too; and of
+// fields the whole texts, however few lines they show.
 inline constexpr DWORD emptyCells = 0x80;
 
 inline constexpr DWORD placeholders = 3;
