@@ -20,6 +20,8 @@ TEST(SqlColumnScan, FindsColumnsBetweenEverythingElse) {
         {u"[Items].[Amount]/`Ship Date`", {u"Items.Amount", u"Orders.Ship Date"}},
         {u"MAX(\"a+b\")", {u"Items.a+b"}},
         {u"'Amount' || 'it''s Amount'", {}},
+        {u"Amount||'-'||Items.Amount::text", {u"Orders.Amount", u"Items.Amount"}},
+        {u"~Amount&1|items.amount^2!=3", {u"Orders.Amount", u"Items.amount"}},
         {u"CASE\tWHEN Amount>0 THEN 'x'\r\nEND", {u"Orders.Amount"}},
         {u"owner.Orders.Amount", {}},
         {u"Amount + Elsewhere.Amount + Items.Amount", {u"Orders.Amount", u"Items.Amount"}},

@@ -2,12 +2,19 @@
 
 #include <unordered_map>
 
+#include "platform/text/characters.h"
+
 namespace varnock {
 
 namespace {
 
 constexpr TextView nameDelimiters = u"`[]\"";
-constexpr TextView separators = u" \t\r\n%()*+,-/<=>{}";
+
+// Of a name without delimiters, with the point behind its table. Whatever else stands in an expression ends
+// the name: each server has operators of its own.
+bool isInName(char16_t c) {
+    return c >= 0x80 || isAsciiLetter(c) || isAsciiDigit(c) || TextView(u"_$#@.").find(c) != TextView::npos;
+}
 
 // Cuts the expression into words, without literals and the delimiters of names. False when one of them is
 // open at the end.
@@ -28,10 +35,10 @@ bool splitWords(TextView expression, std::vector<CString>& words) {
             if (end == TextView::npos) return false;
             word += expression.substr(i + 1, end - i - 1);
             i = end;
-        } else if (separators.find(c) != TextView::npos) {
-            endWord();
-        } else {
+        } else if (isInName(c)) {
             word += c;
+        } else {
+            endWord();
         }
     }
     endWord();
