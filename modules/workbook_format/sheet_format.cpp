@@ -136,8 +136,14 @@ private:
             const std::ptrdiff_t missing = objects.empty() ? 0 : -placesOf(objects, columns).front();
             if (missing > std::ssize(inFront)) inFront.assign(objects.begin(), objects.begin() + missing);
         }
-        for (const Row& row : rows) placeRow(row, columns, inFront.size());
-        columns.insert(columns.begin(), inFront.begin(), inFront.end());
+        // Those that stand apart, such as headings of groups, are columns like the others: the names of the
+        // groups stand below them.
+        const auto standsApart = [&](const auto* one) { return standsBefore(*one, *columns.front()); };
+        const bool areColumns = std::ranges::all_of(inFront, standsApart);
+        const auto addFront = [&] { columns.insert(columns.begin(), inFront.begin(), inFront.end()); };
+        if (areColumns) addFront();
+        for (const Row& row : rows) placeRow(row, columns, areColumns ? 0 : std::ssize(inFront));
+        if (!areColumns) addFront();
         for (const ExportObjectRecord* column : columns)
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
         for (const ExportObjectRecord* object : named) {
@@ -156,11 +162,9 @@ private:
                !standInOnePlace(object.left, std::int64_t{object.left} + object.width, other.left,
                                 std::int64_t{other.left} + other.width);
     }
-    void placeRow(const Row& row, const Objects& columns, std::size_t inFront) {
-        std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
-        // The name of a group belongs below its heading, if that stands in front.
-        if (inFront > 0 && !places.empty() && places[0] == 0 && standsBefore(*row.objects[0], *columns[0]))
-            places[0] = -1;
+    void placeRow(const Row& row, const Objects& columns, std::ptrdiff_t inFront) {
+        const std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
+        if (!places.empty()) inFront = std::max(inFront, -places.front());
         // Where nothing stands beside it, a text may reach beyond the table.
         std::size_t next = Workbook::columnsInSheet;
         for (std::size_t i = places.size(); i-- > 0;) {

@@ -474,25 +474,26 @@ print(sheet.row_values(4), sheet.row_values(sheet.nrows - 1)))"),
 
 TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
     ExportedSales sales(1, 1);
-    LONG column = 1;
+    LONG column = 2;
     for (const char16_t* name : {u"Orders.City", u"Orders.Id", u"Orders.Amount"})
         sales.addField(sales.field(name), sales.details(), designs::column(column++));
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
-    for (column = 0; const char16_t* heading : {u"Region", u"City", u"Number"})
+    for (column = 0; const char16_t* heading : {u"Area", u"Region", u"City", u"Number"})
         sales.addText(heading, sales.pageHeader(), designs::column(column++));
-    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
+    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(1));
     sales.addText(u"In", sales.footer(0), {0, 0, 600, 300});
     sales.addText(u"all:", sales.footer(0), {700, 0, 1400, 300});
-    sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), {3000, 0, 5700, 300});
-    EXPECT_EQ(sales.textAs(commaSeparatedValues),
-              "\"City\",\"Number\",,\"Region\"\r\n\"North\"\r\n\"Rome\",1,5\r\n\"all:\",1,,\"In\"\r\n");
+    sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), {4500, 0, 7200, 300});
+    EXPECT_EQ(
+        sales.textAs(commaSeparatedValues),
+        "\"City\",\"Number\",,\"Area\",\"Region\"\r\n\"North\"\r\n\"Rome\",1,5\r\n\"all:\",1,,\"In\"\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
-              "City\tNumber\tRegion\r\nNorth\r\nRome\t1.00\t5.00\r\nall:\t1.00\tIn\r\n");
+              "City\tNumber\tArea\tRegion\r\nNorth\r\nRome\t1.00\t5.00\r\nall:\t1.00\tIn\r\n");
     EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
 import xlrd
 sheet = xlrd.open_workbook(path).sheets()[0]
 for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
-              "Region|City|Number|\nNorth|||\n|Rome|1.0|5.0\nIn|all:|1.0|\n");
+              "Area|Region|City|Number|\n|North|||\n||Rome|1.0|5.0\nIn|all:||1.0|\n");
 }
 
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
