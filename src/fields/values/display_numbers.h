@@ -7,7 +7,6 @@
 
 namespace varnock {
 
-class CZDrawContext;
 class RDNumericFieldFormatInstance;
 
 // How a value is placed, as far as its text depends on it.
@@ -23,9 +22,6 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
 // Unsigned numbers are never rounded.
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
-
-// What stands for a number that is wider than its room: as many marks as fit in the selected font.
-CString numberMarks(CZDrawContext& context, LONG room);
 
 // Adds the symbols that stand beside a number, all of them floating or fixed as the format says.
 void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,

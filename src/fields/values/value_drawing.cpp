@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "fields/formats/font_colour_format.h"
-#include "fields/values/display_numbers.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_marks.h"
 #include "foundation/drawing/draw_context.h"
 #include "platform/text/characters.h"
 
@@ -16,11 +16,6 @@ LONG widthOf(CZDrawContext& context, TextView text) {
 }
 
 }  // namespace
-
-CString numberMarks(CZDrawContext& context, LONG room) {
-    const LONG width = std::max<LONG>(widthOf(context, u"#"), 1);
-    return CString(static_cast<std::size_t>(std::max<LONG>(room / width, 1)), u'#');
-}
 
 // One value in its box. Turned text is laid out as if it stood upright.
 class ValueFormatter::Drawing {
@@ -61,8 +56,8 @@ public:
         CString marks;
         TextView text = parts.text;
         const LONG room = right - left - leading - trailing;
-        if (!value_.allowClipping_ && room < width) {
-            marks = numberMarks(context_, room);
+        if (!value_.allowClipping_ && needsMarks(context_, width, room)) {
+            marks = valueMarks(context_, room);
             text = marks;
             width = widthOf(context_, marks);
         }

@@ -1,5 +1,6 @@
 #include "fields/values/value_formatter.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
 
@@ -12,6 +13,7 @@
 #include "fields/values/date_texts.h"
 #include "fields/values/display_numbers.h"
 #include "fields/values/stored_parts.h"
+#include "fields/values/value_marks.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
@@ -188,7 +190,7 @@ ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const 
                 writeValue(parts_, type, value, format, number, {alignment_, box.showCurrencySymbol})) {
             return error == notFormatted ? setError(notFormatted) : setError(notFormatted, error);
         }
-        if (isNumericType(type)) allowClipping_ = number->allowFieldClipping;
+        allowClipping_ = !staysWhole(type, format);
     }
     const bool hasBox = box.size.cx != 0 || box.size.cy != 0;
     if (fontColour_ && fontColour_->font && canGrow_ && hasBox) {
@@ -236,6 +238,7 @@ ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& obj
         parts_.clearSymbols();
         layout_.lines.clear();
         parts_.text = objectFormat.displayString;
+        allowClipping_ = allowClipping_ || std::ranges::none_of(parts_.text, isAsciiDigit);
     }
     return errors::none;
 }

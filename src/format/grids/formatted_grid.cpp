@@ -1,5 +1,6 @@
 #include "format/grids/formatted_grid.h"
 
+#include "fields/values/value_marks.h"
 #include "format/generator/page_errors.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
@@ -36,13 +37,13 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// True when the label's numbers may not be cut. They come here as texts, which fields do cut.
-bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
+// What stands for a label that doesn't fit. Its numbers and dates come here as texts, which fields do cut.
+CString marksForLabel(const RDFieldObject& label, const CString& text, const RDGridGroup& group, SIZE room) {
     const RDFieldDefinition* const field = group.getConditionField();
-    if (!field || !isNumericType(field->valueType())) return false;
+    if (!field || !staysWhole(field->valueType(), *label.getFieldFormat())) return {};
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
-    if (named && !isNamedByValues(named->groupOptions())) return false;
-    return !label.getFieldFormat()->mayCutNumbers(field->valueType());
+    if (named && !isNamedByValues(named->groupOptions())) return {};
+    return marksFor(label, text, field->valueType(), room);
 }
 
 }  // namespace
@@ -269,8 +270,10 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     const void* value = nullptr;
     if (ErrorNumber error = name->getValue(value)) return error;
     CString marks;
-    if (value && holdsWholeNumbers(design, *cell.header->getGroup(gridObject())))
-        marks = numberMarksFor(design, CString(textOfValue(value)), bounds.right - bounds.left);
+    if (value) {
+        marks = marksForLabel(design, CString(textOfValue(value)), *cell.header->getGroup(gridObject()),
+                              {bounds.width(), bounds.height()});
+    }
     return formatGridField(design, marks.empty() ? value : marks.c_str(), arguments, formatted);
 }
 

@@ -123,7 +123,7 @@ DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatReg
     record.int16(isShown ? 1 : 0);
     record.int8((parts.symbols && symbols.leadingFixedSignInside ? 0x01 : 0) |
                 (parts.symbols && symbols.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
-                (withRawValue ? 0x08 : 0) | (isShown && isWholeNumber() ? 0x10 : 0));
+                (withRawValue ? 0x08 : 0) | (isShown && mustStayWhole() ? 0x10 : 0));
     if (isNumber) writeNumberParts(record, symbols);
     const DWORD textStart = registry.getPosition();
     if (parts.symbols) {

@@ -5,6 +5,7 @@
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
+#include "fields/values/value_marks.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/records/page_request.h"
@@ -31,25 +32,27 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
-// The names of groups are texts, but those of numbers would be read as other numbers, too.
-bool namesWholeNumbers(const RDReportObject& object) {
+// The names of groups are texts, but those of numbers and dates would be read as others, too.
+bool namesWholeValues(const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
-    if (!field || field->getKind() != FieldKind::groupName || !isNumericType(field->valueType()))
+    if (!field || field->getKind() != FieldKind::groupName ||
+        !staysWhole(field->valueType(), *object.getFieldFormat())) {
         return false;
+    }
     const auto& name = static_cast<const RDGroupNameFieldDefinition&>(*field);
     const RDReportDefinition* const report = name.isReportGroup() ? object.getReportDefinition() : nullptr;
     const RDGroupAreaPair* const group = report ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
-    return group && isNamedByValues(group->groupOptions()) &&
-           !object.getFieldFormat()->mayCutNumbers(field->valueType());
+    return group && isNamedByValues(group->groupOptions());
 }
 
 bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
+    const bool isNumber = isNumericType(object.getFieldDefinition()->valueType()) && namesWholeValues(object);
     return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
            hasLayoutOptions(*format.string()) || !font || object.isInGrid() ||
-           (object.getHeight() > font->height() * 3 / 2 && !namesWholeNumbers(object));
+           (object.getHeight() > font->height() * 3 / 2 && !isNumber);
 }
 
 }  // namespace
@@ -146,8 +149,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     return error ? setError(fieldNotFormatted, error) : errors::none;
 }
 
-bool PFFormattedFieldObject::isWholeNumber() const {
-    return isNumericType(type_) ? !fieldFormat_->mayCutNumbers(type_) : namesWholeNumbers(reportObject());
+bool PFFormattedFieldObject::mustStayWhole() const {
+    return staysWhole(type_, *fieldFormat_) || namesWholeValues(reportObject());
 }
 
 const CString* PFFormattedFieldObject::displayString() const noexcept {

@@ -58,9 +58,8 @@ protected:
     virtual const void* storedValue() const noexcept = 0;
     // For an object that is visible and has a value.
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
-    // Whether it shows a number that may not be cut. The names of groups are texts, but those of numbers
-    // would be read as other numbers, too.
-    bool isWholeNumber() const;
+    // Whether it shows a number or a date that may not be cut, which may also be the name of a group.
+    bool mustStayWhole() const;
     // What a formula puts in the value's place, if one does.
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.

@@ -5,11 +5,11 @@
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_marks.h"
 #include "format/objects/field_value.h"
 #include "format/objects/format_arguments.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
-#include "model/objects/value_room.h"
 #include "model/text/text_object.h"
 #include "platform/text/characters.h"
 #include "records/cursor/record_cursor.h"
@@ -144,10 +144,10 @@ private:
                           const RDFieldFormatInstance& format, const TextStyle& style) const {
         const ValueType type = value.valueType();
         CZDrawContext* const context = environment_.measuringContext();
-        if (room_ == longestLength || !isNumericType(type) || !context || format.mayCutNumbers(type) ||
+        if (room_ == longestLength || !staysWhole(type, format) || !context ||
             !context->selectFont(style.font.get()))
             return text;
-        const CString marks = numberMarksFor(*context, text, room_);
+        const CString marks = marksFor(*context, text, type, {room_, object_.getHeight()});
         return marks.empty() ? text : marks;
     }
 

@@ -6,6 +6,7 @@
 #include "fields/values/data_value.h"
 #include "fields/values/display_numbers.h"
 #include "fields/values/stored_parts.h"
+#include "fields/values/value_marks.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
@@ -237,8 +238,9 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     POINT start{box.left + anchor_, box.top};
     TextView shown = text_.view();
     CString marks;
-    if (isClipped_ && isWholeNumber() && std::ranges::any_of(shown, isAsciiDigit)) {
-        shown = marks = numberMarks(context, box.width());
+    if (isClipped_ && mustStayWhole() && std::ranges::any_of(shown, isAsciiDigit) &&
+        needsMarks(context, context.getTextExtent(shown).cx, box.width())) {
+        shown = marks = valueMarks(context, box.width());
         start.x = std::max(start.x, box.left);
     }
     // A line is only cut at its left and right ends. Marks may stand out above its letters.

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
-#include "fields/values/display_numbers.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_marks.h"
 #include "foundation/dates/day_numbers.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
@@ -57,13 +57,9 @@ LONG widthOfWords(const RDFieldObject& object, const CString& text) {
     return context ? context->getTextExtent(text).cx : 0;
 }
 
-CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room) {
+CString marksFor(const RDFieldObject& object, const CString& text, ValueType type, SIZE room) {
     CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
-    return context ? numberMarksFor(*context, text, room) : CString();
-}
-
-CString numberMarksFor(CZDrawContext& context, const CString& text, LONG room) {
-    return context.getTextExtent(text).cx > room ? numberMarks(context, room) : CString();
+    return context ? marksFor(*context, text, type, room) : CString();
 }
 
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {

@@ -1,4 +1,4 @@
-// How wide values are in an object's font: a number that is cut off would read as another number.
+// How wide values are in an object's font: a value that doesn't fit shows only marks.
 #pragma once
 
 #include "fields/value_types.h"
@@ -6,7 +6,6 @@
 
 namespace varnock {
 
-class CZDrawContext;
 class RDFieldObject;
 class RDTextObject;
 
@@ -14,10 +13,8 @@ class RDTextObject;
 // and for texts of that many bytes. 0 when nothing can be measured.
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length);
 
-// What stands for a number's text where that is wider than its room; empty where it fits.
-CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room);
-// In the font that is selected.
-CString numberMarksFor(CZDrawContext& context, const CString& text, LONG room);
+// `marksFor` in the object's font.
+CString marksFor(const RDFieldObject& object, const CString& text, ValueType type, SIZE room);
 
 // Of a text without line breaks, in the object's font.
 LONG widthOfWords(const RDTextObject& text);

@@ -87,7 +87,10 @@ TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
         report.AddGroup(0, columnOf(report, column), *column == 'D' ? qvGCDaily : qvGCAnyValue,
                         qvAscendingOrder);
         for (const std::string& field : {name, "GroupName(" + name + ")"})
-            sectionOf(report, "GF1").AddFieldObject(field, 0, 0).ConditionFormula(option, formula);
+            sectionOf(report, "GF1")
+                .AddFieldObject(field, 0, 0)
+                .Width(3000)
+                .ConditionFormula(option, formula);
         objectOf<FieldObject>(report, "GF1", 2).Left(4000);
         EXPECT_EQ(printedRows(report), std::vector{std::string(asField) + '|' + asGroup}) << formula;
     }
