@@ -139,6 +139,29 @@ TEST_F(PromptingDialogTest, ADefaultValueMayLackTheLiteralsOfTheMask) {
     EXPECT_EQ(phone.getValueCount(), 1u);
 }
 
+TEST_F(PromptingDialogTest, SuggestsTheDefaultValueInASortedListWithinTheLimits) {
+    const double amounts[] = {3000, 1000, 2000};
+    for (const double most : {50.0, 25.0}) {
+        add(ValueType::number, [&](auto& it) {
+            it.picklistSortMethod = QVParameterPicklistSortMethod::numericAscending;
+            it.rangeLimitEnabled = true;
+            it.maximum = most;
+            for (const double& one : amounts) it.defaultValues.push_back({{ValueType::number, &one}, {}});
+        });
+    }
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        EXPECT_THAT(dialog.items(discreteSlot.combo), testing::ElementsAre("10.00", "20.00", "30.00"));
+        EXPECT_EQ(dialog.selected(discreteSlot.combo), "30.00");
+        dialog.click(dialogId::ok);
+        EXPECT_EQ(dialog.selected(parameterList), "p1")
+            << "nobody has seen that its default value is too large";
+        dialog.select(discreteSlot.combo, "20.00");
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_NE(user.takeMessages(), "");
+    EXPECT_EQ(*static_cast<const double*>(values[1]->getValueDataAt(0)), 2000);
+}
+
 TEST_F(PromptingDialogTest, OkAddsWhatWasEnteredAndNothingThatIsOnlySuggested) {
     const double one = 1, two = 2;
     auto& ranges = add(ValueType::number, [&](auto& it) {

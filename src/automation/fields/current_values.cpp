@@ -3,6 +3,7 @@
 #include "automation/fields/field_values.h"
 #include "automation/fields/parameter_values.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/parents.h"
 #include "document/report_document/running_document.h"
 #include "export/request/export_request.h"
@@ -35,15 +36,29 @@ std::size_t discreteCount(const DSPromptingVarValue* values) {
     return values && !values->holdsRanges() ? values->getValueCount() : 0;
 }
 
-// Without current values, `value` becomes the first default value (never a password, since those are saved),
-// and the current one when the report comes to use the parameter.
+// The sets that runs of the parameter's report may take its values from.
+std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinition& parameter) {
+    const auto& document = static_cast<DataDocument&>(documentOf(parameter));
+    std::vector<DSPromptingVarValue*> found;
+    // A subreport that was printed alone has a run of its own beside that of its main report.
+    for (const DataDocument* owner : {&std::as_const(document.rootData()), &document}) {
+        const auto* run = document.getSharedObjectPool().findParametersRef(*owner, true, true);
+        const auto* set = run ? run->parameters().findParameterSet(&document) : nullptr;
+        auto* const values = set ? set->findValue(parameter.parameterNumber()) : nullptr;
+        if (values) found.push_back(values);
+    }
+    return found;
+}
+
+// While nothing uses the parameter, its values wait for that. `value` becomes the default one, too, which is
+// saved, and so never a password.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     if (DSPromptingVarValue* values = findCurrentValues(parameter)) {
         store(*values);
     } else {
-        if (!parameter.isSecret()) storeDefaultValue(parameter, 0, value);
         if (DSDataSourceParameters* const run = findRunValues(parameter)) store(run->valueOf(parameter));
+        if (value && !parameter.isSecret()) putDefaultFirst(parameter, value);
     }
     announce(documentOf(parameter), ReportChange::parameter);
 }
@@ -62,12 +77,26 @@ host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefin
     return parameter.options().discreteValues ? host::qvDiscreteValue : host::qvRangeValue;
 }
 
-void storeDefaultValue(RDPromptingVarFieldDefinition& parameter, std::size_t place, const ValueCopy& value) {
-    if (place < parameter.defaultValues().size()) {
-        parameter.setNthDefaultValue(place, value.get());
-    } else {
-        require(place < INT16_MAX);
-        parameter.addDefaultValue(value.get(), {});
+void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value) {
+    require(parameter.defaultValues().size() < INT16_MAX);
+    parameter.setDefaultValue(value);
+}
+
+void requireCurrentValuesWithin(const ParameterLimits& limits,
+                                const RDPromptingVarFieldDefinition& parameter) {
+    if (!limits.rangeLimitEnabled) return;
+    for (const DSPromptingVarValue* values : findAllValues(parameter)) {
+        for (std::size_t i = 0; i < values->getValueCount(); ++i) {
+            const auto keeps = [&](Limit which) {
+                return isWithin(which, limits, values->valueType(), values->getValueDataAt(i));
+            };
+            require(keeps(Limit::minimum), valueBeyondLimits,
+                    u"A current value would be below MinimumValue. Change one of them first, or call "
+                    u"ClearCurrentValueAndRange.");
+            require(keeps(Limit::maximum), valueBeyondLimits,
+                    u"A current value would be above MaximumValue. Change one of them first, or call "
+                    u"ClearCurrentValueAndRange.");
+        }
     }
 }
 
@@ -88,14 +117,7 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
-    const auto& document = static_cast<DataDocument&>(documentOf(parameter));
-    // A subreport that was printed alone has a run of its own beside that of its main report.
-    for (const DataDocument* owner : {&std::as_const(document.rootData()), &document}) {
-        const auto* run = document.getSharedObjectPool().findParametersRef(*owner, true, true);
-        const auto* set = run ? run->parameters().findParameterSet(&document) : nullptr;
-        auto* const values = set ? set->findValue(parameter.parameterNumber()) : nullptr;
-        if (values) values->clearValues();
-    }
+    for (DSPromptingVarValue* values : findAllValues(parameter)) values->clearValues();
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

@@ -4,15 +4,18 @@
 
 #include "automation/fields/field_enumerations_interfaces.h"
 #include "automation/frame/member_frame.h"
-#include "fields/values/value_copy.h"
 
 namespace varnock {
 
 class RDPromptingVarFieldDefinition;
+class ValueCopy;
+struct ParameterLimits;
 
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
-// Adds the value behind the last one, or puts it in the place of another; an empty one deletes that.
-void storeDefaultValue(RDPromptingVarFieldDefinition& parameter, std::size_t place, const ValueCopy& value);
+void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value);
+// Refuses limits that the values for the next run don't keep.
+void requireCurrentValuesWithin(const ParameterLimits& limits,
+                                const RDPromptingVarFieldDefinition& parameter);
 
 struct CurrentValueMembers {
     using Parameter = RDPromptingVarFieldDefinition;

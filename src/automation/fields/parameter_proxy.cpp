@@ -28,7 +28,6 @@ struct ParameterFlag {
     bool operator()(ParameterField& parameter) const { return parameter.options().*flag; }
     void operator()(ParameterField& parameter, bool on) const {
         changeableReportOf(parameter);
-        if (flag == &ParameterOptions::rangeLimitEnabled) requireReportParameter(parameter);
         if (on != (*this)(parameter)) changeParameter(parameter, told, [&] { (parameter.*set)(on); });
     }
 
@@ -70,8 +69,16 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static constexpr ParameterFlag EnableMultipleValues{&Options::allowMultipleValues,
                                                         &Parameter::setAllowMultipleValues};
     static constexpr ParameterFlag DisallowEditing{&Options::disallowEditing, &Parameter::setDisallowEditing};
-    static constexpr ParameterFlag EnableRangeLimit{&Options::rangeLimitEnabled,
-                                                    &Parameter::setRangeLimitEnabled};
+    static bool EnableRangeLimit(Parameter& parameter) { return parameter.options().rangeLimitEnabled; }
+    static void EnableRangeLimit(Parameter& parameter, bool on) {
+        changeableReportOf(parameter);
+        requireReportParameter(parameter);
+        if (on == EnableRangeLimit(parameter)) return;
+        ParameterLimits limits = parameter.options();
+        limits.rangeLimitEnabled = on;
+        requireCurrentValuesWithin(limits, parameter);
+        changeParameter(parameter, ReportChange::parameter, [&] { parameter.setLimits(limits); });
+    }
     static constexpr ParameterLimit MinimumValue{Limit::minimum};
     static constexpr ParameterLimit MaximumValue{Limit::maximum};
 
@@ -121,10 +128,18 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
                               parameter.defaultValues()[defaultPlace(parameter, index)].value.get());
     }
     static void SetDefaultValue(Parameter& parameter, Argument value, Argument type) {
-        putDefault(parameter, 1, value, type);
+        changeParameter(parameter, ReportChange::parameter, [&] {
+            const ValueCopy taken = takeDefault(parameter, value, type);
+            taken ? putDefaultFirst(parameter, taken) : void(parameter.deleteDefaultValue(0));
+        });
     }
     static void SetNthDefaultValue(Parameter& parameter, LONG index, Argument value) {
-        putDefault(parameter, index, value, Argument(Variant()));
+        changeParameter(parameter, ReportChange::parameter, [&] {
+            const std::size_t place = placeOf(index, NumberOfDefaultValues(parameter) + 1);
+            require(place < INT16_MAX);
+            const ValueCopy taken = takeDefault(parameter, value, Argument(Variant()));
+            if (!parameter.setNthDefaultValue(place, taken.get())) parameter.addDefaultValue(taken.get(), {});
+        });
     }
     static void AddDefaultValue(Parameter& parameter, Argument value) {
         SetNthDefaultValue(parameter, static_cast<LONG>(NumberOfDefaultValues(parameter)) + 1, value);
@@ -166,16 +181,12 @@ private:
     }
 
     // Another type takes all default values away, so nothing may fail after it is set.
-    static void putDefault(Parameter& parameter, LONG index, const Argument& given,
-                           const Argument& givenType) {
-        changeParameter(parameter, ReportChange::parameter, [&] {
-            const std::size_t place = placeOf(index, NumberOfDefaultValues(parameter) + 1);
-            const varnock::ValueType type = parameterTypeOf(parameter, givenType);
-            const ValueCopy value = parameterValueOf(type, given);
-            checkLimits(parameter, type, value);
-            parameter.setValueType(type);
-            storeDefaultValue(parameter, place, value);
-        });
+    static ValueCopy takeDefault(Parameter& parameter, const Argument& given, const Argument& givenType) {
+        const varnock::ValueType type = parameterTypeOf(parameter, givenType);
+        ValueCopy value = parameterValueOf(type, given);
+        checkLimits(parameter, type, value);
+        parameter.setValueType(type);
+        return value;
     }
 
     static void sortPicklistBy(Parameter& parameter, QVParameterPicklistSortMethod method,

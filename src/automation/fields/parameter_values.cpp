@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "automation/fields/current_values.h"
 #include "automation/fields/field_values.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/results.h"
@@ -15,7 +16,6 @@ namespace varnock {
 
 namespace {
 
-constexpr Outcome beyondLimits = Outcome::message(31434);
 constexpr Outcome startBehindEnd = Outcome::message(31435);
 
 bool hasNumberLimits(ValueType type) {
@@ -43,26 +43,20 @@ double measureOf(ValueType type, const void* value) {
     return fromEngineNumber(number);
 }
 
-ParameterMoment momentLimit(const ParameterOptions& options, ValueType type, Limit which) {
+ParameterMoment momentLimit(const ParameterLimits& limits, ValueType type, Limit which) {
     const bool isMinimum = which == Limit::minimum;
-    if (type == ValueType::date) return {isMinimum ? options.minimumDate : options.maximumDate, 0};
-    if (type == ValueType::time) return {0, isMinimum ? options.minimumTime : options.maximumTime};
-    return isMinimum ? options.minimumDateTime : options.maximumDateTime;
+    if (type == ValueType::date) return {isMinimum ? limits.minimumDate : limits.maximumDate, 0};
+    if (type == ValueType::time) return {0, isMinimum ? limits.minimumTime : limits.maximumTime};
+    return isMinimum ? limits.minimumDateTime : limits.maximumDateTime;
 }
 
 // The limit as `measureOf` gives values; infinite when it was never set.
-double limitOf(const ParameterOptions& options, ValueType type, Limit which) {
-    if (hasNumberLimits(type)) return which == Limit::minimum ? options.minimum : options.maximum;
-    const ParameterMoment moment = momentLimit(options, type, which);
+double limitOf(const ParameterLimits& limits, ValueType type, Limit which) {
+    if (hasNumberLimits(type)) return which == Limit::minimum ? limits.minimum : limits.maximum;
+    const ParameterMoment moment = momentLimit(limits, type, which);
     if (moment.day != ParameterMoment::noLimit && moment.seconds != ParameterMoment::noLimit)
         return secondsOf(moment);
     return which == Limit::minimum ? -HUGE_VAL : HUGE_VAL;
-}
-
-bool isWithin(Limit which, const ParameterOptions& options, ValueType type, const ValueCopy& value) {
-    if (!value || type == ValueType::boolean) return true;
-    const double measure = measureOf(type, value.get()), limit = limitOf(options, type, which);
-    return which == Limit::minimum ? measure >= limit : measure <= limit;
 }
 
 void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit which, double measure) {
@@ -76,18 +70,18 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
     refuse(startBehindEnd);
 }
 
-void setNumberLimit(RDPromptingVarFieldDefinition& parameter, Limit which, double number) {
+void takeNumber(ParameterLimits& limits, const RDPromptingVarFieldDefinition& parameter, Limit which,
+                double number) {
     constexpr double longestText = 255;
     require(hasNumberLimits(parameter.valueType()), DISP_E_TYPEMISMATCH);
     if (parameter.valueType() == ValueType::string) requireBetween(number, 0, longestText);
     require(std::isfinite(number));
     requireLimitsInOrder(parameter, which, number);
-    parameter.setLimit(which == Limit::minimum ? &ParameterOptions::minimum : &ParameterOptions::maximum,
-                       number);
+    (which == Limit::minimum ? limits.minimum : limits.maximum) = number;
 }
 
-void setMomentLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value) {
-    using Options = ParameterOptions;
+void takeMoment(ParameterLimits& limits, const RDPromptingVarFieldDefinition& parameter, Limit which,
+                const Argument& value) {
     constexpr Outcome invalidDate = Outcome::message(30443);
     const ValueType type = parameter.valueType();
     require(value.value().vt == VT_DATE, DISP_E_TYPEMISMATCH);
@@ -96,11 +90,11 @@ void setMomentLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const
     requireLimitsInOrder(parameter, which, secondsOf(moment));
     const bool isMinimum = which == Limit::minimum;
     if (type == ValueType::date) {
-        parameter.setLimit(isMinimum ? &Options::minimumDate : &Options::maximumDate, moment.day);
+        (isMinimum ? limits.minimumDate : limits.maximumDate) = moment.day;
     } else if (type == ValueType::time) {
-        parameter.setLimit(isMinimum ? &Options::minimumTime : &Options::maximumTime, moment.seconds);
+        (isMinimum ? limits.minimumTime : limits.maximumTime) = moment.seconds;
     } else {
-        parameter.setLimit(isMinimum ? &Options::minimumDateTime : &Options::maximumDateTime, moment);
+        (isMinimum ? limits.minimumDateTime : limits.maximumDateTime) = moment;
     }
 }
 
@@ -114,6 +108,12 @@ T givenAs(const Argument& value, TextView wanted) {
 }
 
 }  // namespace
+
+bool isWithin(Limit which, const ParameterLimits& limits, ValueType type, const void* value) {
+    if (!value || type == ValueType::boolean) return true;
+    const double measure = measureOf(type, value), limit = limitOf(limits, type, which);
+    return which == Limit::minimum ? measure >= limit : measure <= limit;
+}
 
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& named) {
     const ValueType type =
@@ -148,10 +148,10 @@ ValueCopy parameterValueOf(ValueType type, const Argument& value) {
 }
 
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value) {
-    const ParameterOptions& options = parameter.options();
-    require(!options.rangeLimitEnabled || (isWithin(Limit::minimum, options, type, value) &&
-                                           isWithin(Limit::maximum, options, type, value)),
-            beyondLimits);
+    const ParameterLimits& limits = parameter.options();
+    require(!limits.rangeLimitEnabled || (isWithin(Limit::minimum, limits, type, value.get()) &&
+                                          isWithin(Limit::maximum, limits, type, value.get())),
+            valueBeyondLimits);
 }
 
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
@@ -165,7 +165,7 @@ void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy
     require(type == ValueType::string ? text(start) <= text(end)
                                       : measureOf(type, start.get()) <= measureOf(type, end.get()),
             startBehindEnd);
-    require(measureOf(type, end.get()) <= limitOf(parameter.options(), type, Limit::maximum), beyondLimits);
+    require(isWithin(Limit::maximum, parameter.options(), type, end.get()), valueBeyondLimits);
 }
 
 Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit which) {
@@ -183,18 +183,20 @@ Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit whi
 }
 
 void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value) {
+    ParameterLimits limits = parameter.options();
     if (const std::optional<double> number = value.find<double>()) {
-        setNumberLimit(parameter, which, *number);
+        takeNumber(limits, parameter, which, *number);
     } else {
-        setMomentLimit(parameter, which, value);
+        takeMoment(limits, parameter, which, value);
     }
-    if (parameter.options().parameterType == QVParameterFieldType::report)
-        parameter.setRangeLimitEnabled(true);
+    limits.rangeLimitEnabled |= parameter.options().parameterType == QVParameterFieldType::report;
+    requireCurrentValuesWithin(limits, parameter);
+    parameter.setLimits(limits);
     const ValueType type = parameter.valueType();
     if (type == ValueType::date || type == ValueType::time) return;
     // The other limit may be yet to come.
     for (std::size_t i = parameter.defaultValues().size(); i-- > 0;) {
-        if (!isWithin(which, parameter.options(), type, parameter.defaultValues()[i].value))
+        if (!isWithin(which, limits, type, parameter.defaultValues()[i].value.get()))
             parameter.deleteDefaultValue(i);
     }
 }

@@ -1,5 +1,6 @@
 #include "fields/definitions/parameter_field.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -179,10 +180,31 @@ void RDPromptingVarFieldDefinition::setPicklistSort(QVParameterPicklistSortMetho
         method != options_.picklistSortMethod || onDescription != options_.sortOnDescription;
     options_.picklistSortMethod = method;
     options_.sortOnDescription = onDescription;
-    if (!refresh || !isChanged) return;
+    if (refresh && isChanged) sortPicklist(defaultValues_, valueType(), picklistOrder(true));
+}
+
+PicklistOrder RDPromptingVarFieldDefinition::picklistOrder(bool latestFirst) const {
     const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
     const bool ignoresCase = report && report->getStringComparisonMode() == StringComparison::ignoreCase;
-    sortPicklist(defaultValues_, valueType(), {method, onDescription, ignoresCase});
+    return {options_.picklistSortMethod, options_.sortOnDescription, ignoresCase, latestFirst};
+}
+
+std::vector<ParameterValue> RDPromptingVarFieldDefinition::picklist() const {
+    std::vector<ParameterValue> values = defaultValues_;
+    // Those that the method has sorted stay as they are.
+    if (options_.picklistSortMethod != QVParameterPicklistSortMethod::none)
+        sortPicklist(values, valueType(), picklistOrder(false));
+    return values;
+}
+
+void RDPromptingVarFieldDefinition::setDefaultValue(const ValueCopy& value) {
+    const auto known = std::ranges::find(defaultValues_, value, &ParameterValue::value);
+    if (known != defaultValues_.end()) {
+        std::rotate(defaultValues_.begin(), known, known + 1);
+        return;
+    }
+    if (defaultValues_.size() == 1 && defaultValues_.front().description.empty()) defaultValues_.clear();
+    defaultValues_.insert(defaultValues_.begin(), {value, {}});
 }
 
 void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {

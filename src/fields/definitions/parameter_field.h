@@ -10,6 +10,7 @@ namespace varnock {
 class DatabaseParameter;
 class ParameterObject;
 class RecordFields;
+struct PicklistOrder;
 
 class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDPromptingVarFieldDefinition)
@@ -37,11 +38,9 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void redefine(const ParameterSettings& settings);
     // A new type removes the default values, the browse field, and what only fits booleans.
     void setValueType(ValueType type);
-    void setRangeLimitEnabled(bool enabled) noexcept { options_.rangeLimitEnabled = enabled; }
-    // One of the minimums and maximums; the default values stay.
-    template <class Limit>
-    void setLimit(Limit ParameterOptions::*limit, Limit value) noexcept {
-        options_.*limit = value;
+    // The default values stay.
+    void setLimits(const ParameterLimits& limits) noexcept {
+        static_cast<ParameterLimits&>(options_) = limits;
     }
     void setAllowNull(bool allow) noexcept { options_.allowNull = allow; }
     void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
@@ -62,7 +61,13 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // `refresh` brings the default values in the new order.
     void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);
 
+    // The first one is suggested.
     const std::vector<ParameterValue>& defaultValues() const noexcept { return defaultValues_; }
+    // They in the order in which users choose, also those that came after `setPicklistSort`.
+    std::vector<ParameterValue> picklist() const;
+    // Puts the value first. One that is in the list keeps its description. A new one replaces a lone value
+    // without a description, which is no list to choose from.
+    void setDefaultValue(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);
     // A null `value` removes the entry.
@@ -85,6 +90,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
 private:
     template <class T>
     void change(T& option, T value);
+    PicklistOrder picklistOrder(bool latestFirst) const;
     void takeParameterNumber(WORD number);
     void takeFreeParameterNumber();
     // The parameter's own part of the record, behind that of `RDFieldDefinition`.

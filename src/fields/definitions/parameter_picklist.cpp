@@ -73,8 +73,7 @@ void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const Pic
             return isDescending ? a.number > b.number : a.number < b.number;
         });
     } else if (isByText) {
-        // The latest of equal entries comes first.
-        std::ranges::reverse(entries);
+        if (order.latestFirst) std::ranges::reverse(entries);
         std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
             const int result = compareTextValues(a.key, b.key, !order.ignoreCase);
             return isDescending ? result > 0 : result < 0;

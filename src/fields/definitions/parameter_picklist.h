@@ -9,6 +9,7 @@ struct PicklistOrder {
     QVParameterPicklistSortMethod method = QVParameterPicklistSortMethod::none;
     bool byDescription = false;
     bool ignoreCase = false;
+    bool latestFirst = true;  // of equal texts
 };
 
 // Of values that look the same, only the last one stays.

@@ -31,10 +31,8 @@ struct ParameterValue {
     CString description;
 };
 
-struct ParameterOptions {
-    CString promptText;
-
-    // Limits of numbers, and of the lengths of texts; then those of dates, times and both together.
+// Limits of numbers, and of the lengths of texts; then those of dates, times and both together.
+struct ParameterLimits {
     bool rangeLimitEnabled = false;
     double minimum = 0;
     double maximum = 0;
@@ -44,6 +42,10 @@ struct ParameterOptions {
     DWORD maximumTime = ParameterMoment::noLimit;
     ParameterMoment minimumDateTime;
     ParameterMoment maximumDateTime;
+};
+
+struct ParameterOptions : ParameterLimits {
+    CString promptText;
     CString editMask;
 
     QVParameterFieldType parameterType = QVParameterFieldType::report;

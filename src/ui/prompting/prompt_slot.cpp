@@ -211,7 +211,7 @@ void PromptSlot::select(LONG index) {
 
 void PromptSlot::suggest() {
     isByUser_ = false;
-    if (usesCombo() || !setup_.hasPickers) return select(0);
+    if (usesCombo() || !setup_.hasPickers) return select(setup_.suggestedChoice);
     const ValueCopy now = rules_.presentMoment();
     set({rules_.textOf(now.get()), now});
 }

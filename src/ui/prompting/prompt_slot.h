@@ -40,6 +40,7 @@ public:
     struct Setup {
         // A combo box is used when there are any.
         std::vector<CPromptValueData> choices{};
+        LONG suggestedChoice = 0;
         bool showsDescriptionOnly = false;
         bool isReadOnly = false;
         bool hasPickers = false;
@@ -72,7 +73,7 @@ public:
     // Like `set`, but a value that is no choice becomes one.
     void offer(const PromptedValue& shown);
     void select(LONG index);
-    // The first choice. Without choices, pickers offer the present day and time.
+    // Without choices, pickers offer the present day and time.
     void suggest();
     void clear();
     // After its value went into the list: to the next choice, or empty.

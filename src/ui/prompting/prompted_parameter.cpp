@@ -82,8 +82,14 @@ PromptSlot::Setup PromptedParameter::slotSetup(const PromptValueRules& rules) co
         return setup;
     }
     setup.showsDescriptionOnly = options().showDescriptionOnly;
-    for (const ParameterValue& one : field().defaultValues())
+    for (const ParameterValue& one : field().picklist())
         setup.choices.push_back({rules.textOf(one.value.get()), one.description, one.value});
+    if (!setup.choices.empty()) {
+        const auto suggested =
+            std::ranges::find(setup.choices, field().defaultValues().front().value, &CPromptValueData::value);
+        if (suggested != setup.choices.end())
+            setup.suggestedChoice = static_cast<LONG>(suggested - setup.choices.begin());
+    }
     if (!isBoolean) return setup;
     CString words[2];
     getBooleanWords(words[0], words[1]);
@@ -131,6 +137,8 @@ bool PromptedParameter::fillMissingAnswer(bool hasPickers) const {
     ValueCopy value;
     if (!field().defaultValues().empty()) {
         value = field().defaultValues().front().value;
+        // The limits may be newer.
+        if (rules.validate(rules.textOf(value.get()), value)) return false;
     } else if (type == ValueType::string && !rules.isLimited()) {
         value = {type, u""};
     } else if (type == ValueType::boolean) {

@@ -92,6 +92,7 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
         {[&] { prices.AddCurrentValue(201); }, 31434},
         {[&] { prices.AddCurrentRange(50, 40, qvRangeIncludeUpperBound); }, 31435},
         {[&] { prices.MinimumValue(300.0); }, 31435},
+        {[&] { prices.MaximumValue(100.0); }, 31434},
     };
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
     // Beside ranges, a value is a range too.
@@ -101,6 +102,33 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
 
     showPlainly(report, "D", {"{Orders.Id}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
+}
+
+TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
+    const auto drink = addParameter(report, "Drink", qvStringField);
+    const auto picklist = [](ParameterFieldDefinition parameter) {
+        std::string all;
+        for (LONG i = 1; i <= parameter.NumberOfDefaultValues(); ++i)
+            all += parameter.GetNthDefaultValue(i).as<std::string>() + "=" +
+                   parameter.NthValueDescription(i) + " ";
+        return all;
+    };
+    // Nothing else has been offered yet.
+    drink.SetDefaultValue("C").SetDefaultValue("T").NthValueDescription(1, "Tea");
+    drink.AddDefaultValue("W").NthValueDescription(2, "Wine");
+    const struct {
+        std::function<void()> choose;
+        const char* picklist;
+    } cases[] = {
+        {[&] { drink.SetCurrentValue("W"); }, "W=Wine T=Tea "},
+        {[&] { drink.SetCurrentValue(Variant()); }, "W=Wine T=Tea "},
+        {[&] { drink.SetDefaultValue("T"); }, "T=Tea W=Wine "},
+        {[&] { drink.SetDefaultValue("M"); }, "M= T=Tea W=Wine "},
+    };
+    for (const auto& [choose, expected] : cases) {
+        choose();
+        EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), expected);
+    }
 }
 
 TEST_F(HostFields, AParameterThatTheDatabaseCannotSelectByHasItsPresentValues) {
