@@ -44,9 +44,9 @@ std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
 void appendHundredths(std::string& text, double hundredths) {
     if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
     // Nearly all numbers of a report are whole hundredths, but for what adding up has left in their last
-    // bits.
+    // bits: less than half a unit of the 15th digit.
     const double whole = std::nearbyint(hundredths);
-    if (std::abs(whole) < 1e15 && std::abs(hundredths - whole) <= std::abs(whole) * 1e-15) {
+    if (std::abs(whole) < 1e15 && std::abs(hundredths - whole) <= std::abs(whole) * 5e-16) {
         const auto units = static_cast<std::int64_t>(std::abs(whole));
         if (whole < 0) text += '-';
         appendDigits(text, units / 100);

@@ -215,6 +215,16 @@ TEST(RecordExports, SuppressOnlyWhatTheLastShownRecordHadAsPagesDo) {
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "Oslo|1\nRome|3\n|5\n");
 }
 
+TEST(RecordExports, HaveFifteenDigitsWithoutWhatAddingUpLeaves) {
+    ExportedSales sales(1);
+    sales.query(
+        "CREATE TABLE Sums (Sum REAL); INSERT INTO Sums VALUES (99999999999.9999), (-981532772662.289), "
+        "(0.1 + 0.2)");
+    sales.addTable(sales.folder.text("sales.db"), u"Sums");
+    showOrders(sales, {u"Sums.Sum"});
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "99999999999.9999\r\n-981532772662.289\r\n0.3\r\n");
+}
+
 TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {
     ExportedSales sales(1);
     sales.query(
