@@ -62,6 +62,9 @@ protected:
         ++loads;
         return wanted.evaluate(&cursor);
     }
+    ErrorNumber findFirstOfGroup(const DSRecordValueCache&, WORD, CountedPtr<DSRecordValueCache>&) override {
+        return errors::none;
+    }
     DSConstantRecordBuffer& getConstantRecord() override { return constants; }
 
     CountedPtr<StoredReport> document = StoredReport::create();

@@ -10,7 +10,6 @@
 #include "records/cursor/record_cursor.h"
 #include "records/document/data_document.h"
 #include "records/source/data_source_base.h"
-#include "rows/buffers/group_names.h"
 #include "rows/buffers/record_value_cache.h"
 
 namespace varnock {
@@ -73,7 +72,7 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     if (!group) return errors::none;
     const auto write = [&](const RDFieldFormat& with) {
         const ErrorNumber written =
-            getGroupNameText(*cursor.currentRecord(), group->groupOptions(), name, &cursor, &with);
+            cursor.currentRecord()->getGroupNameText(group->groupOptions(), name, &cursor, &with);
         value = name.c_str();
         return written;
     };

@@ -97,7 +97,7 @@ void DSObjectInstance::nameGroup(RecordCursor& cursor) {
     const RDGroupAreaPair* group =
         level > 0 ? key_.dataSource->reportContext().getGroupState(level - 1) : nullptr;
     if (!group || !cursor.currentRecord() ||
-        getGroupNameText(*cursor.currentRecord(), group->groupOptions(), groupName_, &cursor))
+        cursor.currentRecord()->getGroupNameText(group->groupOptions(), groupName_, &cursor))
         groupName_ = CString();
 }
 

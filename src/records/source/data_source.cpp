@@ -104,6 +104,21 @@ ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const Field
     return group ? group->loadValues(record) : errors::none;
 }
 
+ErrorNumber DSDataSource::findFirstOfGroup(const DSRecordValueCache& record, WORD level,
+                                           CountedPtr<DSRecordValueCache>& first) {
+    if (record.viewPosition == DSRecordValueCache::noRecord || !getTotaller()) return errors::none;
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = totaller_->getGroupAt(level, record.viewPosition, group, false)) return error;
+    if (!group || group->isOthersGroup() || group->key() == record.viewPosition) return errors::none;
+    // The formula that names a group may ask for the name of another one.
+    if (!firstOfGroup_ || firstOfGroup_->isShared()) firstOfGroup_ = new DSRecordValueCache;
+    firstOfGroup_->releaseRecord();
+    adoptRecord(*firstOfGroup_);
+    firstOfGroup_->viewPosition = group->key();
+    first = firstOfGroup_;
+    return errors::none;
+}
+
 ErrorNumber DSDataSource::evaluateOnRecord(DSRecordValueCache& record,
                                            RDFormulaFieldDefinitionBase& formula) {
     const CursorOn on(cursor_, record);

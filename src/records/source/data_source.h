@@ -190,6 +190,8 @@ private:
     ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldPlace& place) override;
     ErrorNumber computeSummary(DSRecordValueCache& record, const FieldPlace& summary) override;
     ErrorNumber evaluateOnRecord(DSRecordValueCache& record, RDFormulaFieldDefinitionBase& formula) override;
+    ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
+                                 CountedPtr<DSRecordValueCache>& first) override;
     DSConstantRecordBuffer& getConstantRecord() override { return run_.constants; }
     DSReportContext& totalsContext() const override { return *context_; }
     ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) override;
@@ -325,9 +327,10 @@ private:
 
     CountedPtr<FLFormulaVariableSet> variables_;
     bool isConnected_ = false;
-    // The record that a pass works on, and the one that the totaller reads.
+    // The record that a pass works on, the one that the totaller reads, and the one that names a group.
     CountedPtr<DSRecordValueCache> currentRecord_;
     CountedPtr<DSRecordValueCache> totalledRecord_;
+    CountedPtr<DSRecordValueCache> firstOfGroup_;
     RecordCursor cursor_;
 };
 

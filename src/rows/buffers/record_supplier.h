@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/errors/error_number.h"
+#include "platform/base/counted_ptr.h"
 
 namespace varnock {
 
@@ -22,6 +23,10 @@ public:
     // For a caller that has no cursor: evaluates the formula with a temporary one on the record.
     virtual ErrorNumber evaluateOnRecord(DSRecordValueCache& record,
                                          RDFormulaFieldDefinitionBase& formula) = 0;
+    // The first record of the group of that level that holds the record. None when it is the record itself,
+    // or when the group is that of the others.
+    virtual ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
+                                         CountedPtr<DSRecordValueCache>& first) = 0;
     virtual DSConstantRecordBuffer& getConstantRecord() = 0;
 
 protected:

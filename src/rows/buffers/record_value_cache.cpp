@@ -12,6 +12,21 @@
 
 namespace varnock {
 
+namespace {
+
+// Numbers and periods of time have one text for the whole group, and a formula that runs while printing may
+// want another one on each page.
+bool mayNameRecordsDifferently(const RDGroupOptions& options) {
+    if (options.useGroupNameFormula()) {
+        const RDFormulaFieldDefinition* formula = options.groupNameFormula();
+        return formula && !formula->isEvaluatedWhilePrinting();
+    }
+    const RDFieldDefinition* field = options.conditionField();
+    return field && (isStringOrMemoValueType(field->valueType()) || field->valueType() == ValueType::boolean);
+}
+
+}  // namespace
+
 DSRecordValueCache::DSRecordValueCache(RecordSupplier* supplier, RecordLayoutPtr layout)
     : DSRecordValueBuffer(std::move(layout)),
       supplier_(supplier),
@@ -105,6 +120,17 @@ ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCu
     }
 }
 
+ErrorNumber DSRecordValueCache::getGroupNameText(const RDGroupOptions& options, CString& text,
+                                                 DSRecordCursor* cursor, const RDFieldFormat* format) {
+    CountedPtr<DSRecordValueCache> first;
+    if (supplier_ && !atEnd_ && mayNameRecordsDifferently(options)) {
+        const auto level = static_cast<WORD>(options.groupNumber() + 1);
+        if (ErrorNumber error = supplier_->findFirstOfGroup(*this, level, first)) return error;
+    }
+    return first ? varnock::getGroupNameText(*first, options, text, nullptr, format)
+                 : varnock::getGroupNameText(*this, options, text, cursor, format);
+}
+
 ErrorNumber DSRecordValueCache::computeGroupName(const FieldPlace& place, DSRecordCursor* cursor) {
     const auto& field = static_cast<const RDGroupNameFieldDefinition&>(*place.field.get());
     const ReportInterface* report = field.owner() ? field.owner()->getReport() : nullptr;
@@ -112,7 +138,7 @@ ErrorNumber DSRecordValueCache::computeGroupName(const FieldPlace& place, DSReco
     if (!group || atEnd_) return errors::none;
     CString name;
     const RDGroupOptions& options = static_cast<const RDGroupAreaPair*>(group)->groupOptions();
-    if (ErrorNumber error = getGroupNameText(*this, options, name, cursor)) return error;
+    if (ErrorNumber error = getGroupNameText(options, name, cursor)) return error;
     PrintTimeValue& kept = values_[place.slot];
     kept.state = name.empty() ? PrintTimeValue::State::null : PrintTimeValue::State::text;
     kept.text = std::move(name);

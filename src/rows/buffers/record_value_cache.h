@@ -6,6 +6,8 @@
 
 namespace varnock {
 
+class RDFieldFormat;
+class RDGroupOptions;
 class RecordSupplier;
 
 // The outermost groups that begin and end with a record. All deeper ones do as well; level 0 is the report.
@@ -72,6 +74,10 @@ public:
     ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
     void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
+    // The name of the group that holds the record, as the group's first record gives it: "Tea" and "tea" are
+    // in one group. Without a format, values get the default one of their type.
+    ErrorNumber getGroupNameText(const RDGroupOptions& options, CString& text, DSRecordCursor* cursor,
+                                 const RDFieldFormat* format = nullptr);
     // Clears group names and summaries from that level on.
     void clearLevelValues(WORD level) noexcept;
     // Takes over the values that last from record to record: special variables, the summaries and names of

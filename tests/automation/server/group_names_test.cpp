@@ -65,6 +65,36 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
     }
 }
 
+TEST_F(ModelTest, AGroupKeepsTheNameOfItsFirstRecordToItsEnd) {
+    runSqlite(database,
+              "CREATE TABLE Cups (Id INTEGER, Drink TEXT, Hot BOOLEAN);"
+              "INSERT INTO Cups VALUES (1, 'Tea', 1), (2, 'tea', 0), (3, 'TEA', 0)");
+    const struct {
+        const char* column;
+        QVGroupCondition condition;
+        const char* call;
+        const char* formula;
+        const char* name;
+    } cases[] = {{"Drink", qvGCAnyValue, "GroupName({Cups.Drink})", "", "Tea"},
+                 {"Hot", qvGCToYes, "GroupName({Cups.Hot}, 'change to Yes')", "", "True"},
+                 {"Drink", qvGCAnyValue, "GroupName({Cups.Drink})", "ToText({Cups.Id}, 0) + '.'", "1."}};
+    for (const auto& [column, condition, call, formula, name] : cases) {
+        const auto report = newReport({"Cups"});
+        report.AddGroup(0, columnOf(report, column), condition, qvOriginalOrder);
+        if (*formula) report.GroupNameFields()[1].GroupNameConditionFormula(formula);
+        areaOf(report, "GH1").RepeatGroupHeader(true);
+        sectionOf(report, "D").NewPageAfter(true);
+        addFormula(report, "Name", call);
+        sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
+        sectionOf(report, "GF1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
+        sectionOf(report, "GF1").AddFieldObject("{@Name}", 4000, 0);
+        const std::vector<std::string> rows = printedRows(report);
+        EXPECT_GE(rows.size(), 4u);
+        EXPECT_EQ(rows.back(), std::string(name) + '|' + name);
+        EXPECT_EQ(std::ranges::count(rows, name), std::ssize(rows) - 1) << column << formula;
+    }
+}
+
 TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
     runSqlite(database,
               "CREATE TABLE T (N DECIMAL(8,2), Day DATE); INSERT INTO T VALUES (1000.5, '2024-03-01')");
