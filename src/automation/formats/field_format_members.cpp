@@ -79,19 +79,19 @@ void Members::UseSystemDefaults(FieldFormatOwner& owner, bool on) {
 void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form) {
     requireDesign(owner.owningSection());
     requireMember(form);
+    if (form == host::qvNotUsingWindowsDefaults)
+        return Option{date, Plain{&Date::windowsDefaultType}, Id::dateWindowsDefaultType}(owner, form);
     const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
-    RDFieldFormat fresh;
-    defaults.applySystemDefaults(fresh, ValueType::dateTime);
-    const bool isLong = form == host::qvUseWindowsLongDate;
-    defaults.copyTypeOptions(isLong ? defaults.systemLongDateFormat() : defaults.systemFormat(), fresh,
-                             ValueType::date);
+    const RDFieldFormat& system = defaults.systemFormat();
     const ValueType type = owner.formattedType();
     owner.changeFormat([&](RDFieldFormat& format) {
-        format.common().useSystemDefaults = true;
-        format.date() = fresh.date();
-        format.time() = fresh.time();
-        format.dateTime() = fresh.dateTime();
-        if (form == host::qvNotUsingWindowsDefaults) applyEditedFieldFormat(format, type);
+        format.date() =
+            (form == host::qvUseWindowsLongDate ? defaults.systemLongDateFormat() : system).date();
+        // A format that follows the user's settings has their times, too.
+        constexpr DWORD allOptions = 0xFFFFFFFF;
+        const bool hasUsersTime = !format.time().isOptionValueDifferent(allOptions, system.time());
+        if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))
+            format.common().useSystemDefaults = true;
     });
 }
 

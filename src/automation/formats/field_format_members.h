@@ -109,7 +109,7 @@ struct Members {
     static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
         return owner.formatInEffect().date().windowsDefaultType;
     }
-    // Dates and times start anew from the user's settings, without formulas.
+    // The user's long or short date takes the place of all options of dates, and of their formulas.
     static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form);
     static constexpr Option DateOrder{date, Plain{&Date::dateOrder}, Id::dateOrder};
     static constexpr Option YearType{date, Plain{&Date::yearType}, Id::yearType};

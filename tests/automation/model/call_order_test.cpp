@@ -52,6 +52,38 @@ TEST_F(HostCalls, CountInEitherOrder) {
     }
 }
 
+TEST_F(HostCalls, FormatInEitherOrder) {
+    addFormula(report, "Day", "Date(2025, 3, 4)");
+    addFormula(report, "Moment", "DateTime(2025, 3, 4, 14, 5, 6)");
+    areaOf(report, "D").Suppress(true);
+    using Put = void (*)(const FieldObject&);
+    constexpr Put ownDates = [](const FieldObject& f) {
+        f.DateWindowsDefaultType(qvNotUsingWindowsDefaults);
+    };
+    constexpr Put longDates = [](const FieldObject& f) { f.DateWindowsDefaultType(qvUseWindowsLongDate); };
+    constexpr Put yearFirst = [](const FieldObject& f) { f.DateOrder(qvYearMonthDay); };
+    constexpr Put hoursTo24 = [](const FieldObject& f) { f.TimeBase(qv24Hour); };
+    const struct {
+        const char* field;
+        Put first, second;
+        const char* shown;
+    } cases[] = {{"{@Day}", yearFirst, ownDates, "2025/3/4"},
+                 {"{@Moment}", yearFirst, ownDates, "2025/3/4 2:05:06PM"},
+                 {"{@Moment}", hoursTo24, longDates, "Tuesday, March 4, 2025 14:05:06"}};
+    Rows expected;
+    for (const auto& one : cases) {
+        for (const bool isTurned : {false, true}) {
+            const auto field = sectionOf(report, "RF").AddFieldObject(one.field, 0, expected.size() * 300);
+            field.Width(5000);
+            (isTurned ? one.second : one.first)(field);
+            (isTurned ? one.first : one.second)(field);
+            expected.push_back(one.shown);
+        }
+    }
+    EXPECT_EQ(printedRows(report), expected);
+    EXPECT_EQ(printedRows(reopened(report)), expected);
+}
+
 TEST_F(HostCalls, AreRefusedDistinctRecordsByTheirOwnQueryUnlessTheReportReadsThem) {
     put("D", "{L.Region}");
     const std::string distinct = "SELECT DISTINCT * FROM \"L\" WHERE \"Id\" > 0";
