@@ -50,12 +50,6 @@ double shownLineSpacing(LONG stored, LineSpacingType type) {
 
 namespace field_format {
 
-void SymbolType::store(Number& record, CurrencySymbolType type) const {
-    Plain::store(record, type);
-    if (type != CurrencySymbolType::noSymbol && record.currencySymbol.empty())
-        record.currencySymbol = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
-}
-
 void Members::UseSystemDefaults(FieldFormatOwner& owner, bool on) {
     requireDesign(owner.owningSection());
     const ValueType type = owner.formattedType();

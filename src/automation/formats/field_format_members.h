@@ -65,9 +65,15 @@ inline constexpr FormatPart<RDDateFieldFormat> date{Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
-// Who asks for a symbol where the format names none gets the user's.
-struct SymbolType : Plain<Number, CurrencySymbolType> {
-    void store(Number& record, CurrencySymbolType type) const;
+// The type or the place of the currency symbol, which the symbol itself may follow.
+template <class Value>
+struct SymbolOption : Plain<Number, Value> {
+    constexpr SymbolOption(Value Number::*option) : Plain<Number, Value>{option} {}
+    void store(Number& record, Value value) const {
+        const Number former = record;
+        record.*this->member = value;
+        record.followChangedSymbol(former);
+    }
 };
 
 struct Members {
@@ -94,9 +100,9 @@ struct Members {
     static constexpr Option DisplayReverseSign{number, Plain{&Number::displayReverseSign},
                                                Id::displayReverseSign};
     static constexpr Option ZeroValueString{number, Plain{&Number::zeroValueString}};
-    static constexpr Option CurrencySymbolType{symbol, SymbolType{{&Number::currencySymbolType}},
+    static constexpr Option CurrencySymbolType{symbol, SymbolOption{&Number::currencySymbolType},
                                                Id::currencySymbolType};
-    static constexpr Option CurrencyPositionType{symbol, Plain{&Number::currencyPosition},
+    static constexpr Option CurrencyPositionType{symbol, SymbolOption{&Number::currencyPosition},
                                                  Id::currencyPosition};
     static constexpr Option CurrencySymbol{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol};
     static constexpr Option UseOneSymbolPerPage{symbolOnPage, Plain{&Number::useOneSymbolPerPage},

@@ -21,6 +21,12 @@ public:
     const RDFieldFormat& systemFormat() const noexcept { return system_; }
     const RDFieldFormat& systemLongDateFormat() const noexcept { return systemLongDate_; }
 
+    // The user's currency symbol for the side on which the format has it: with the blank, if the user wants
+    // one, towards the number.
+    const CString& currencySymbolFor(const RDNumericFieldFormatInstance& format) const noexcept {
+        return format.isCurrencyLeading() ? leadingSymbol_ : trailingSymbol_;
+    }
+
     // Takes the options that values of the type use.
     static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
     // Takes the options of the type's default format, with those that are common to all values.
@@ -58,6 +64,8 @@ private:
     RDFieldFormat text_;
     RDFieldFormat system_;
     RDFieldFormat systemLongDate_;
+    CString leadingSymbol_;
+    CString trailingSymbol_;
     LONG measurementSystem_ = 2;
     CString thousandSymbol_;
     CString decimalSymbol_;

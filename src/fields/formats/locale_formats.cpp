@@ -47,14 +47,6 @@ void applyMoneyPattern(LONG pattern, RDNumericFieldFormat& format) {
         pattern < firstSpacedPattern ? CurrencySymbolType::floatingSymbol : CurrencySymbolType::fixedSymbol;
 }
 
-CString spacedSymbol(const CString& symbol, LONG positivePattern) {
-    constexpr LONG symbolThenBlank = 2;
-    constexpr LONG blankThenSymbol = 3;
-    if (positivePattern == symbolThenBlank) return symbol + u" ";
-    if (positivePattern == blankThenSymbol) return u" " + symbol;
-    return symbol;
-}
-
 // Letters in quotes belong to words.
 bool countsHoursTo24(TextView timePicture) {
     bool isQuoted = false;
@@ -86,14 +78,21 @@ void RDDefaultFieldFormats::readLocale() {
     number.thousandsSeparators = item(locale_item::grouping) == groupsOfThree;
     number.currencySymbol.clear();
     number.currencySymbolType = CurrencySymbolType::noSymbol;
-    number.currencyPosition = CurrencyPosition::leadingInsideNegative;
 
     RDNumericFieldFormat& currency = system_.currency();
     setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
-    currency.currencySymbol =
-        spacedSymbol(item(locale_item::currencySymbol), numberOr(item(locale_item::positiveMoneyPattern), 0));
+    constexpr LONG firstSpacedPositivePattern = 2;
+    const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
+    leadingSymbol_ = trailingSymbol_ = item(locale_item::currencySymbol);
+    if (hasBlank) {
+        leadingSymbol_ += u" ";
+        trailingSymbol_ = u" " + trailingSymbol_;
+    }
+    currency.currencySymbol = currencySymbolFor(currency);
+    // For a host that gives a number a symbol.
+    number.currencyPosition = currency.currencyPosition;
     currency.thousandSymbol = item(locale_item::moneyThousandSymbol);
     currency.thousandsSeparators = item(locale_item::moneyGrouping) == groupsOfThree;
     currency.decimalSymbol = textOr(item(locale_item::moneyDecimalSymbol), u".");

@@ -129,6 +129,14 @@ bool RDNumericFieldFormatInstance::isCurrencyInsideNegative() const {
            currencyPosition == CurrencyPosition::trailingInsideNegative;
 }
 
+void RDNumericFieldFormatInstance::followChangedSymbol(const RDNumericFieldFormatInstance& former) {
+    const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
+    const bool isNew = former.currencySymbolType == CurrencySymbolType::noSymbol &&
+                       currencySymbolType != CurrencySymbolType::noSymbol;
+    if ((isNew && currencySymbol.empty()) || currencySymbol == defaults.currencySymbolFor(former))
+        currencySymbol = defaults.currencySymbolFor(*this);
+}
+
 void RDNumericFieldFormatInstance::fields(RecordFields& record) {
     record.int16(suppressIfZero);
     record.packed15(negativeType);
@@ -194,12 +202,7 @@ void RDNumericFieldFormatInstance::pageFields(RecordFields& record) {
 ErrorNumber RDNumericFieldFormat::evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
                                                RDNumericFieldFormatInstance& result) const {
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
-    // A formula that asks for a symbol but names none gets the user's.
-    if (currencySymbolType == CurrencySymbolType::noSymbol &&
-        result.currencySymbolType != CurrencySymbolType::noSymbol && result.currencySymbol.empty() &&
-        !conditions_.isActive(ConditionId::currencySymbol)) {
-        result.currencySymbol = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
-    }
+    if (!conditions_.isActive(ConditionId::currencySymbol)) result.followChangedSymbol(*this);
     return errors::none;
 }
 

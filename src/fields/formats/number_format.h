@@ -46,6 +46,9 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     void setCurrencyPosition(bool leading, bool insideNegative);
     bool isCurrencyLeading() const;
     bool isCurrencyInsideNegative() const;
+    // After a change of the symbol's type or place: who asks for a symbol but names none gets the user's, and
+    // the blank of the user's symbol stays between it and the number.
+    void followChangedSymbol(const RDNumericFieldFormatInstance& former);
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);

@@ -1,4 +1,5 @@
 // What a host says before it can take effect, and while the report is at something else.
+#include "platform/locale/locale_settings.h"
 #include "support/change_listener.h"
 #include "support/ledger_report.h"
 
@@ -52,9 +53,16 @@ TEST_F(HostCalls, CountInEitherOrder) {
     }
 }
 
-TEST_F(HostCalls, FormatInEitherOrder) {
+struct GermanUser {
+    GermanUser() { setUserLocale("de-DE"); }
+    ~GermanUser() { setUserLocale("en-US"); }
+};
+class HostCallsInGermany : GermanUser, public LedgerTest {};
+
+TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
     addFormula(report, "Day", "Date(2025, 3, 4)");
     addFormula(report, "Moment", "DateTime(2025, 3, 4, 14, 5, 6)");
+    addFormula(report, "Loss", "-1234.5");
     areaOf(report, "D").Suppress(true);
     using Put = void (*)(const FieldObject&);
     constexpr Put ownDates = [](const FieldObject& f) {
@@ -62,14 +70,21 @@ TEST_F(HostCalls, FormatInEitherOrder) {
     };
     constexpr Put longDates = [](const FieldObject& f) { f.DateWindowsDefaultType(qvUseWindowsLongDate); };
     constexpr Put yearFirst = [](const FieldObject& f) { f.DateOrder(qvYearMonthDay); };
-    constexpr Put hoursTo24 = [](const FieldObject& f) { f.TimeBase(qv24Hour); };
+    constexpr Put noSeconds = [](const FieldObject& f) { f.SecondType(qvNumericNoSecond); };
+    constexpr Put withSymbol = [](const FieldObject& f) { f.CurrencySymbolType(qvCSTFloatingSymbol); };
+    constexpr Put symbolFirst = [](const FieldObject& f) {
+        f.CurrencyPositionType(qvLeadingCurrencyOutsideNegative);
+    };
+    constexpr Put oneDecimal = [](const FieldObject& f) { f.DecimalPlaces(1); };
     const struct {
         const char* field;
         Put first, second;
         const char* shown;
-    } cases[] = {{"{@Day}", yearFirst, ownDates, "2025/3/4"},
-                 {"{@Moment}", yearFirst, ownDates, "2025/3/4 2:05:06PM"},
-                 {"{@Moment}", hoursTo24, longDates, "Tuesday, March 4, 2025 14:05:06"}};
+    } cases[] = {{"{@Day}", yearFirst, ownDates, "2025.03.04"},
+                 {"{@Moment}", yearFirst, ownDates, "2025.03.04 14:05:06"},
+                 {"{@Moment}", noSeconds, longDates, "Dienstag, 4. März 2025 14:05"},
+                 {"{@Loss}", oneDecimal, withSymbol, "-1.234,5 €"},
+                 {"{@Loss}", symbolFirst, withSymbol, "-€ 1.234,50"}};
     Rows expected;
     for (const auto& one : cases) {
         for (const bool isTurned : {false, true}) {
