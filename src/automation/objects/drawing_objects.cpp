@@ -60,7 +60,9 @@ struct DrawingMembers : ReportObjectMembers {
     static QVLineStyle LineStyle(RDDrawingObject& drawing) { return drawing.getLineStyle(); }
     static void LineStyle(RDDrawingObject& drawing, host::QVLineStyle given) {
         requireDesign(sectionOf(drawing));
-        require(given != host::qvLSDoubleLine && (given != host::qvLSNoLine || drawing.isBoxObject()));
+        require(given != host::qvLSDoubleLine, E_INVALIDARG,
+                u"Lines and boxes have no double lines: add two.");
+        require(given != host::qvLSNoLine || drawing.isBoxObject(), E_INVALIDARG, u"Suppress hides a line.");
         requireMember(given, refusal::invalidLineStyle);
         const auto style = static_cast<QVLineStyle>(given);
         const auto* const line = objectCast<RDLineObject>(&drawing);

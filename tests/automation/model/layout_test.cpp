@@ -120,6 +120,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          resultOfError(errors::notSupported.value()), "its main report"},
         {[&] { details.AddFieldObject("{Orders.Price}", 0, 0).DecimalPlaces(11); }, E_INVALIDARG,
          "only 0 to 10"},
+        {[&] { details.AddLineObject(0, 0, 300, 0).LineStyle(qvLSDoubleLine); }, E_INVALIDARG, "add two"},
         {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
          "add one"},
         {[&] { areaOf(report, "GH1").DiscardOtherGroups(true); }, resultOfError(30413),
