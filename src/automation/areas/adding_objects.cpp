@@ -166,12 +166,13 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
                                          Argument formatText) {
     requireDesign(section);
     formatText.valueOr(false, E_INVALIDARG);
-    const RDReportDefinition& report = reportOf(section);
-    LogicalFont& font = usualFont(report, object_font::text);
+    LogicalFont& font = usualFont(reportOf(section), object_font::text);
     auto object = std::make_unique<RDTextObject>(&section, text, &font, 0);
-    const SIZE size = sizeOfWords(report, text, font);
+    const POINT place = placeInSection(left, top);
+    object->setPosition(place);
+    const SIZE size = sizeOfWords(*object, true);
     object->setSizeFromWords(size);
-    return placeObject(std::move(object), {left, top}, size);
+    return placeObject(std::move(object), place, size);
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,

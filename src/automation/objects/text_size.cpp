@@ -4,11 +4,14 @@
 
 #include "automation/frame/parents.h"
 #include "automation/objects/report_object_proxy.h"
+#include "format/text/text_layout.h"
 #include "foundation/drawing/draw_context.h"
 
 namespace varnock {
 
 namespace {
+
+constexpr LONG highestNewText = 7200;  // a page has room for it
 
 LONG roomFor(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
@@ -21,27 +24,7 @@ LONG nextTab(std::int64_t width) {
     return stop ? stop->position : longestLength;
 }
 
-SIZE sizeOfWords(const RDTextObject& text) {
-    LogicalFont* const font = text.getFont();
-    const CString words = text.getText(true);
-    if (!font) return {};
-    const SIZE size = sizeOfWords(reportOf(text), words, *font, text.getCharacterSpacing());
-    LineSpacingType type{};
-    const std::int64_t spacing = text.getLineSpacing(type);
-    const std::int64_t height = type == LineSpacingType::multiple
-                                    ? size.cy * spacing / ParagraphFormat::oneLine
-                                    : spacing * (std::ranges::count(words, u'\n') + 1);
-    const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
-                                 text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
-    return {roomFor(size.cx + indents), roomFor(height)};
-}
-
-}  // namespace
-
-SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& font, LONG spacing) {
-    constexpr LONG highestNewText = 7200;  // a page has room for it
-    CZDrawContext& context = existing(report.page().printer(), E_OUTOFMEMORY).getDrawContext();
-    context.selectFont(&font);
+SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing) {
     // Several lines have the font's leading between them: without it, the last of six would lack room.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
@@ -61,22 +44,66 @@ SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& f
     return {size.cx, std::max(size.cy, lineHeight)};
 }
 
+// What has no blanks for so long is broken at the end of a line.
+LONG widestWord(CZDrawContext& context, CString words) {
+    constexpr LONG longWord = 2880;
+    for (const TextView blank : {u"\r", u"\n", u"\t"}) words.replace(blank, u" ");
+    LONG widest = 0;
+    for (const auto word : std::views::split(words.view(), u' '))
+        widest = std::max(widest, context.getTextExtent(TextView(word.begin(), word.end())).cx);
+    return std::min(widest, longWord);
+}
+
+// 0 in programs that lay out no texts.
+LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) {
+    const RDTextLayouter* const layouter = RDTextLayouter::get();
+    CountedPtr<const RDTextLayout> layout;
+    if (layouter) check(layouter->layout(text.content(), context, width, layout));
+    const auto* const lines = dynamic_cast<const ScriptTextLayout*>(layout.get());
+    return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText) : 0;
+}
+
+}  // namespace
+
+SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
+    LogicalFont* const font = text.getFont();
+    const CString words = text.getText(true);
+    if (!font) return {};
+    CZDrawContext& context = existing(reportOf(text).page().printer(), E_OUTOFMEMORY).getDrawContext();
+    context.selectFont(font);
+    const SIZE size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
+    const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
+                                 text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
+    const LONG width = roomFor(size.cx + indents);
+    const LONG room = sectionOf(text).getWidth() - text.getPosition().x;
+    if (wraps && width > room && widestWord(context, words) <= room) {
+        if (const LONG height = heightWithin(text, context, room)) return {room, height};
+    }
+    LineSpacingType type{};
+    const std::int64_t spacing = text.getLineSpacing(type);
+    const std::int64_t height = type == LineSpacingType::multiple
+                                    ? size.cy * spacing / ParagraphFormat::oneLine
+                                    : spacing * (std::ranges::count(words, u'\n') + 1);
+    return {width, roomFor(height)};
+}
+
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     const RDReportObjectFormat& format = text.getObjectFormat();
-    const bool keepsSize = text.isInFormatEvent() || text.isInGrid() || format.canGrow ||
-                           format.rotation != 0 || !reportOf(text).page().printer();
+    const bool keepsSize =
+        text.isInFormatEvent() || text.isInGrid() || format.rotation != 0 || !reportOf(text).page().printer();
     if (keepsSize) {
         change();
         return true;
     }
     // A text from a file may have had its size from its words, too.
-    const SIZE before = sizeOfWords(text), given = text.sizeFromWords(), size = text.getSize();
+    const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
+               size = text.getSize();
     change();
-    const SIZE after = sizeOfWords(text);
-    SIZE fitted{-1, -1};
     // Nobody knows how wide fields will be.
-    if (text.isPlainText() && (size.cx == before.cx || size.cx == given.cx))
-        fitted.cx = std::max(size.cx, after.cx);
+    const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
+    const SIZE after = sizeOfWords(text, fitsWidth);
+    SIZE fitted{-1, -1};
+    if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
     text.setSizeFromWords(fitted);
     RECT rect = text.getRect();

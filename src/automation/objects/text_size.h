@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Of a new text, whose lines don't wrap.
-SIZE sizeOfWords(const RDReportDefinition& report, TextView text, LogicalFont& font, LONG spacing = 0);
+// With `wraps`, lines go on in the next one at the right end of the section.
+SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 
 // Makes a change of a text. Where the text was just as wide or high as its words, it grows with them, and so
 // does its section. False when the text has gone meanwhile.

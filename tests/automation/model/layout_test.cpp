@@ -235,7 +235,7 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     greeting.Font().Size(24);
     EXPECT_GE(greeting.Height(), 2 * oneLine);
 
-    // Never smaller, and not where a host has set the size or the text makes its own room.
+    // Never smaller, and not where a host has set the size or turned the text.
     const auto text = header.AddTextObject("Customer", 0, 0);
     const LONG width = text.Width(), height = text.Height();
     EXPECT_EQ(text.SetText("C").Width(), width);
@@ -244,12 +244,32 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     EXPECT_GT(header.AddTextObject("Customer", 0, 0).Height(height + 1).SetText("Customers of ours").Width(),
               width);
     EXPECT_EQ(header.AddTextObject("Customer", 0, 0).CanGrow(true).SetText("Customers of ours").Width(),
-              width);
+              header.AddTextObject("Customers of ours", 0, 0).Width());
     EXPECT_EQ(header.AddTextObject("Customer", 0, 0)
                   .TextRotationAngle(qvRotate90)
                   .SetText("Customers of ours")
                   .Width(),
               width);
+}
+
+TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
+    report = newReport({});
+    const auto header = sectionOf(report, "RH");
+    std::string paragraph;
+    for (int word = 100; word < 200; ++word) paragraph += "w" + std::to_string(word) + " ";
+    const LONG oneLine = header.AddTextObject("w", 0, 0).Height();
+    const auto added = header.AddTextObject(paragraph, 3000, 300);
+    const auto changed = header.AddTextObject("w", 3000, 300 + added.Height()).SetText(paragraph);
+    for (const TextObject& text : {added, changed}) {
+        EXPECT_LE(text.Left() + text.Width(), 612 * 20 - 2 * 360);
+        EXPECT_GE(text.Height(), 4 * oneLine);
+    }
+    exportTo(report, pdf);
+    std::istringstream page(textOfPdf(pdf, "-raw"));
+    const std::vector<std::string> words{std::istream_iterator<std::string>(page), {}};
+    for (const char* word : {"w100", "w150", "w199"}) EXPECT_EQ(std::ranges::count(words, word), 2) << word;
+    // Too little room even for a word.
+    EXPECT_EQ(header.AddTextObject("Customers of ours", 11000, 0).Height(), oneLine);
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
