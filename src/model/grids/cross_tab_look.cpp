@@ -105,20 +105,22 @@ void RDCrossTabObject::dressLine(RDGridGroup& line) {
         header->formatToChange().horAlignment = holdsTotals(line) ? QVAlignment::centred : QVAlignment::right;
 }
 
-// A single number has room for five digits and a sign. Sums get two digits more, and grand totals four.
+// A cell has room for the same values as a new field, and a grand total for a digit more.
 void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
     LONG width = std::max(summary.getWidth(), widthOfMomentAbove(column));
-    // "True" is shorter than most labels, and gets the room of a date.
     const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-    if (isMoment || type == ValueType::boolean)
-        width = std::max(width, widthOfUsualValues(summary, isMoment ? type : ValueType::date, 0));
     const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
+    // "True" is shorter than most labels, and gets the room of a date.
+    if (isMoment || isSummedUp || type == ValueType::boolean) {
+        const ValueType widest = type == ValueType::boolean ? ValueType::date : type;
+        width = std::max(width, widthOfUsualValues(summary, widest, 0));
+    }
     SIZE natural;
     if (summary.getNaturalSize(natural))
-        width = std::max(width, natural.cx * (!isSummedUp ? 10 : column.index() == 0 ? 17 : 14) / 10);
+        width = std::max(width, natural.cx * (isSummedUp && column.index() == 0 ? 17 : 10) / 10);
     // Those above and below it become as wide, unless they are wider.
     for (const RDGridCell* cell : column.cells()) cell->getObjectAt(index)->setWidth(width);
 }

@@ -223,7 +223,12 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
         "FROM Orders WHERE Product > 'W';";
     expectFigures("SELECT '2024 2025 Total'; SELECT Product, " + sums + "SELECT 'Total', " + sums);
 
-    runSqlite(database, "UPDATE Orders SET Price = Price * 30000");
+    runSqlite(database,
+              "UPDATE Orders SET Price = iif(Id = (SELECT max(Id) FROM Orders WHERE Product > 'W'), "
+              "-88888888.88, 0)");
+    exportTo(report.DiscardSavedData(), pdf);
+    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("88,888,888.88"), testing::Not(HasSubstr("#"))));
+    runSqlite(database, "UPDATE Orders SET Price = 9000000000");
     exportTo(report.DiscardSavedData(), pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
 
