@@ -177,9 +177,10 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
-    DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
-    // What is not horizontal is vertical.
-    if (shape.endSection != &section || shape.start.y != shape.end.y) shape.end.x = shape.start.x;
+    const DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
+    const bool isHorizontal = shape.endSection == &section && shape.start.y == shape.end.y;
+    require(isHorizontal || shape.start.x == shape.end.x, E_INVALIDARG,
+            u"Lines are horizontal or vertical: Top and Bottom must be the same, or Left and Right.");
     return placeDrawing<RDLineObject>(section, shape);
 }
 

@@ -70,6 +70,8 @@ TEST_F(HostLayout, RefusesWithTheReason) {
         {[&] { details.AddBlobFieldObject("{Orders.Id}", 0, 0); }, resultOfError(30468)},
         {[&] { details.AddFieldObject(columnOf(stranger, "Id"), 0, 0); }, E_INVALIDARG},
         {[&] { details.AddLineObject(0, 0, 0, 9, sectionOf(stranger, "RF")); }, E_INVALIDARG},
+        {[&] { details.AddLineObject(0, 0, 3000, 10); }, E_INVALIDARG},
+        {[&] { details.AddLineObject(0, 0, 3000, 0, sectionOf(report, "RF")); }, E_INVALIDARG},
         {[&] { field.Top(-1); }, resultOfError(30475)},
         {[&] { field.Width(59); }, E_INVALIDARG},
         {[&] { field.LeftLineStyle(QVLineStyle{5}); }, resultOfError(30478)},
