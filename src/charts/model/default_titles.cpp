@@ -73,7 +73,7 @@ DefaultTitles titlesOfCrossTab(ChartType type, const RDCrossTabValueGridDefiniti
         return group ? group->groupOptions().conditionField() : nullptr;
     };
     using enum ValueGridLayout;
-    const ValueGridLayout layout = values.getLayout();
+    const ValueGridLayout layout = values.shownLayout();
     if (layout < rows || layout > columnsByRows) return titlesOfGroups(type, value, nullptr, nullptr);
     const GridAxis axis = layout == rows || layout == rowsByColumns ? GridAxis::rows : GridAxis::columns;
     const RDFieldDefinition* second =

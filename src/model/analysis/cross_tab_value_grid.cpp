@@ -57,6 +57,12 @@ ValueGridLayout RDCrossTabValueGridDefinition::getLayout() const {
     }
 }
 
+ValueGridLayout RDCrossTabValueGridDefinition::shownLayout() const {
+    const ValueGridLayout layout = getLayout();
+    if (layout != ValueGridLayout::none || !crossTab_) return layout;
+    return crossTab_->getRowCount() > 0 ? ValueGridLayout::rows : ValueGridLayout::columns;
+}
+
 void RDCrossTabValueGridDefinition::collectFields(FieldCollector& collector) const {
     if (crossTab_) crossTab_->collectFields(collector);
 }

@@ -30,6 +30,8 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     bool subdivide;
     // Layout and series, as far as the cross-tab has groups for them.
     ValueGridLayout getLayout() const override;
+    // Until somebody chooses groups, the outermost rows show, or columns where there are none.
+    ValueGridLayout shownLayout() const;
     bool getSecondConditionFlag() const;
 
     bool isSingleSeries() const override { return !getSecondConditionFlag(); }

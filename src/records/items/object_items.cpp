@@ -56,7 +56,7 @@ bool isSummaryChanged(const AnalysisSummaryFieldItem& item, const RDFieldDefinit
 
 AnalysisGridNode::AnalysisGridNode(const RDValueGridDefinitionBase& values) {
     if (const auto* crossTab = objectCast<RDCrossTabValueGridDefinition>(&values)) {
-        layout_ = crossTab->getLayout();
+        layout_ = crossTab->shownLayout();
         summaryIndex_ = crossTab->getSummaryFieldIndex();
         summaryItems_.emplace_back(objectCast<RDSummaryFieldDefinition>(crossTab->getSummaryField()));
         if (crossTab->gridObject()) crossTabItem_ = AnalysisCrossTabItem(*crossTab->gridObject());

@@ -127,7 +127,7 @@ private:
 ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
                                   DSGridValueBase& grid) {
     using enum ValueGridLayout;
-    const ValueGridLayout layout = definition.getLayout();
+    const ValueGridLayout layout = definition.shownLayout();
     if (layout == none) return errors::none;
     if (!definition.getSummaryField() || !cells.gridObject() || layout < rows || layout > none) {
         return setError(errors::notSupported);

@@ -117,6 +117,12 @@ TEST_F(HostCharts, AChartOfACrossTabTakesItsOutermostGroups) {
     EXPECT_THAT(namesOf(conditionsOf(objectOf<GraphObject>(reopened(report), "RH", 1))),
                 ElementsAre("{Customers.Id}"));
     EXPECT_THAT(namesOf(fields.Delete(1)), IsEmpty());
+
+    // Until others are chosen, the outermost rows show.
+    crossTab.SummaryFields().Add("{Customers.Id}");
+    const std::string usual = printedPicture(report);
+    fields.Add("{Customers.Region}");
+    EXPECT_EQ(printedPicture(report), usual);
 }
 
 TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
