@@ -82,6 +82,17 @@ void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& 
     parameter.setDefaultValue(value);
 }
 
+void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter) {
+    for (const DSPromptingVarValue* values : findAllValues(parameter)) {
+        for (std::size_t i = 0; i < values->getValueCount(); ++i) {
+            const ValueCopy value(values->valueType(), values->getValueDataAt(i));
+            for (std::size_t place = parameter.defaultValues().size(); place-- > 0;) {
+                if (parameter.defaultValues()[place].value == value) parameter.deleteDefaultValue(place);
+            }
+        }
+    }
+}
+
 void requireCurrentValuesWithin(const ParameterLimits& limits,
                                 const RDPromptingVarFieldDefinition& parameter) {
     if (!limits.rangeLimitEnabled) return;

@@ -13,6 +13,8 @@ struct ParameterLimits;
 
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
 void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value);
+// The default values are saved, and what becomes a password mustn't be.
+void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter);
 // Refuses limits that the values for the next run don't keep.
 void requireCurrentValuesWithin(const ParameterLimits& limits,
                                 const RDPromptingVarFieldDefinition& parameter);

@@ -89,7 +89,10 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         // One that an older file has for other values can still be taken away.
         require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
                 u"Only parameters for texts have an edit mask.");
-        changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });
+        changeParameter(parameter, ReportChange::parameter, [&] {
+            if (isPasswordMask(mask)) takeCurrentValuesFromDefaults(parameter);
+            parameter.setEditMask(mask);
+        });
     }
 
     static auto DiscreteOrRangeKind(Parameter& parameter) { return discreteOrRangeKindOf(parameter); }

@@ -129,6 +129,9 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
         choose();
         EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), expected);
     }
+    // While nothing uses the parameter, its value is a default one, too. A password mustn't be saved so.
+    drink.SetCurrentValue("hush!").EditMask("Password");
+    EXPECT_EQ(picklist(drink), "M= T=Tea W=Wine ");
 }
 
 TEST_F(HostFields, AParameterThatTheDatabaseCannotSelectByHasItsPresentValues) {
