@@ -105,7 +105,8 @@ std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table
     require(given.find<IUnknown*>() || !given.as<TextView>(E_INVALIDARG).empty());
     const FieldReference field = requireField(report, given, unknown);
     const auto& column = existing(objectCast<RDDatabaseFieldDefinition>(field.get()), E_INVALIDARG);
-    const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
+    const DatabaseColumn& found = existing(column.getColumn());
+    const LONG place = found.tableName() == table.getAlias() ? table.indexOfField(found.columnName()) : -1;
     if (place < 0) {
         refuse(unknown, u"The table \"" + table.getAlias() +
                             u"\" has no such field. Each field belongs to the table in the same place.");
