@@ -118,11 +118,16 @@ CString QEObjectRef::getPlace() const {
 void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
+    const LogOnInfo present = readLogOnInfo();
     if (!info.serverName.empty()) {
         // Hosts pass on the name that they have read, which may be that of the database.
-        const bool isOther = info.serverName != readLogOnInfo().serverName;
+        const bool isOther = info.serverName != present.serverName;
         const auto change = [&] { setProperty(serverName, info.serverName); };
         isOther ? changeProperty(serverName, change) : change();
+    } else if (!info.databaseName.empty() && info.databaseName != present.databaseName &&
+               connection_->isFileConnection()) {
+        // Without a server, the database is the file.
+        changeProperty(dataFile, [&] { setProperty(dataFile, info.databaseName); });
     }
     if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     if (!info.userId.empty()) setProperty(userId, info.userId);

@@ -545,6 +545,7 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
                 EXPECT_EQ(table.LogOnServerName(), place);
             },
             [&](const std::string& place) { table.SetLogOnInfo(place); },
+            [&](const std::string& place) { table.SetLogOnInfo("", place); },
             [&](const std::string& place) {
                 table.ConnectBufferString((byPath ? "Data File=" : "PreQEServerName=") + place);
             }};
