@@ -86,6 +86,13 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
     return settings;
 }
 
+// Reports of these drivers move to SQLite files, too. Any other driver is only missing.
+bool mayReadSqlite(TextView driverName) {
+    constexpr TextView startOfOlderDrivers = u"qvdb_p7";
+    return isAmongNames(odbcDrivers, driverName) || isAmongNames(fileDrivers, driverName) ||
+           isSameEngineName(driverName.substr(0, startOfOlderDrivers.size()), startOfOlderDrivers);
+}
+
 CString besideReport(CString path, const CString& reportFolder) {
     const bool isComplete = path.empty() || path[0] == u'/' || path[0] == u'\\';
     return isComplete ? path : reportFolder + path;
@@ -144,7 +151,8 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     const bool isSqlite = isSameEngineName(driverName, sqliteDriver);
     const CString file = besideReport(namedFile(driverName, properties), reportFolder);
     const bool isThere = isFileThere(file);
-    if (isSqlite || (driverName.empty() && !file.empty()) || (isThere && isSqliteFile(file)))
+    if (isSqlite || (driverName.empty() && !file.empty()) ||
+        (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);
     if (!isThere) missingFile = file;
     if (!isAmongNames(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);
