@@ -1,5 +1,6 @@
 #include "automation/database/database_changes.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/parents.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
@@ -53,7 +54,10 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {
     const std::optional<IUnknown*> object = data.find<IUnknown*>();
-    require(object || data.find<TextView>(), E_NOTIMPL);
+    require(
+        object || data.find<TextView>(), E_NOTIMPL,
+        u"The rows of a table come from an object with Fields, EOF and MoveNext. For another file, set the "
+        u"table's Location.");
     if (object && tag == rowsObjectTag) {
         beginTableChange(database);
         check(database.setDataSource(index, existing(*object)));
