@@ -16,7 +16,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG verifiedCaption = 17078;
-constexpr LONG verifiedText = 17079;
+constexpr LONG upToDateText = 17079;
 
 DWORD differencesOf(const QETableChanges& changes) {
     constexpr DWORD inNumber = QETableChanges::added | QETableChanges::missing;
@@ -42,6 +42,20 @@ DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETa
         }
     }
     return 0;
+}
+
+// What a user learns at the end.
+CString describeFindings(DWORD differences, const std::vector<CString>& lostColumns) {
+    if (lostColumns.empty()) {
+        return differences ? CString(u"The database had changed. The report knows its tables now.")
+                           : messageText(upToDateText);
+    }
+    CString text = u"These columns are gone, or have another type now: ";
+    for (const CString& column : lostColumns) {
+        if (&column != &lostColumns.front()) text += u", ";
+        text += column;
+    }
+    return text + u". Check the groups, selections, formulas and running totals that need them.";
 }
 
 }  // namespace
@@ -97,7 +111,9 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         error = checkOtherDocuments(options);
     }
     const CZErrorInfoPtr reason = error ? ensureCurrentError(error) : nullptr;
+    std::vector<CString> lost;
     for (const FieldMapping& mapping : found.mappings) {
+        for (const ColumnRefPtr& column : mapping.unmapped) lost.push_back(column->qualifiedName());
         const QETablePtr table = mapping.newTable.table();
         // A run that fails for a lost column leaves all tables as the report knows them.
         if (error == errors::fieldsNotInResult) {
@@ -110,8 +126,10 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     const ErrorNumber refreshed = found.parametersChanged ? refreshProcedureParameters() : errors::none;
     if (error) return setCurrentError(reason);
     if (refreshed) return refreshed;
-    if (!options.silent)
-        messageBoxFromIds(verifiedCaption, verifiedText, messageBoxStyle::ok | messageBoxStyle::exclamation);
+    if (!options.silent) {
+        messageBox(nullptr, describeFindings(found.differences, lost), messageText(verifiedCaption),
+                   messageBoxStyle::ok | messageBoxStyle::exclamation);
+    }
     return errors::none;
 }
 

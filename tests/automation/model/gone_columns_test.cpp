@@ -1,5 +1,6 @@
 // Columns go from the database, and come back, while a report uses them.
 #include "support/ledger_report.h"
+#include "support/shown_messages.h"
 
 namespace varnock {
 namespace {
@@ -92,6 +93,17 @@ TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
     EXPECT_EQ(saved.ReportAlerts().Item(1).ConditionFormula(), "{t.z} > 1");
     EXPECT_TRUE(saved.HasSavedData());
     EXPECT_EQ(printedRows(saved), before);
+}
+
+TEST_F(GoneColumn, IsNamedWhenTheDatabaseIsVerified) {
+    const ShownMessages messages;
+    report.Database().Verify();
+    runSqlite(database, "ALTER TABLE t RENAME n TO gone; ALTER TABLE u RENAME Name TO gone");
+    report.Database().Verify();
+    report.Database().Verify();
+    ASSERT_EQ(messages.texts.size(), 3u);
+    EXPECT_THAT(toUtf8(messages.texts[1]), HasSubstr("t.n, u.Name."));
+    for (const int sound : {0, 2}) EXPECT_EQ(messages.texts[sound], u"The database is up to date.");
 }
 
 TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
