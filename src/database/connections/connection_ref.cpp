@@ -118,14 +118,12 @@ CString QEObjectRef::getPlace() const {
 void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
-    const LogOnInfo present = readLogOnInfo();
     if (!info.serverName.empty()) {
         // Hosts pass on the name that they have read, which may be that of the database.
-        const bool isOther = info.serverName != present.serverName;
+        const bool isOther = info.serverName != readLogOnInfo().serverName;
         const auto change = [&] { setProperty(serverName, info.serverName); };
         isOther ? changeProperty(serverName, change) : change();
-    } else if (!info.databaseName.empty() && info.databaseName != present.databaseName &&
-               connection_->isFileConnection()) {
+    } else if (!info.databaseName.empty() && connection_->isFileConnection()) {
         // Without a server, the database is the file.
         changeProperty(dataFile, [&] { setProperty(dataFile, info.databaseName); });
     }
@@ -140,12 +138,16 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     const bool namesFile = isServer || isSameEngineName(name, dataFile);
     // Between two names, one of them would seem to be a server.
     const bool readsFile = namesFile && connection_->isFileConnection();
+    const CString oldPath = getProperty(name);
     change();
-    if (!readsFile) return;
+    const CString path = getProperty(name);
+    if (!readsFile || path.empty()) return;
     // One that isn't there stays away, since the connection would seem to lead to another place.
     QEProperty* other = getProperties()->find(isServer ? dataFile : serverName);
-    const CString path = getProperty(name);
-    if (other && !other->text().empty() && !path.empty()) other->setValue(Variant(path));
+    if (other && !other->text().empty()) other->setValue(Variant(path));
+    // The name of a server's database stays beside the file.
+    QEProperty* database = getProperties()->find(databaseName);
+    if (database && !oldPath.empty() && database->text() == oldPath) database->setValue(Variant(path));
 }
 
 void QEObjectRef::setSessionInfo(TextView userId, TextView password) {

@@ -547,6 +547,10 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
             [&](const std::string& place) { table.SetLogOnInfo(place); },
             [&](const std::string& place) { table.SetLogOnInfo("", place); },
             [&](const std::string& place) {
+                table.Location(place);
+                table.SetLogOnInfo("", table.LogOnDatabaseName());
+            },
+            [&](const std::string& place) {
                 table.ConnectBufferString((byPath ? "Data File=" : "PreQEServerName=") + place);
             }};
         for (const auto& leadTo : ways) {
