@@ -2,6 +2,7 @@
 
 #include "automation/areas/sections_faces.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "format/jobs/paged_document.h"
 #include "records/cursor/record_cursor.h"
 
@@ -12,7 +13,8 @@ namespace {
 // What the cursor of the event that runs says; false between events.
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
-        require(report.document()->isProcessing(), E_ACCESSDENIED);
+        require(report.document()->isProcessing(), E_ACCESSDENIED,
+                u"This has an answer only during the event that brought the object.");
         const auto* const document = objectCast<PagedDocument>(report.document());
         const RecordCursor* const cursor = document ? document->currentFormattingInfo() : nullptr;
         return cursor && (cursor->*fact)();

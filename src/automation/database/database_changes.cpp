@@ -11,7 +11,6 @@ namespace varnock {
 DatabaseChange::DatabaseChange(DBDatabaseDefinition& database)
     : database_(database), job_(database.document().jobCancel()) {
     requireNoJob(database.document());
-    requireNoOperation(database.document());
 }
 
 void dropSavedData(RDReportDocument& document) {

@@ -16,12 +16,12 @@ bool isInFormatEvent(const RDSection& section) noexcept {
 }
 
 void requireDesign(const RDSection& section) {
-    require(section.state() == RDSection::State::design, E_ACCESSDENIED);
+    if (section.state() != RDSection::State::design) refuseDuringJob();
     requireNoOperation(documentOf(section));
 }
 
 void requireEditable(const RDSection& section) {
-    require(section.state() != RDSection::State::formatted, E_ACCESSDENIED);
+    if (section.state() == RDSection::State::formatted) refuseDuringJob();
     requireNoOperation(documentOf(section));
 }
 

@@ -1,7 +1,9 @@
 #include "automation/frame/outcome.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "foundation/automation/com_errors.h"
 #include "model/document/report_document.h"
+#include "platform/threads/job_cancel.h"
 
 namespace varnock {
 
@@ -28,8 +30,27 @@ void refuse(Outcome failure) {
     throw failure;
 }
 
+void requireNoOperation(const RDReportDocument& document) {
+    require(
+        !document.isInOperation(), E_ACCESSDENIED,
+        u"The report is in the middle of a change or a save. Whoever hears of that may look at the report, "
+        u"and change it afterwards.");
+}
+
 void requireNoJob(const RDReportDocument& document) {
-    require(!document.isProcessing(), E_ACCESSDENIED);
+    if (document.isProcessing()) refuseDuringJob();
+    requireNoOperation(document);
+}
+
+void refuseDuringJob() {
+    // Whoever is called by a job is on a thread that works for one.
+    refuse(E_ACCESSDENIED,
+           isInJob()
+               ? u"A job runs the report, and its events can't do this: do it before the job or after it. "
+                 u"Events may set report variables, and the format event of a section may change that "
+                 u"section and the objects in it, but not add or delete any."
+               : u"Another thread runs the report: wait for the end of its job. Meanwhile, only "
+                 u"CancelPrinting and the counts and progress of PrintingStatus may be called.");
 }
 
 }  // namespace varnock

@@ -49,8 +49,12 @@ T& existing(T* object, Outcome failure = E_POINTER) {
     return *object;
 }
 
-// E_ACCESSDENIED while a job runs the report.
+// E_ACCESSDENIED for whoever hears of a change in the middle of an operation.
+void requireNoOperation(const RDReportDocument& document);
+// E_ACCESSDENIED while a job runs the report or an operation goes on.
 void requireNoJob(const RDReportDocument& document);
+// The advice tells an event of the job from another thread.
+[[noreturn]] void refuseDuringJob();
 
 // A result that goes to the host with another success code than S_OK.
 template <class Value>

@@ -6,13 +6,8 @@ RDReportDefinition& reportOf(const CZObjectWithProxy& model) {
     return existing(static_cast<RDReportDocument&>(existing(model.getDocument())).reportDefinition());
 }
 
-void requireNoOperation(const RDReportDocument& document) {
-    require(!document.isInOperation(), E_ACCESSDENIED);
-}
-
 RDReportDefinition& changeable(RDReportDefinition& report) {
     requireNoJob(*report.document());
-    requireNoOperation(*report.document());
     return report;
 }
 

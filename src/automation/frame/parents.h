@@ -8,8 +8,6 @@ namespace varnock {
 
 // E_POINTER for an object that belongs to no report.
 RDReportDefinition& reportOf(const CZObjectWithProxy& model);
-// E_ACCESSDENIED for whoever hears of a change in the middle of an operation.
-void requireNoOperation(const RDReportDocument& document);
 // The same report; E_ACCESSDENIED while a job runs it or an operation goes on.
 RDReportDefinition& changeable(RDReportDefinition& report);
 RDReportDefinition& changeableReportOf(const CZObjectWithProxy& model);

@@ -1,5 +1,6 @@
 // Pictures, as hosts see them: those that the report holds, and those of a database field.
 #include "automation/formats/condition_types_interfaces.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/objects/picture_objects_faces.h"
 #include "automation/objects/report_object_proxy.h"
 #include "model/objects/blob_field_object.h"
@@ -9,6 +10,12 @@
 namespace varnock {
 
 namespace {
+
+void requireFormatEvent(const RDOleObject& object) {
+    require(
+        object.isInFormatEvent(), E_ACCESSDENIED,
+        u"Only the format event of the object's section can do this: it holds for what is being laid out.");
+}
 
 void applyCrop(RDGraphicObject& picture, const PictureCrop& crop) {
     const RECT oldRect = picture.getBorderRect();
@@ -92,11 +99,11 @@ struct OleObjectMembers : PictureMembers {
     }};
 
     static IUnknown& FormattedPicture(RDOleObject& object) {
-        require(object.isInFormatEvent(), E_ACCESSDENIED);
+        requireFormatEvent(object);
         return existing(object.temporaryPictureObject.get(), E_NOTIMPL);
     }
     static void FormattedPicture(RDOleObject& object, IPictureDisp* given) {
-        require(object.isInFormatEvent(), E_ACCESSDENIED);
+        requireFormatEvent(object);
         ItemPicture picture = pictureOfObject(&existing(given, E_INVALIDARG));
         require(static_cast<bool>(picture), E_NOINTERFACE);
         object.setTemporaryPicture(std::move(picture));
@@ -106,7 +113,7 @@ struct OleObjectMembers : PictureMembers {
     // Picture files only: no program is started for a path that may come from the report's data.
     static void SetOleLocation(RDOleObject& object, TextView path) {
         constexpr Outcome invalidFileName = Outcome::message(30409);
-        require(object.isInFormatEvent(), E_ACCESSDENIED);
+        requireFormatEvent(object);
         CZOleItem item;
         require(!item.createFromPictureFile(path), invalidFileName);
         object.setTemporaryPicture(item.picture());

@@ -61,7 +61,6 @@ ErrorNumber HostedReport::createEmptyReport() {
 
 ExportRequest& HostedReport::idleRequest() {
     requireNoJob(rootReport());
-    requireNoOperation(*this);
     return exportRequest();
 }
 

@@ -97,6 +97,7 @@ Variant ReportJobMembers::GetNextRows(HostedReport& report, LONG startRow, LONG&
 }
 
 CString ReportJobMembers::SQLQueryString(HostedReport& report) {
+    requireNoJob(report);
     CString text;
     check(report.exportRequest().sqlQueryString(IReport::iid, text));
     return text;

@@ -34,7 +34,7 @@ CString SummaryText::operator()(HostedReport& report) const {
 }
 
 void SummaryText::operator()(HostedReport& report, TextView text) const {
-    if (!isSetInJobs) requireNoJob(report);
+    isSetInJobs ? requireNoOperation(report) : requireNoJob(report);
     require(existing(report.rootReport().summaryInfo()).setProperty(id, text), E_OUTOFMEMORY);
     announceDocumentOption(report);
 }
@@ -127,6 +127,7 @@ void ReportOptionMembers::SavePreviewPicture(HostedReport& report, bool on) {
 }
 
 void ReportOptionMembers::FormulaSyntax(HostedReport* report, host::QVFormulaSyntax syntax) {
+    requireNoOperation(*report);
     report->setFormulaSyntax(static_cast<QVFormulaSyntax>(syntax));
     if (report->subject()) announceDocumentOption(*report);
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "automation/formats/field_object_interfaces.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/report/hosted_report.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
@@ -19,11 +20,13 @@ constexpr Outcome variableExists = Outcome::message(31425);
 constexpr Outcome noSuchVariable = Outcome::message(31426);
 constexpr std::size_t longestVariableText = 65534;
 
-// Only the handlers of a job's events find one.
 FLFormulaVariableValue& runningVariable(const RDReportDefinition& report, TextView name, bool toChange) {
     FLFormulaInterface& formulas = existing(report.getFormulaInterface());
     FLFormulaVariableSet* values = report.document()->isProcessing() ? formulas.getVariableSet() : nullptr;
-    require(values, E_ACCESSDENIED);
+    require(values, E_ACCESSDENIED,
+            u"Report variables have values only while a job runs the report: its events, such as "
+            u"BeforeFormatPage, may read and set them. Before the job, a parameter can take a value for "
+            u"formulas.");
     require(name.data(), E_POINTER);
     FLFormulaVariable& variable =
         existing(formulas.variableManager().find(name, FLScope::global, nullptr), noSuchVariable);

@@ -77,7 +77,7 @@ using CMApplication = Wrapper<OfApplication, IApplicationFace, ApplicationMember
 
 // Sessions belong to their thread: the jobs of others don't use them.
 void requireNoJobHere() {
-    require(!isInJob(), E_ACCESSDENIED);
+    if (isInJob()) refuseDuringJob();
 }
 
 ServerLogon readServerLogon(TextView driver, TextView server, Argument database, Argument user,

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/storage/storage.h"
+#include "support/change_listener.h"
 #include "support/host_report.h"
 
 namespace varnock {
@@ -239,6 +240,36 @@ TEST_F(ReportForHosts, SharesVariablesWithItsFormulasAndRefusesChangesInEvents) 
     EXPECT_THAT(printedRows(report), IsSupersetOf({"Mark 5", "Mark 10"}));
 }
 
+TEST_F(ReportForHosts, SaysWhyItCantBeChangedNow) {
+    report.AddReportVariable(qvRVNumber, "Mark");
+    const auto setVariable = [&] { report.SetReportVariableValue("Mark", 1); };
+    EXPECT_THAT(failureOf(setVariable).text, HasSubstr("only while a job runs"));
+
+    const auto header = sectionOf(report, "PH"), footer = sectionOf(report, "PF");
+    const std::function<void()> changes[] = {[&] { report.ReportTitle("Late"); },
+                                             [&] { report.DiscardSavedData(); },
+                                             [&] { report.SQLQueryString(); }, [&] { footer.Suppress(true); },
+                                             [&] { header.AddTextObject("Late", 0, 0); }};
+    int events = 0;
+    const auto listening = header.format([&] {
+        ++events;
+        EXPECT_NO_THROW(header.Suppress(false));
+        for (const auto& change : changes) {
+            EXPECT_THAT(failureOf(change).text, HasSubstr("its events can't do this"));
+            std::thread([&] {
+                EXPECT_THAT(failureOf(change).text, HasSubstr("Another thread runs"));
+            }).join();
+        }
+    });
+    exportTo(report, pdf);
+    EXPECT_GT(events, 0);
+
+    std::string whileSaving;
+    const ChangeListener listener(report, [&](LONG) { whileSaving += failureOf(changes[0]).text; });
+    report.Save(folder.path("saved.rpt"));
+    EXPECT_THAT(whileSaving, HasSubstr("in the middle of a change or a save"));
+}
+
 TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
     report.AddReportVariable(qvRVNumber, "Seen");
     // Some go on over two pages.
@@ -252,8 +283,11 @@ TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
             counted.SetReportVariableValue("Seen", value().empty() ? 1 : value().as<int>() + 1);
         });
         const auto reading = sectionOf(counted, "RF").format([&] { seen = value().as<int>(); });
-        exportTo(counted, pdf);
-        EXPECT_EQ(seen, 140);
+        // Each job begins anew.
+        for (int job = 0; job < 2; ++job) {
+            exportTo(counted, pdf);
+            EXPECT_EQ(seen, 140);
+        }
     }
 }
 
