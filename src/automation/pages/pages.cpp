@@ -36,7 +36,9 @@ struct PageMembers {
     }
     static bool IsLastPage(OfPage& page) {
         const CallLogEntry entry = page.generator->log(u"IPage::get_IsLastPage");
-        return page.number == page.lastPageNumber(IPage::iid);
+        const LONG last = page.lastPageNumber(IPage::iid);
+        require(page.number <= last, DISP_E_BADINDEX);
+        return page.number == last;
     }
     static bool IsMissingTotalPageCount(OfPage& page) {
         const CallLogEntry entry = page.generator->log(u"IPage::get_IsMissingTotalPageCount");

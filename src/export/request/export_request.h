@@ -150,6 +150,8 @@ private:
     HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
     HRESULT writePageFile(const PageRequestContext* view, LONG page, const CZMapDWordToDWord& options,
                           CZTempFile& file, const IID& caller);
+    // DISP_E_BADINDEX for a page behind the last one, in whose place the last was reached.
+    HRESULT requirePage(HRESULT result, LONG wanted, DWORD reached);
     // The file becomes the result, unless its writing has failed or was cancelled.
     HRESULT finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.

@@ -146,12 +146,20 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, 
 
 HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
                                      const CZMapDWordToDWord& options, CZTempFile& file, const IID& caller) {
-    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+    PageDataResult written;
+    const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
         if (ErrorNumber error = file.createTemporary()) return error;
-        PageDataResult result;
         return job.writePageState({.pageNumber = pageNumberFrom(page), .options = &options, .context = view},
-                                  file, result);
+                                  file, written);
     });
+    return requirePage(result, page, written.pageNumber);
+}
+
+HRESULT ExportRequest::requirePage(HRESULT result, LONG wanted, DWORD reached) {
+    if (failed(result) || status_ != PrintingProgress::completed || wanted <= static_cast<LONG>(reached))
+        return result;
+    setStatus(PrintingProgress::failed);
+    return returnHResult(DISP_E_BADINDEX);
 }
 
 HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines,
@@ -190,14 +198,15 @@ HRESULT ExportRequest::getLastPageNumber(const PageRequestContext* view, TextVie
 HRESULT ExportRequest::isTotalPageCountMissing(const PageRequestContext* view, LONG page, bool& missing,
                                                const IID& caller) {
     missing = false;
-    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+    DWORD number = pageNumberFrom(page);
+    const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
         job.options.allowsMissingPageCount = showsUncountedPages(*this);
-        DWORD number = pageNumberFrom(page);
         std::shared_ptr<const PFFormattedPage> made;
         const ErrorNumber error = job.getPage(number, made);
         missing = made && made->traits.isMissingPageCount;
         return error;
     });
+    return requirePage(result, page, number);
 }
 
 HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, TextView formula,

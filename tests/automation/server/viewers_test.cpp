@@ -80,10 +80,17 @@ TEST_F(Viewers, CountThePagesOfThePdf) {
     EXPECT_TRUE(pages.Item(count).IsLastPage());
     EXPECT_EQ(failureOf([&] { pages.Item(count + 1); }).result, DISP_E_BADINDEX);
 
+    const Page held = pages.Item(count);
     EXPECT_FALSE(report.NeedUpdatePages());
     sectionOf(report, "D").Suppress(true);
     EXPECT_TRUE(report.NeedUpdatePages());
     EXPECT_EQ(pages.Count(), 1);
+    for (const auto& ask : std::initializer_list<std::function<void()>>{
+             [&] { held.IsLastPage(); }, [&] { held.IsMissingTotalPageCount(); },
+             [&] { held.RenderEPF(qvUISafeArrayType); },
+             [&] { held.RenderHTML(false, qvPlainPageStyle, qvToolbarSearchBox, "", qvUISafeArrayType); }}) {
+        EXPECT_EQ(failureOf(ask).result, DISP_E_BADINDEX);
+    }
 }
 
 TEST_F(Viewers, FindTheSameOnALaterPageWithoutThoseBefore) {
