@@ -21,6 +21,12 @@ constexpr WORD notPromptedFor = 1;
 
 std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
+ErrorNumber refuseMissing(const DSPromptingVarValue& value) {
+    CString detail;
+    loadFormattedMessage(detail, errors::parameterWithoutValue.value(), value.getParameterField()->getName());
+    return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);
+}
+
 }  // namespace
 
 DSReportParameters::DSReportParameters(DataDocument* document)
@@ -158,6 +164,11 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
             }
         }
     }
+    // A subreport that runs by itself has nobody who gives the values of its links.
+    const auto unlinked = std::ranges::find_if(missing, [](const DSPromptingVarValue* value) {
+        return !value->isGiven() && !isPromptedFor(*value);
+    });
+    if (document()->isSubreport() && unlinked != missing.end()) return refuseMissing(**unlinked);
     if (!anyPrompted || missing.empty()) return errors::none;
 
     ParameterPrompter* const prompter = usualPrompter;
@@ -170,11 +181,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     // What the user didn't answer stays missing, so that the next run asks again.
     if (answer == PromptAnswer::cancelled) return setError(errors::userCancelled);
     if (answer == PromptAnswer::nobodyThere) {
-        if (!lacksValue) return errors::none;
-        CString detail;
-        loadFormattedMessage(detail, errors::parameterWithoutValue.value(),
-                             (*unanswered)->getParameterField()->getName());
-        return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);
+        return lacksValue ? refuseMissing(**unanswered) : errors::none;
     }
     for (DSPromptingVarValue* value : missing) value->setGiven(true);
     return errors::none;

@@ -101,6 +101,18 @@ TEST_F(HostSubreports, HaveThePaperOfTheReportWhenExportedAlone) {
     EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id || '|' || CustomerId || '|' || Quantity FROM Orders"));
 }
 
+TEST_F(HostSubreports, NeedAValueForTheirLinkWhenExportedAlone) {
+    const Report report = newReport({"Customers"});
+    const SubreportObject object = addSubreport(report, "D", "Inner");
+    const Report inner = object.OpenSubreport();
+    showPlainly(inner, "D", {"{Orders.Id}"});
+    object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+    EXPECT_THAT(failureOf([&] { printedRows(inner); }).text, testing::HasSubstr("has no value"));
+    EXPECT_FALSE(printedRows(report).empty());
+    inner.ParameterFields()[1].SetCurrentValue(2);
+    EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id FROM Orders WHERE CustomerId = 2"));
+}
+
 TEST_F(HostSubreports, ReadTheDataBesideTheFileThatTheyAreImportedFrom) {
     for (const std::string place : {"north", "south"}) {
         std::filesystem::create_directory(folder.path(place));

@@ -436,7 +436,7 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneIsNotThatOfTheRecordInAView) {
     showPlainly(orders, "RF", {"Count({Orders.Id})"});
     const auto view = report.PageEngine().CreatePageGenerator(arrayOf()).DrillOnSubreport(1, 1000, 2500);
     EXPECT_GT(view.Pages().Count(), 0);
-    EXPECT_THAT(printedRows(orders), ElementsAre());
+    EXPECT_THAT(failureOf([&] { printedRows(orders); }).text, HasSubstr("has no value"));
 }
 
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
