@@ -89,23 +89,24 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
 
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     const RDReportObjectFormat& format = text.getObjectFormat();
-    const bool keepsSize =
-        text.isInFormatEvent() || text.isInGrid() || format.rotation != 0 || !reportOf(text).page().printer();
+    const bool keepsSize = text.isInGrid() || format.rotation != 0 || !reportOf(text).page().printer();
     if (keepsSize) {
         change();
         return true;
     }
     // A text from a file may have had its size from its words, too.
+    const bool isInEvent = text.isInFormatEvent();
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = text.getSize();
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
-    const SIZE after = sizeOfWords(text, fitsWidth);
+    // An event's words aren't laid out before the section is.
+    const SIZE after = sizeOfWords(text, fitsWidth && !isInEvent);
     SIZE fitted{-1, -1};
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
-    text.setSizeFromWords(fitted);
+    if (!isInEvent) text.setSizeFromWords(fitted);
     RECT rect = text.getRect();
     if (fitted.cx >= 0) rect.right = rect.left + fitted.cx;
     if (fitted.cy >= 0) rect.bottom = rect.top + fitted.cy;

@@ -67,6 +67,15 @@ TEST_F(HostFormatEvents, AFontStartsEachRecordAsItIsStored) {
     }
 }
 
+TEST_F(HostFormatEvents, ATextHasRoomForNewWordsAsBeforeTheRun) {
+    report.RecordSelectionFormula("{L.Id} in [2, 3]");
+    const auto text = sectionOf(report, "D").AddTextObject("x", 0, 0);
+    const LONG width = text.Width();
+    const auto runs = printedWith("D", [&] { text.SetText("Quantity 52.25"); });
+    EXPECT_THAT(runs, ElementsAre(ElementsAre("Quantity 52.25", "Quantity 52.25"), ElementsAre("x", "x")));
+    EXPECT_EQ(text.Width(), width);
+}
+
 TEST_F(HostFormatEvents, APictureIsTheHostsInXmlToo) {
     report.RecordSelectionFormula("{L.Id} <= 3");
     const MetafilePtr drawing = MetafileRecorder({0, 0, 2540, 1270}).close();
