@@ -91,15 +91,25 @@ std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<
         for (std::ptrdiff_t i = count; i-- > 0; --limit) limits[i] = limit = stays[i] ? places[i] : limit;
         std::ptrdiff_t kept = -1;  // the last that stays
         for (std::ptrdiff_t i = 0; i < count; ++i) {
-            const bool hasRoom = places[i] <= limits[i] && (kept < 0 || places[i] - places[kept] >= i - kept);
+            const bool hasRoom = places[i] <= limits[i] && (kept < 0 || places[i] > places[kept]);
             if (mayStay[i] && row[i].mayBeTotal == areTotals && hasRoom) stays[i] = true;
             if (stays[i]) kept = i;
         }
     }
-    for (std::ptrdiff_t i = 1; i < count; ++i) {
-        if (!stays[i]) places[i] = std::max(places[i], places[i - 1] + 1);
+    std::vector<std::ptrdiff_t> taken(row.size());  // the last column before it that another keeps
+    for (std::ptrdiff_t i = 0, last = -1; i < count; ++i) {
+        taken[i] = last;
+        if (stays[i]) {
+            last = places[i];
+        } else if (i > 0) {
+            places[i] = std::max(places[i], places[i - 1] + 1);
+        }
     }
-    for (std::ptrdiff_t i = count - 1; i-- > 0;) places[i] = std::min(places[i], places[i + 1] - 1);
+    std::ptrdiff_t next = std::numeric_limits<std::ptrdiff_t>::max();
+    for (std::ptrdiff_t i = count, inFront = 0; i-- > 0;) {
+        const std::ptrdiff_t place = std::min(places[i], next - 1);
+        places[i] = place > taken[i] ? next = place : --inFront;
+    }
     return places;
 }
 

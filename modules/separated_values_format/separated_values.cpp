@@ -44,7 +44,7 @@ private:
         const auto place = [&](const Objects& row) {
             const std::vector<std::ptrdiff_t> places = placesOf(row, columns);
             for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = places[i];
-            const std::ptrdiff_t missing = std::max<std::ptrdiff_t>(-places.front(), 0);
+            const std::ptrdiff_t missing = std::max<std::ptrdiff_t>(-std::ranges::min(places), 0);
             const std::ptrdiff_t end = std::max(std::ssize(columns), places.back() + 1);
             widths_[row.back()].ofTable = end;
             width = std::max(width, end + missing);

@@ -323,11 +323,19 @@ private:
             (columns.areOfDetails || std::ranges::all_of(items, &ColumnItem::mayBeHeading));
         if (!mayBeHeadings && std::ranges::none_of(items, &ColumnItem::mayBeTotal)) return {};
         std::vector<std::ptrdiff_t> places = placesOf(items, columns.items);
-        // Labels that have no room before their totals go behind them.
-        for (; places.front() < 0; places.back() = places.end()[-2] + 1) {
-            std::ranges::rotate(places, places.begin() + 1);
-            std::ranges::rotate(cells_, cells_.begin() + 1);
+        // Those without a column go behind the others.
+        std::vector<const Fragment*> behind;
+        std::size_t kept = 0;
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            if (places[i] < 0) {
+                behind.push_back(cells_[i]);
+            } else {
+                places[kept] = places[i];
+                cells_[kept++] = cells_[i];
+            }
         }
+        std::ranges::copy(behind, cells_.begin() + kept);
+        for (; kept < places.size(); ++kept) places[kept] = places[kept - 1] + 1;
         return places;
     }
 

@@ -130,20 +130,23 @@ private:
         std::erase_if(rows, [this](const Row& row) { return !isWanted(*row.area); });
         const Objects named = fullestOf(rows, [this](const auto& area) { return isNamed(area); });
         Objects columns = columnsOf(rows, named);
-        // For labels that would push totals away from the values above them.
-        Objects inFront;
-        for (const auto& [area, objects] : rows) {
-            const std::ptrdiff_t missing = objects.empty() ? 0 : -placesOf(objects, columns).front();
-            if (missing > std::ssize(inFront)) inFront.assign(objects.begin(), objects.begin() + missing);
-        }
+        Objects inFront = withoutColumn(rows, columns);
         // Those that stand apart, such as headings of groups, are columns like the others: the names of the
         // groups stand below them.
-        const auto standsApart = [&](const auto* one) { return standsBefore(*one, *columns.front()); };
-        const bool areColumns = std::ranges::all_of(inFront, standsApart);
-        const auto addFront = [&] { columns.insert(columns.begin(), inFront.begin(), inFront.end()); };
-        if (areColumns) addFront();
-        for (const Row& row : rows) placeRow(row, columns, areColumns ? 0 : std::ssize(inFront));
-        if (!areColumns) addFront();
+        Objects apart = inFront;
+        std::erase_if(apart, [&](const auto* one) { return one->left >= columns.front()->left; });
+        const auto hasPlaceOfFirst = [&](const auto* one) { return standInOnePlace(*one, *columns.front()); };
+        if (std::ranges::none_of(apart, hasPlaceOfFirst)) {
+            columns.insert(columns.begin(), apart.begin(), apart.end());
+            inFront = withoutColumn(rows, columns);
+        }
+        for (const Row& row : rows) placeRow(row, columns, std::ssize(inFront));
+        columns.insert(columns.begin(), inFront.begin(), inFront.end());
+        // Cells are written from left to right.
+        forEachPlan(ofReport, [this](const auto&, Plan& plan) {
+            for (Objects& row : plan.rows)
+                std::ranges::stable_sort(row, {}, [this](const auto* object) { return columnOf(*object); });
+        });
         for (const ExportObjectRecord* column : columns)
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
         for (const ExportObjectRecord* object : named) {
@@ -157,22 +160,39 @@ private:
         if (&begun != &report()) placeObjects(begun);
     }
 
-    static bool standsBefore(const ExportObjectRecord& object, const ExportObjectRecord& other) {
-        return object.left < other.left &&
-               !standInOnePlace(object.left, std::int64_t{object.left} + object.width, other.left,
-                                std::int64_t{other.left} + other.width);
+    static bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+        return kit::standInOnePlace(one.left, std::int64_t{one.left} + one.width, other.left,
+                                    std::int64_t{other.left} + other.width);
+    }
+    // Of the row that has the most: labels that would push others away from the values above or below them.
+    static Objects withoutColumn(const std::vector<Row>& rows, const Objects& columns) {
+        Objects most;
+        for (const auto& [area, objects] : rows) {
+            const std::vector<std::ptrdiff_t> places = placesOf(objects, columns);
+            Objects found;
+            for (std::size_t i = 0; i < places.size(); ++i) {
+                if (places[i] < 0) found.push_back(objects[i]);
+            }
+            if (found.size() > most.size()) most = std::move(found);
+        }
+        return most;
+    }
+    std::size_t columnOf(const ExportObjectRecord& object) const {
+        const auto own = places_.find(&object);
+        return own == places_.end() ? 0 : own->second.column;
     }
     void placeRow(const Row& row, const Objects& columns, std::ptrdiff_t inFront) {
         const std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
-        if (!places.empty()) inFront = std::max(inFront, -places.front());
+        std::map<std::ptrdiff_t, const ExportObjectRecord*> placed;
+        for (std::size_t i = 0; i < places.size(); ++i) placed[places[i]] = row.objects[i];
         // Where nothing stands beside it, a text may reach beyond the table.
         std::size_t next = Workbook::columnsInSheet;
-        for (std::size_t i = places.size(); i-- > 0;) {
+        for (const auto& [place, object] : std::views::reverse(placed)) {
             // Texts of details take one column each, so that their rows can be sorted.
             const bool mayGrow = row.area->code != exportDetails;
-            const bool growsLeft = mayGrow && isAlignedRight(*row.objects[i]);
-            const std::size_t column = inFront + places[i];
-            places_[row.objects[i]] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
+            const bool growsLeft = mayGrow && isAlignedRight(*object);
+            const std::size_t column = inFront + place;
+            places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
             next = column;
         }
     }

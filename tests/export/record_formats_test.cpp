@@ -506,6 +506,32 @@ for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
               "Area|Region|City|Number|\n|North|||\n||Rome|1.0|5.0\nIn|all:||1.0|\n");
 }
 
+TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals) {
+    ExportedSales sales(1, 1);
+    sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
+    for (LONG column = 0;
+         const char16_t* heading : {u"Region", u"City", u"Paid", u"Number", u"Signed", u"Amount"})
+        sales.addText(heading, sales.pageHeader(), designs::column(column++));
+    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
+    sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(1));
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(3));
+    sales.addField(sales.field(u"Orders.Amount"), sales.details(), designs::column(5));
+    sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), designs::column(3));
+    sales.addText(u"Sum:", sales.footer(0), designs::column(4));
+    sales.addField(sales.total(0, u"Orders.Amount"), sales.footer(0), designs::column(5));
+    EXPECT_EQ(sales.textAs(commaSeparatedValues),
+              "\"City\",\"Number\",\"Amount\",\"Region\",\"Paid\",\"Signed\"\r\n\"North\"\r\n"
+              "\"Rome\",1,5\r\n,1,5,\"Sum:\"\r\n");
+    EXPECT_EQ(sales.textAs(tabSeparatedText),
+              "City\tNumber\tAmount\tRegion\tPaid\tSigned\r\nNorth\r\n"
+              "Rome\t1.00\t5.00\r\n\t1.00\t5.00\tSum:\r\n");
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
+import xlrd
+sheet = xlrd.open_workbook(path).sheets()[0]
+for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
+              "Paid|Signed|Region|City|Number|Amount\n||North|||\n|||Rome|1.0|5.0\n|Sum:|||1.0|5.0\n");
+}
+
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
     ExportedSales sales(1);
     sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(0))
