@@ -24,8 +24,7 @@ FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool 
     require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField);
     require(!sortsRecords || (!field->isEvaluatedWhilePrinting() && !isMemoType(field->valueType()) &&
                               !isBlobOrGraphicType(field->valueType())),
-            E_INVALIDARG,
-            u"Records are sorted by fields that are known while they are read, and by no memo or picture.");
+            E_INVALIDARG, rulesForKeys);
     return field;
 }
 

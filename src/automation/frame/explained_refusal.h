@@ -26,6 +26,12 @@ inline constexpr TextView rulesForNames =
     u"Such a name has only letters, digits and \"_\", begins with a letter, and is that of no other part and "
     u"no member of the report.";
 
+// For groups, cross-tabs and sorting.
+inline constexpr TextView rulesForKeys =
+    u"This needs a field that is known while records are read, and no memo or picture. A formula that gives "
+    u"the "
+    u"beginning of a memo will do.";
+
 // For collections whose items are found by name.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
 void requireNewName(TextView name, FieldKind kind, bool isTaken);

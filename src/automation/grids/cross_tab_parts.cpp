@@ -64,7 +64,7 @@ private:
 // In use, since a formula knows its type and time only then.
 FieldReference fieldForGrid(RDCrossTabObject& crossTab, const Argument& given) {
     FieldReference field(requireField(reportOf(crossTab), given).get());
-    require(field && field->canBeGroupField());
+    require(field && field->canBeGroupField(), E_INVALIDARG, rulesForKeys);
     return field;
 }
 
@@ -181,7 +181,7 @@ struct CrossTabSummariesMembers : CollectionMembers {
         // In use, since a formula knows its type and time only then.
         const FieldReference field(requireField(reportOf(*parent.subject()), given).get());
         const SummarySettings settings = summaryOfRecords(existing(field.get(), E_INVALIDARG));
-        require(settings.field && settings.field->canBeGroupField(), refusal::invalidFieldName);
+        require(settings.field && settings.field->canBeGroupField(), refusal::invalidFieldName, rulesForKeys);
         RDCrossTabObject& crossTab = existing(parent.subject());
         if (reshapeCrossTab(crossTab, [&] { check(crossTab.addSummary(settings)); }))
             announceCrossTab(crossTab);

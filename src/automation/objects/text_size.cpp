@@ -63,6 +63,11 @@ LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) 
     return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText) : 0;
 }
 
+// Up to the right margin.
+LONG roomOf(const RDTextObject& text) {
+    return sectionOf(text).getWidth() - text.getPosition().x;
+}
+
 }  // namespace
 
 SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
@@ -75,7 +80,7 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
     const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
                                  text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
     const LONG width = roomFor(size.cx + indents);
-    const LONG room = sectionOf(text).getWidth() - text.getPosition().x;
+    const LONG room = roomOf(text);
     if (wraps && width > room && widestWord(context, words) <= room) {
         if (const LONG height = heightWithin(text, context, room)) return {room, height};
     }
@@ -101,8 +106,9 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
-    // An event's words aren't laid out before the section is.
-    const SIZE after = sizeOfWords(text, fitsWidth && !isInEvent);
+    // An event's words aren't laid out before the section is, and wrap there.
+    SIZE after = sizeOfWords(text, fitsWidth && !isInEvent);
+    if (isInEvent) after.cx = std::min(after.cx, std::max(size.cx, roomOf(text)));
     SIZE fitted{-1, -1};
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);

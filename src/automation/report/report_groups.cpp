@@ -101,8 +101,7 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
             refusal::invalidSortDirection);
     const FieldReference given = requireField(definition, field);
     RDFieldDefinition& grouped = *given.get();
-    require(grouped.canBeGroupField(), E_INVALIDARG,
-            u"Groups need a field that is known while records are read, and no memo or picture.");
+    require(grouped.canBeGroupField(), E_INVALIDARG, rulesForKeys);
     const RDGroupOptions options(&grouped, groupConditionFor(grouped, condition),
                                  static_cast<QVSortDirection>(direction));
     std::vector<RDGroupAreaPair*> order = definition.groups();

@@ -161,7 +161,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
         {[&] { report.RecordSortFields().Add("{@Later}", qvAscendingOrder); }, E_INVALIDARG,
-         "known while they are read"},
+         "known while records are read"},
         {[&] { addFormula(report, "@Amount", "1"); }, resultOfError(31410), "\"Amount\" is the name"},
         {[&] { report.GroupSelectionFormula("GroupNumber <= 2"); }, resultOfError(29236), "later"},
     };

@@ -269,7 +269,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Links.Add(None, None, '', '', varnock.qvJTEqual, varnock.qvLTLookupParallel,
                                                    False, 0), varnock.Error, 'A table is missing'),
-                (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
+                (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'neither braces nor signs'),
                 (lambda: setattr(report.Sections['D'], 'Name', report.Sections['PH'].Name), varnock.Error,
                  'no other part'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
