@@ -31,7 +31,6 @@ ColumnItem itemOf(const ExportObjectRecord* object) {
             .right = std::int64_t{object->left} + object->width,
             .isAlignedRight = isAlignedRight(*object),
             .mayBeTotal = mayBeTotal(*object),
-            .mayBeHeading = object->kind == exportTextObject,
             .source = object,
             .field = field,
             .summarised =
@@ -57,7 +56,7 @@ bool isFixedIn(const ColumnItem& item, const ColumnItem& column) {
     constexpr std::int64_t sameEdge = 50;
     if (!shareAPlace(item, column)) return false;
     const bool covers = item.left <= column.left && item.right >= column.right;
-    return item.mayBeHeading || (item.mayBeTotal && (covers || distanceOfEdges(item, column) <= sameEdge));
+    return !item.mayBeTotal || covers || distanceOfEdges(item, column) <= sameEdge;
 }
 
 }  // namespace

@@ -31,8 +31,7 @@ struct ColumnItem {
     std::int64_t left;
     std::int64_t right;
     bool isAlignedRight;
-    bool mayBeTotal;  // of the values above it
-    bool mayBeHeading;
+    bool mayBeTotal;  // of the values above it; others may be headings
     // Known of objects only.
     const void* source = nullptr;  // only compared: an object that makes a column stands in it
     const ExportDescriptorRecord* field = nullptr;

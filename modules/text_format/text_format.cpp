@@ -286,9 +286,8 @@ private:
 
     static ColumnItem columnItemOf(const Fragment* cell) {
         const bool isRight = cell->alignment == PageAlignment::right;
-        const bool isField = cell->item->isField;
         const RECT& rect = cell->item->rect;
-        return {rect.left, rect.right, isRight, isRight && isField, !isField};
+        return {rect.left, rect.right, isRight, isRight && cell->item->isField};
     }
     // A list is as wide as the fullest row of its details, or of all rows where nobody sees any details.
     void findColumns(std::span<Fragment> row) {
@@ -318,10 +317,7 @@ private:
         const auto isInDetails = [](const Fragment* cell) { return cell->item->isInDetails; };
         if (columns.items.empty() || !areOfOneList() || std::ranges::any_of(cells_, isInDetails)) return {};
         const std::vector<ColumnItem> items = itemsOfCells();
-        const bool mayBeHeadings =
-            items.size() > 1 &&
-            (columns.areOfDetails || std::ranges::all_of(items, &ColumnItem::mayBeHeading));
-        if (!mayBeHeadings && std::ranges::none_of(items, &ColumnItem::mayBeTotal)) return {};
+        if (items.size() == 1 && !items[0].mayBeTotal) return {};
         std::vector<std::ptrdiff_t> places = placesOf(items, columns.items);
         // Those without a column go behind the others.
         std::vector<const Fragment*> behind;

@@ -509,9 +509,9 @@ for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
 TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals) {
     ExportedSales sales(1, 1);
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
-    for (LONG column = 0;
-         const char16_t* heading : {u"Region", u"City", u"Paid", u"Number", u"Signed", u"Amount"})
+    for (LONG column = 0; const char16_t* heading : {u"Region", u"City", u"Paid", u"Number", u"Signed"})
         sales.addText(heading, sales.pageHeader(), designs::column(column++));
+    sales.addField(sales.addFormula(u"Heading", u"'Amount'"), sales.pageHeader(), designs::column(5));
     sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
     sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(1));
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(3));
