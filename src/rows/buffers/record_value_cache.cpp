@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/definitions/formula_field_base.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager_base.h"
 #include "formula/evaluator/stored_values.h"
 #include "model/areas/area_pair.h"
