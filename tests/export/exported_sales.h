@@ -71,6 +71,14 @@ for style in body.findall('{*}style'): style.clear()
 print(' '.join(body.itertext())))");
 }
 
+// The rows of a workbook's first sheet, with "|" between their cells.
+inline std::string rowsOfSheet(const TempFolder& folder, const std::string& path) {
+    return askPython(folder, path, R"(
+import xlrd
+sheet = xlrd.open_workbook(path).sheets()[0]
+for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))");
+}
+
 // The first PNG that the markup holds; none where that is damaged.
 inline BitmapPtr pictureIn(const TempFolder& folder, const std::string& path) {
     const std::string png = askPython(folder, path, R"(

@@ -499,10 +499,7 @@ TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
         "\"City\",\"Number\",,\"Area\",\"Region\"\r\n\"North\"\r\n\"Rome\",1,5\r\n\"all:\",1,,\"In\"\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
               "City\tNumber\tArea\tRegion\r\nNorth\r\nRome\t1.00\t5.00\r\nall:\t1.00\tIn\r\n");
-    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
-import xlrd
-sheet = xlrd.open_workbook(path).sheets()[0]
-for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
+    EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
               "Area|Region|City|Number|\n|North|||\n||Rome|1.0|5.0\nIn|all:||1.0|\n");
 }
 
@@ -525,10 +522,7 @@ TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals)
     EXPECT_EQ(sales.textAs(tabSeparatedText),
               "City\tNumber\tAmount\tRegion\tPaid\tSigned\r\nNorth\r\n"
               "Rome\t1.00\t5.00\r\n\t1.00\t5.00\tSum:\r\n");
-    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
-import xlrd
-sheet = xlrd.open_workbook(path).sheets()[0]
-for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))"),
+    EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
               "Paid|Signed|Region|City|Number|Amount\n||North|||\n|||Rome|1.0|5.0\n|Sum:|||1.0|5.0\n");
 }
 
