@@ -337,6 +337,13 @@ bool admitsFew(const QECondition& condition) {
                                 [](const QERange& range) { return range.low.field || range.high.field; });
 }
 
+bool admitsFew(const QEFilter& filter) {
+    const auto few = [](const QEFilter& part) { return admitsFew(part); };
+    if (filter.kind == QEFilter::Kind::condition) return admitsFew(filter.condition);
+    return filter.kind == QEFilter::Kind::any ? std::ranges::all_of(filter.parts, few)
+                                              : std::ranges::any_of(filter.parts, few);
+}
+
 // That of the first condition.
 const QETable* tableOf(const QEFilter& filter) {
     if (filter.kind == QEFilter::Kind::condition) return filter.condition.operand.column.table.get();
@@ -385,7 +392,7 @@ private:
             parts.push_back(std::move(*terms));
         }
         Terms any = anyOf(std::move(parts));
-        if (isNeeded) tellOf(filter, any.back());
+        if (isNeeded && admitsFew(filter)) tellOf(filter, any.back());
         return any;
     }
 
