@@ -93,20 +93,19 @@ void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter) {
     }
 }
 
-void requireCurrentValuesWithin(const ParameterLimits& limits,
+void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
                                 const RDPromptingVarFieldDefinition& parameter) {
     if (!limits.rangeLimitEnabled) return;
+    const TextView advice =
+        which == Limit::minimum
+            ? u"A current value would be below MinimumValue. Change one of them first, or "
+              u"call ClearCurrentValueAndRange."
+            : u"A current value would be above MaximumValue. Change one of them first, or "
+              u"call ClearCurrentValueAndRange.";
     for (const DSPromptingVarValue* values : findAllValues(parameter)) {
         for (std::size_t i = 0; i < values->getValueCount(); ++i) {
-            const auto keeps = [&](Limit which) {
-                return isWithin(which, limits, values->valueType(), values->getValueDataAt(i));
-            };
-            require(keeps(Limit::minimum), valueBeyondLimits,
-                    u"A current value would be below MinimumValue. Change one of them first, or call "
-                    u"ClearCurrentValueAndRange.");
-            require(keeps(Limit::maximum), valueBeyondLimits,
-                    u"A current value would be above MaximumValue. Change one of them first, or call "
-                    u"ClearCurrentValueAndRange.");
+            require(isWithin(which, limits, values->valueType(), values->getValueDataAt(i)),
+                    valueBeyondLimits, advice);
         }
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "automation/fields/field_enumerations_interfaces.h"
+#include "automation/fields/parameter_values.h"
 #include "automation/frame/member_frame.h"
 
 namespace varnock {
@@ -16,7 +17,7 @@ void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& 
 // The default values are saved, and what becomes a password mustn't be.
 void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter);
 // Refuses limits that the values for the next run don't keep.
-void requireCurrentValuesWithin(const ParameterLimits& limits,
+void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
                                 const RDPromptingVarFieldDefinition& parameter);
 
 struct CurrentValueMembers {

@@ -76,7 +76,8 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         if (on == EnableRangeLimit(parameter)) return;
         ParameterLimits limits = parameter.options();
         limits.rangeLimitEnabled = on;
-        requireCurrentValuesWithin(limits, parameter);
+        for (const Limit which : {Limit::minimum, Limit::maximum})
+            requireCurrentValuesWithin(which, limits, parameter);
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setLimits(limits); });
     }
     static constexpr ParameterLimit MinimumValue{Limit::minimum};

@@ -190,11 +190,11 @@ void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argum
         takeMoment(limits, parameter, which, value);
     }
     limits.rangeLimitEnabled |= parameter.options().parameterType == QVParameterFieldType::report;
-    requireCurrentValuesWithin(limits, parameter);
+    // The other limit may be yet to come.
+    requireCurrentValuesWithin(which, limits, parameter);
     parameter.setLimits(limits);
     const ValueType type = parameter.valueType();
     if (type == ValueType::date || type == ValueType::time) return;
-    // The other limit may be yet to come.
     for (std::size_t i = parameter.defaultValues().size(); i-- > 0;) {
         if (!isWithin(which, limits, type, parameter.defaultValues()[i].value.get()))
             parameter.deleteDefaultValue(i);

@@ -104,6 +104,12 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
 }
 
+TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
+    const auto level = addParameter(report, "Level", qvNumberField).SetCurrentValue(20);
+    level.MinimumValue(-30).MaximumValue(40);
+    EXPECT_EQ(failureOf([&] { level.MaximumValue(10); }).result, resultOfError(31434));
+}
+
 TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
     const auto drink = addParameter(report, "Drink", qvStringField);
     const auto picklist = [](ParameterFieldDefinition parameter) {
