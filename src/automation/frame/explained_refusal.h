@@ -29,8 +29,7 @@ inline constexpr TextView rulesForNames =
 // For groups, cross-tabs and sorting.
 inline constexpr TextView rulesForKeys =
     u"This needs a field that is known while records are read, and no memo or picture. A formula that gives "
-    u"the "
-    u"beginning of a memo will do.";
+    u"the beginning of a memo will do.";
 
 // For collections whose items are found by name.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);

@@ -103,9 +103,9 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     if (ErrorNumber error = record.end(); error || !isRich) return error;
 
     // Readers of cells also get the lines for which the object has no room.
-    const bool hasNoRest =
+    const bool withRest =
         !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
-    if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, hasNoRest))
+    if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, withRest))
         return error;
     return PageRecord(registry, tag + 1, LengthWidth::four).end();
 }

@@ -1,4 +1,4 @@
-// How wide values are in an object's font: a value that doesn't fit shows only marks.
+// How wide values are in an object's font: a number or date that doesn't fit shows only marks.
 #pragma once
 
 #include "fields/value_types.h"
