@@ -18,6 +18,7 @@ namespace {
 
 constexpr ErrorNumber pageAreasTooLarge{29826};
 constexpr ErrorNumber groupNotRecurring{29827};
+constexpr ErrorNumber sortNotRecurring{29828};
 constexpr ErrorNumber summaryNotRecurring{29830};
 constexpr ErrorNumber summaryNotNumeric{29846};
 constexpr ErrorNumber formulaWithVariables{29847};
@@ -161,6 +162,11 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);
+    }
+    for (const auto& key : recordSort_.all()) {
+        const RDFieldDefinition* field = key->getField();
+        if (field && hasKnownTime(*field) && field->isEvaluatedWhilePrinting())
+            return fail(sortNotRecurring, *field);
     }
     if (ErrorNumber error = checkGridGroups(grids_)) return error;
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });

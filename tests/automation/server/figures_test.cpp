@@ -117,6 +117,12 @@ TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
          29827},
         {[&] {
              const auto field = formula("{Orders.Quantity}");
+             report.RecordSortFields().Add(field, qvAscendingOrder);
+             makeLate(field);
+         },
+         29828},
+        {[&] {
+             const auto field = formula("{Orders.Quantity}");
              sectionOf(report, "RF").AddSummaryFieldObject(field, qvSTSum, 0, 0);
              makeLate(field);
          },
