@@ -66,6 +66,13 @@ public:
     static void waitUntilGone(const std::string& caption) {
         waitUntil(caption + " is gone", [&] { return !tryShell(search(caption)).succeeded; });
     }
+    // An open menu takes all keys. Only it and the root window have no caption.
+    static void waitForMenu(bool isOpen) {
+        waitUntil(isOpen ? "a menu is open" : "the menu is gone", [isOpen] {
+            const std::string menus = "timeout 20 xdotool search --onlyvisible --name '^$' | sed 1d";
+            return !runShell(menus).empty() == isOpen;
+        });
+    }
 
     // That of this process, and waits until the library has noticed.
     static void killProgram() {

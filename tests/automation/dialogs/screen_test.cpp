@@ -91,10 +91,21 @@ TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     const VirtualScreen screen;
     const auto report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});
-    report.ParameterFields().Add("Place", qvStringField).EditMask("aaaaaa");
+    report.ParameterFields().Add("Place", qvStringField).EditMask("AAAA");
     report.RecordSelectionFormula("{?Place} = \"Oslo\"");
-    auto user = screen.whenShown("Enter Parameter Values",
-                                 [] { runShell("xdotool key R o m e Menu Up Return O s l o Return"); });
+    auto user = screen.whenShown("Enter Parameter Values", [] {
+        // The menu knows only letters that have come back from the model, as these have before it complains.
+        runShell("xdotool key R o m Return");
+        VirtualScreen::waitFor("Insert Parameter Field");
+        runShell("xdotool key Escape");
+        VirtualScreen::waitUntilGone("Insert Parameter Field");
+        VirtualScreen::waitFor("Enter Parameter Values");
+        runShell("xdotool key Menu");
+        VirtualScreen::waitForMenu(true);
+        runShell("xdotool key Up Return");
+        VirtualScreen::waitForMenu(false);
+        runShell("xdotool key O s l o Return");
+    });
     EXPECT_EQ(printedRows(report).size(), sqlRows("SELECT Id FROM Orders").size());
     user.get();
 }
