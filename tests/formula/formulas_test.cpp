@@ -311,8 +311,10 @@ TEST_F(Formulas, TellWhatIsWrong) {
     // The innermost message is the one that people read.
     addFormula(u"Spoilt", u"1 +\n'a'");
     addFunction(u"Inverse", u"function (numberVar x) 1 / x");
+    addFormula(u"Endless", u"2 *\nInverse(0)");
     for (const auto& [formula, place] : {std::pair(u"{@Spoilt}", "\nAt 'a' (line 2) in @Spoilt."),
-                                         {u"1 +\nInverse(0)", "\nAt 'Inverse' (line 2)."}}) {
+                                         {u"1 +\nInverse(0)", "\nAt 'Inverse' (line 2)."},
+                                         {u"{@Endless} + 1", "\nAt 'Inverse' (line 2) in @Endless."}}) {
         EXPECT_NE(errorOf(formula), errors::none);
         CString message;
         getErrorMessageText(getCurrentError(), message).ignore();

@@ -67,17 +67,16 @@ FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDef
 
 CString FLFormulaErrorInfo::formatMessage() const {
     const CString text = CZErrorInfo::formatMessage();
-    if (text.empty() || place_.empty()) return text;
-    return text + u"\n" + place_ + (isOfOther_ ? u" in " + formulaName_ : CString()) + u".";
+    if (text.empty() || place_.text.empty()) return text;
+    return text + u"\n" + place_.text + (isOfOther_ ? u" in " + place_.formulaName : CString()) + u".";
 }
 
 void FLFormulaErrorInfo::noteOuter(const FLFormulaErrorInfo& outer) {
-    if (outer.formula_ == formula_) return;
-    // A sound function fails where it is called with the wrong values.
-    if (place_.empty()) {
+    if (!place_.text.empty()) {
+        isOfOther_ = isOfOther_ || outer.formula_ != place_.formula;
+    } else if (outer.formula_ != formula_) {
+        // A sound function fails where it is called with the wrong values.
         place_ = outer.place_;
-    } else {
-        isOfOther_ = true;
     }
 }
 
@@ -89,7 +88,9 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
         CZErrorInfoPtr record(info);
         // Until a formula is compiled, its errors are faults of its text.
         if (formula && !formula->isCompiled() && end > 0) info->setPlace(placeInText(formula->text(), start));
-        if (auto* const inner = objectCast<FLFormulaErrorInfo>(cause.get())) inner->noteOuter(*info);
+        for (CZErrorInfo* inner = cause.get(); inner; inner = inner->cause().get()) {
+            if (auto* const ofFormula = objectCast<FLFormulaErrorInfo>(inner)) ofFormula->noteOuter(*info);
+        }
         return record;
     } catch (const std::bad_alloc&) {
     } catch (const CMemoryException&) {

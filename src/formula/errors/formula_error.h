@@ -35,9 +35,9 @@ class FLFormulaErrorInfo : public CZErrorInfo {
     LONG sourceEnd() const noexcept { return sourceEnd_; }
 
     // At which word the text is wrong, for the message.
-    void setPlace(CString place) { place_ = std::move(place); }
-    // This error made a formula fail that uses this one. People read the innermost message, so it must say in
-    // which of the two the place is.
+    void setPlace(CString text) { place_ = {std::move(text), formula_, formulaName_}; }
+    // This error made another formula fail, with the error `outer`. People read the innermost message, so it
+    // must say in which of the formulas the place is.
     void noteOuter(const FLFormulaErrorInfo& outer);
     CString formatMessage() const override;
 
@@ -50,7 +50,12 @@ private:
     CString formulaName_;
     LONG sourceStart_;
     LONG sourceEnd_;
-    CString place_;
+    struct Place {
+        CString text;
+        const RDFormulaFieldDefinitionBase* formula = nullptr;  // for comparing only
+        CString formulaName;
+    };
+    Place place_;
     bool isOfOther_ = false;  // whoever reads the message has another formula before them
     std::vector<FLErrorValueItem> valueItems_;
 };
