@@ -25,6 +25,10 @@ inline bool standInOnePlace(std::int64_t left, std::int64_t right, std::int64_t 
     return std::min(right, otherRight) - std::max(left, otherLeft) >
            std::min(right - left, otherRight - otherLeft) / 2;
 }
+inline bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return standInOnePlace(one.left, std::int64_t{one.left} + one.width, other.left,
+                           std::int64_t{other.left} + other.width);
+}
 
 // What decides where an object of a design or a text on a page belongs.
 struct ColumnItem {

@@ -240,8 +240,7 @@ TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSecti
     if (area.code == exportDetails) {
         for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
             const auto hasItsPlace = [object](const ExportObjectRecord* cell) {
-                return standInOnePlace(object->left, std::int64_t{object->left} + object->width, cell->left,
-                                       std::int64_t{cell->left} + cell->width);
+                return standInOnePlace(*object, *cell);
             };
             if (object->kind == exportBlobObject && mayBeShown(*object->format) && !cells.empty() &&
                 std::ranges::none_of(cells, hasItsPlace))
@@ -284,14 +283,11 @@ TableJob::Objects TableJob::columnsOf(const std::vector<Row>& rows, const Object
     return others.empty() ? fullestOf(rows, [](const auto&) { return true; }) : others;
 }
 
-std::optional<TableCell> TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
+TableCell TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
     TableCell cell;
     cell.object = &object;
-    if (!services.formatOf(object).shown) {
-        // An object that only the present record hides keeps its column.
-        return mayBeShown(*object.format) ? std::optional(cell) : std::nullopt;
-    }
-    if (object.kind == exportBlobObject) return cell;
+    // An object that only the present record hides keeps its column.
+    if (!services.formatOf(object).shown || object.kind == exportBlobObject) return cell;
     text_.clear();
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
@@ -325,20 +321,16 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
     // With the colour as it is now, since a subreport asks for the options of its own sections.
     const RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
     const auto isBlank = [&](const ExportObjectRecord* object) {
-        const std::optional<TableCell> cell = cellOf(services, *object);
-        return !cell || (!cell->value && cell->text.value_or(u"").find_first_not_of(u' ') == TextView::npos);
+        const TableCell cell = cellOf(services, *object);
+        return !cell.value && cell.text.value_or(u"").find_first_not_of(u' ') == TextView::npos;
     };
     const auto isBlankRow = [&](const Objects& row) { return std::ranges::all_of(row, isBlank); };
     const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan.rows, isBlankRow);
     for (const Objects& row : isSuppressed ? std::span<const Objects>() : std::span(plan.rows)) {
-        bool isBegun = false;
-        for (const ExportObjectRecord* object : row) {
-            const std::optional<TableCell> cell = cellOf(services, *object);
-            if (!cell) continue;
-            if (!std::exchange(isBegun, true)) beginRow(origin);
-            writeCell(services, *cell);
-        }
-        if (isBegun) endRow();
+        if (row.empty()) continue;
+        beginRow(origin);
+        for (const ExportObjectRecord* object : row) writeCell(services, cellOf(services, *object));
+        endRow();
     }
     for (const ExportObjectRecord* object : plan.blocks) {
         if (!services.formatOf(*object).shown) continue;

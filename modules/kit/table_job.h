@@ -88,8 +88,8 @@ protected:
     static Objects columnsOf(const std::vector<Row>& rows, const Objects& others = {});
 
 private:
-    // None for an object that takes no column.
-    std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
+    // Lasts until the next one is asked for.
+    TableCell cellOf(const Services& services, const ExportObjectRecord& object);
 
     std::unordered_map<const ExportSectionRecord*, Plan> plans_;
     std::unordered_set<const ExportReportRecord*> begun_;

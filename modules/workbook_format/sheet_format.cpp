@@ -160,10 +160,6 @@ private:
         if (&begun != &report()) placeObjects(begun);
     }
 
-    static bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-        return kit::standInOnePlace(one.left, std::int64_t{one.left} + one.width, other.left,
-                                    std::int64_t{other.left} + other.width);
-    }
     // Of the row that has the most: labels that would push others away from the values above or below them.
     static Objects withoutColumn(const std::vector<Row>& rows, const Objects& columns) {
         Objects most;
