@@ -218,7 +218,8 @@ private:
         gridDescription_ = -1;
         const LONG kind = record.u8() & 0x7F;
         isInDetails_ = kind == details && reportNumber_ == 0;
-        const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
+        isOfGroup_ = kind == groupHeader || kind == groupFooter;
+        const LONG group = isOfGroup_ ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
                                                                           : std::span<const LONG>();
         if (background.border.background) content().backgrounds.push_back(std::move(background));
@@ -329,6 +330,7 @@ private:
         object.styleName = format.styleName;
         object.groupPath = sectionGroup_;
         object.isInDetails = isInDetails_;
+        object.isOfGroup = isOfGroup_;
         object.report = reportNumber_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
@@ -424,6 +426,7 @@ private:
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
     bool isInDetails_ = false;
+    bool isOfGroup_ = false;
     LONG gridDescription_ = -1;
     PageGrid* grid_ = nullptr;   // none outside of a piece
     std::size_t gridStart_ = 0;  // among the objects

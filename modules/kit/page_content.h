@@ -109,7 +109,7 @@ struct PageItem {
     TextView toolTip;
     TextView link;
     TextView styleName;
-    // Of the group in whose header or footer it stands.
+    // Of the group in whose header or footer it stands; data with texts only has none.
     std::span<const LONG> groupPath;
     // It is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
@@ -120,6 +120,8 @@ struct PageItem {
     // Lists have their values in the details, below one another. Nobody can tell where those of a subreport
     // are.
     bool isInDetails = false;
+    // It stands in a group's header or footer.
+    bool isOfGroup = false;
     LONG report = 0;  // the number of the subreport that it belongs to; 0 for the main one
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;

@@ -50,7 +50,8 @@ private:
             width = std::max(width, end + missing);
         };
         for (const auto& [area, objects] : rows) {
-            if (area->code != exportDetails && hasTotal(objects)) place(objects);
+            if (area->code != exportDetails && (hasTotal(objects) || isValueOfGroup(*area, objects)))
+                place(objects);
         }
         Objects lastHeadings;
         for (const ExportAreaRecord* area : std::span(begun.areas, begun.areaCount)) {
@@ -64,6 +65,12 @@ private:
         }
         // Some programs read no row that is wider than the headings.
         for (const ExportObjectRecord* last : lastHeadings) widths_[last].whole = width;
+    }
+
+    // Such as its name, which the details may have, too. A text that stands alone is a title.
+    static bool isValueOfGroup(const ExportAreaRecord& area, const Objects& row) {
+        const bool isOfGroup = area.code == exportGroupHeader || area.code == exportGroupFooter;
+        return isOfGroup && row.size() == 1 && row[0]->kind == exportFieldObject;
     }
 
     void beginRow(const RowOrigin& origin) override {

@@ -317,7 +317,11 @@ private:
         const auto isInDetails = [](const Fragment* cell) { return cell->item->isInDetails; };
         if (columns.items.empty() || !areOfOneList() || std::ranges::any_of(cells_, isInDetails)) return {};
         const std::vector<ColumnItem> items = itemsOfCells();
-        if (items.size() == 1 && !items[0].mayBeTotal) return {};
+        // A text that stands alone is a title, but a field that does so may be the name of a group, which the
+        // details may have, too.
+        const PageItem& first = *cells_.front()->item;
+        const bool hasColumn = items[0].mayBeTotal || (first.isField && first.isOfGroup);
+        if (items.size() == 1 && !hasColumn) return {};
         std::vector<std::ptrdiff_t> places = placesOf(items, columns.items);
         // Those without a column go behind the others.
         std::vector<const Fragment*> behind;

@@ -482,6 +482,15 @@ print(sheet.row_values(4), sheet.row_values(sheet.nrows - 1)))"),
                       testing::EndsWith("\r\n,6\r\n")));
 }
 
+TEST(RecordExports, PutTheNameOfAGroupIntoItsColumnOfTheDetails) {
+    ExportedSales sales(1, 1);
+    sales.query("UPDATE Orders SET Region = 'North', City = 'Rome'");
+    showOrders(sales, {u"Orders.City", u"Orders.Region"});
+    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(1));
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), ",\"North\"\r\n\"Rome\",\"North\"\r\n");
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
+}
+
 TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
     ExportedSales sales(1, 1);
     LONG column = 2;
