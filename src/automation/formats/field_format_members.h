@@ -76,6 +76,11 @@ struct SymbolOption : Plain<Number, Value> {
     }
 };
 
+struct OwnSymbol : Plain<Number, CString> {
+    constexpr OwnSymbol() : Plain<Number, CString>{&Number::currencySymbol} {}
+    void store(Number& record, const CString& symbol) const { record.setOwnSymbol(symbol); }
+};
+
 struct Members {
     static constexpr Option SuppressIfDuplicated{common, Plain{&Common::suppressIfDuplicated},
                                                  Id::suppressIfDuplicated};
@@ -104,7 +109,7 @@ struct Members {
                                                Id::currencySymbolType};
     static constexpr Option CurrencyPositionType{symbol, SymbolOption{&Number::currencyPosition},
                                                  Id::currencyPosition};
-    static constexpr Option CurrencySymbol{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol};
+    static constexpr Option CurrencySymbol{symbol, OwnSymbol{}, Id::currencySymbol};
     static constexpr Option UseOneSymbolPerPage{symbolOnPage, Plain{&Number::useOneSymbolPerPage},
                                                 Id::useOneSymbolPerPage};
 

@@ -84,9 +84,9 @@ void RDDefaultFieldFormats::readLocale() {
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
     constexpr LONG firstSpacedPositivePattern = 2;
-    const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
+    symbolHasBlank_ = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
     leadingSymbol_ = trailingSymbol_ = item(locale_item::currencySymbol);
-    if (hasBlank) {
+    if (symbolHasBlank_) {
         leadingSymbol_ += u" ";
         trailingSymbol_ = u" " + trailingSymbol_;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -133,8 +134,18 @@ void RDNumericFieldFormatInstance::followChangedSymbol(const RDNumericFieldForma
     const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
     const bool isNew = former.currencySymbolType == CurrencySymbolType::noSymbol &&
                        currencySymbolType != CurrencySymbolType::noSymbol;
-    if ((isNew && currencySymbol.empty()) || currencySymbol == defaults.currencySymbolFor(former))
+    if (isNew && currencySymbol.empty()) {
         currencySymbol = defaults.currencySymbolFor(*this);
+    } else if (isCurrencyLeading() != former.isCurrencyLeading()) {
+        const CString symbol(trimmed(currencySymbol));
+        if (currencySymbol == defaults.withBlank(symbol, former))
+            currencySymbol = defaults.withBlank(symbol, *this);
+    }
+}
+
+void RDNumericFieldFormatInstance::setOwnSymbol(const CString& symbol) {
+    const bool hasBlank = trimmed(symbol).size() != symbol.view().size();
+    currencySymbol = hasBlank ? symbol : getDefaultFieldFormats().withBlank(symbol, *this);
 }
 
 void RDNumericFieldFormatInstance::fields(RecordFields& record) {

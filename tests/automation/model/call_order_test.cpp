@@ -63,6 +63,7 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
     addFormula(report, "Day", "Date(2025, 3, 4)");
     addFormula(report, "Moment", "DateTime(2025, 3, 4, 14, 5, 6)");
     addFormula(report, "Loss", "-1234.5");
+    addFormula(report, "Costs", "CCur(10)");
     areaOf(report, "D").Suppress(true);
     using Put = void (*)(const FieldObject&);
     constexpr Put ownDates = [](const FieldObject& f) {
@@ -75,6 +76,7 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
     constexpr Put symbolFirst = [](const FieldObject& f) {
         f.CurrencyPositionType(qvLeadingCurrencyOutsideNegative);
     };
+    constexpr Put francs = [](const FieldObject& f) { f.CurrencySymbol("CHF"); };
     constexpr Put oneDecimal = [](const FieldObject& f) { f.DecimalPlaces(1); };
     const struct {
         const char* field;
@@ -84,6 +86,8 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
                  {"{@Moment}", yearFirst, ownDates, "2025.03.04 14:05:06"},
                  {"{@Moment}", noSeconds, longDates, "Dienstag, 4. März 2025 14:05"},
                  {"{@Loss}", oneDecimal, withSymbol, "-1.234,5 €"},
+                 {"{@Loss}", francs, withSymbol, "-1.234,50 CHF"},
+                 {"{@Costs}", francs, symbolFirst, "CHF|10,00"},
                  {"{@Loss}", symbolFirst, withSymbol, "-€ 1.234,50"}};
     Rows expected;
     for (const auto& one : cases) {
