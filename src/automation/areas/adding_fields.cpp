@@ -54,6 +54,8 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
         const DWORD letters = std::max<DWORD>(length / sizeof(char16_t), 1) - 1;
         width = std::max(width, static_cast<LONG>(std::min(letters, shortText)) * font.height());
     }
+    // Some locales under which the report may run have blanks in a date.
+    if (type == ValueType::date) width = std::max(width, widthOfWords(object, u"2000. 12. 28."));
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 

@@ -9,7 +9,8 @@
 namespace varnock {
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
-    return isNumericType(type) ? !format.mayCutNumbers(type) : type == ValueType::date;
+    if (isNumericType(type)) return !format.mayCutNumbers(type);
+    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
 }
 
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {

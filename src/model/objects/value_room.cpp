@@ -25,10 +25,11 @@ public:
         take(formatter_.formatStoredValue(type, &value, *getDefaultFieldFormats().getFormat(type), box_));
     }
     void trySample(ValueType type, DWORD length) { take(formatter_.formatSampleValue(type, length, box_)); }
+    void tryText(const CString& text) { width_ = std::max(width_, context_.getTextExtent(text).cx); }
 
 private:
     void take(ErrorNumber error) {
-        if (!error) width_ = std::max(width_, context_.getTextExtent(formatter_.getFormattedText()).cx);
+        if (!error) tryText(formatter_.getFormattedText());
     }
 
     CZDrawContext& context_;
@@ -43,6 +44,17 @@ CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
     Printer* const printer = report ? report->page().printer() : nullptr;
     return printer && font && printer->getDrawContext().selectFont(font) ? &printer->getDrawContext()
                                                                          : nullptr;
+}
+
+// PM is wider in bold letters, and hosts often make a new field bold.
+LogicalFont* boldFontOf(const RDFieldObject& object) {
+    const RDReportDefinition* const report = object.getReportDefinition();
+    LogicalFont* const font = object.getFontColour()->font.get();
+    FontManager* const fonts = report ? report->getFontCache() : nullptr;
+    if (!fonts || !font) return font;
+    FontStyle style = font->style();
+    style.weight = boldWeight;
+    return fonts->getFont(font->getFaceName(), font->getFamily(), font->getPitch(), style);
 }
 
 }  // namespace
@@ -63,11 +75,14 @@ CString marksFor(const RDFieldObject& object, const CString& text, ValueType typ
 }
 
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
+    const bool hasTime = type == ValueType::time || type == ValueType::dateTime;
     RDFontColour& look = *object.getFontColour();
-    CZDrawContext* const context = contextFor(object, look.font.get());
+    CZDrawContext* const context = contextFor(object, hasTime ? boldFontOf(object) : look.font.get());
     if (!context) return 0;
 
     WidestValue widest(look, *context);
+    // The report may run under another locale than it is made under, and few have longer forms.
+    static constexpr TextView longTime = u"10:28:48p.m.";
     const LONG day = makeDayNumber(2000, 12, 28);
     // AM and PM may differ in width.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};
@@ -90,9 +105,11 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
             break;
         case ValueType::time:
             for (const LONG time : times) widest.tryStored(type, time);
+            widest.tryText(longTime);
             break;
         case ValueType::dateTime:
             for (const LONG time : times) widest.tryStored(type, std::array{day, time});
+            widest.tryText(CString(u"12/28/2000  ") + longTime);
             break;
         default:
             widest.trySample(type, length);

@@ -1,4 +1,5 @@
 // Figures are shown whole or as ###, wherever a host puts them, and keep the names by which it finds them.
+#include "platform/locale/locale_settings.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -57,16 +58,20 @@ TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
     EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("#"), Not(HasSubstr("123"))));
 }
 
-// "11/28/20" would be another day.
-TEST_F(HostFigures, OfDatesAreMarkedToo) {
+// "11/28/20" would be another day, and "8:15" could be in the morning.
+TEST_F(HostFigures, OfDatesAndTimesAreMarkedToo) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 11, 28) + 0 * {Orders.Id}");
+    addFormula(report, "Hour", "Time(20, 15, 48)");
+    addFormula(report, "Moment", "DateTime(2024, 11, 28, 20, 15, 48)");
     report.AddGroup(0, "{@Day}", qvGCDaily, qvAscendingOrder);
     const auto details = sectionOf(report, "D");
     const FieldObject fields[] = {sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0),
-                                  details.AddFieldObject("{@Day}", 0, 0)};
+                                  details.AddFieldObject("{@Day}", 0, 0),
+                                  details.AddFieldObject("{@Hour}", 2000, 0),
+                                  details.AddFieldObject("{@Moment}", 4000, 0)};
     const TextObject text = details.AddTextObject("", 0, 400).Width(2500);
-    text.FieldElements().Add(1, "{@Day}");
+    text.FieldElements().Add(1, "{@Moment}");
     const auto pages = [&] {
         exportTo(report, pdf);
         report.ExportOptions().HTMLFileName(folder.path("marks.html"));
@@ -76,7 +81,39 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
     for (const std::string& page : pages()) EXPECT_THAT(page, Not(HasSubstr("##")));
     for (const FieldObject& field : fields) field.Width(600);
     text.Width(700);
-    for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
+    for (const std::string& page : pages())
+        EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/")), Not(HasSubstr("8:15"))));
+    // A second line has room for the time.
+    text.Width(1300).Height(600);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("11/28/2024"), HasSubstr("8:15:48PM")));
+}
+
+TEST_F(HostFigures, HaveRoomForOtherLocalesAndInBold) {
+    const auto changeUser = [&](const char* locale) {
+        application = nullptr;
+        setUserLocale(locale);
+        application = Application();
+    };
+    // From the database: other fields get more room.
+    runSqlite(database,
+              "CREATE TABLE Moments (Day DATE, Hour TIME, Moment DATETIME);"
+              "INSERT INTO Moments VALUES ('2024-12-28', '22:28:48', '2024-12-28 22:28:48')");
+    changeUser("de-DE");
+    const std::string file = folder.path("german.rpt");
+    {
+        const Report report = newReport({"Moments"});
+        int top = -300;
+        for (const char* field : {"{Moments.Day}", "{Moments.Hour}", "{Moments.Moment}"})
+            sectionOf(report, "D").AddFieldObject(field, 0, top += 300).Font().Bold(true);
+        report.Save(file);
+    }
+    for (const auto& [locale, shown] :
+         {std::pair{"hu-HU", "2024. 12. 28.\n"}, {"en-CA", "10:28:48p.m."}, {"en-US", "10:28:48PM"}}) {
+        changeUser(locale);
+        exportTo(opened(file), pdf);
+        EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr(shown), Not(HasSubstr("##"))));
+    }
 }
 
 TEST_F(HostFigures, StayInTheFrameOfASubreportWithAReadyMadeStyle) {
