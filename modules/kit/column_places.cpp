@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <ranges>
 #include <tuple>
 
 #include "kit/plain_values.h"
@@ -50,6 +51,13 @@ auto strangeness(const ColumnItem& item, const ColumnItem& column) {
                       !item.summarised || item.summarised != column.field, distanceOfEdges(item, column),
                       std::abs(item.isAlignedRight ? column.right - item.right : column.left - item.left));
 }
+// Such as a count in a column of its own, between those of the details.
+bool isTotalApart(const ColumnItem& item, std::span<const ColumnItem> columns) {
+    return item.mayBeTotal && item.left < columns.back().right &&
+           std::ranges::none_of(columns, [&](const ColumnItem& column) {
+               return (item.source && item.source == column.source) || shareAPlace(item, column);
+           });
+}
 // Whether others make room for it there. Of several numbers below a wide text, only one at its edge is a
 // total of it; headings may stand anywhere above their values.
 bool isFixedIn(const ColumnItem& item, const ColumnItem& column) {
@@ -59,18 +67,10 @@ bool isFixedIn(const ColumnItem& item, const ColumnItem& column) {
     return !item.mayBeTotal || covers || distanceOfEdges(item, column) <= sameEdge;
 }
 
-}  // namespace
+constexpr std::ptrdiff_t inFront = -1;
 
-bool isAlignedRight(const ExportObjectRecord& object) {
-    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
-    return isNumeric(object);
-}
-
-bool hasTotal(const ObjectRow& row) {
-    return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
-}
-
-std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns) {
+std::vector<std::ptrdiff_t> placesAmong(std::span<const ColumnItem> columns,
+                                        const std::vector<ColumnItem>& row) {
     const std::ptrdiff_t count = std::ssize(row);
     std::vector<std::ptrdiff_t> places(row.size());
     std::vector<bool> mayStay(row.size());
@@ -105,9 +105,37 @@ std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<
         }
     }
     std::ptrdiff_t next = std::numeric_limits<std::ptrdiff_t>::max();
-    for (std::ptrdiff_t i = count, inFront = 0; i-- > 0;) {
+    for (std::ptrdiff_t i = count; i-- > 0;) {
         const std::ptrdiff_t place = std::min(places[i], next - 1);
-        places[i] = place > taken[i] ? next = place : --inFront;
+        places[i] = place > taken[i] ? next = place : inFront;
+    }
+    return places;
+}
+
+}  // namespace
+
+bool isAlignedRight(const ExportObjectRecord& object) {
+    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
+    return isNumeric(object);
+}
+
+bool hasTotal(const ObjectRow& row) {
+    return std::ranges::any_of(row, [](const auto* object) { return mayBeTotal(*object); });
+}
+
+std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns) {
+    std::vector<ColumnItem> placed;
+    std::vector<std::size_t> at;
+    for (std::size_t i = 0; i < row.size(); ++i) {
+        if (isTotalApart(row[i], columns)) continue;
+        placed.push_back(row[i]);
+        at.push_back(i);
+    }
+    std::vector<std::ptrdiff_t> places(row.size(), inFront);
+    for (std::size_t i = 0; const std::ptrdiff_t place : placesAmong(columns, placed)) places[at[i++]] = place;
+    std::ptrdiff_t next = 0;
+    for (std::ptrdiff_t& place : std::views::reverse(places)) {
+        if (place == inFront) place = --next;
     }
     return places;
 }

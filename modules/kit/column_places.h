@@ -43,8 +43,8 @@ struct ColumnItem {
 };
 
 // Counted from the first of the columns. Totals stay in the column of their values, and headings in theirs:
-// what has no room between them stands in front of all columns, which is below 0, wherever it is in the row.
-// The last of the row always has a column.
+// what has no room between them, and a total apart from all columns, stands in front of all columns, which
+// is below 0, wherever it is in the row.
 std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<const ColumnItem> columns);
 std::vector<std::ptrdiff_t> placesOf(const ObjectRow& row, const ObjectRow& columns);
 

@@ -335,7 +335,8 @@ private:
             }
         }
         std::ranges::copy(behind, cells_.begin() + kept);
-        for (; kept < places.size(); ++kept) places[kept] = places[kept - 1] + 1;
+        for (; kept < places.size(); ++kept)
+            places[kept] = kept > 0 ? places[kept - 1] + 1 : std::ssize(columns.items);
         return places;
     }
 

@@ -101,7 +101,7 @@ private:
             if (!isOfPage && area.code != exportReportHeader && area.code != exportGroupHeader) return;
             for (const Objects& row : plan.rows) {
                 Objects texts = row;
-                std::erase_if(texts, [isOfPage](const auto* one) { return !mayBeHeading(*one, isOfPage); });
+                std::erase_if(texts, [&](const auto* one) { return !mayBeHeading(*one, area); });
                 // Outside of the page header, a few texts are rather a title or the name of a group.
                 if (texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
                 if (texts.size() < headings.size() || (texts.size() == headings.size() && !isOfPage))
@@ -118,9 +118,10 @@ private:
             if (&plan == planOfHeadings) plan.rows.push_back(headings);
         });
     }
-    static bool mayBeHeading(const ExportObjectRecord& object, bool isOfPage) {
+    // A field above a group is rather the group's name.
+    static bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area) {
         if (object.kind == exportTextObject) return true;
-        return isOfPage && object.kind == exportFieldObject &&
+        return area.code != exportGroupHeader && object.kind == exportFieldObject &&
                isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
     }
 
