@@ -50,16 +50,16 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
-// While nothing uses the parameter, its values wait for that. `value` becomes the default one, too, which is
-// saved, and so never a password.
+// While nothing uses the parameter, its values wait for that, and `value` is the default one, too.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
-    if (DSPromptingVarValue* values = findCurrentValues(parameter)) {
+    DSPromptingVarValue* const values = findCurrentValues(parameter);
+    if (values) {
         store(*values);
-    } else {
-        if (DSDataSourceParameters* const run = findRunValues(parameter)) store(run->valueOf(parameter));
-        if (value && !parameter.isSecret()) putDefaultFirst(parameter, value);
+    } else if (DSDataSourceParameters* const run = findRunValues(parameter)) {
+        store(run->valueOf(parameter));
     }
+    parameter.suggestValueOfRun(values || parameter.isSecret() ? ValueCopy() : value);
     announce(documentOf(parameter), ReportChange::parameter);
 }
 
@@ -75,22 +75,6 @@ bool areSoundBounds(LONG bounds) {
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter) {
     if (parameter.options().discreteAndRangeValues) return host::qvDiscreteAndRangeValue;
     return parameter.options().discreteValues ? host::qvDiscreteValue : host::qvRangeValue;
-}
-
-void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value) {
-    require(parameter.defaultValues().size() < INT16_MAX);
-    parameter.setDefaultValue(value);
-}
-
-void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter) {
-    for (const DSPromptingVarValue* values : findAllValues(parameter)) {
-        for (std::size_t i = 0; i < values->getValueCount(); ++i) {
-            const ValueCopy value(values->valueType(), values->getValueDataAt(i));
-            for (std::size_t place = parameter.defaultValues().size(); place-- > 0;) {
-                if (parameter.defaultValues()[place].value == value) parameter.deleteDefaultValue(place);
-            }
-        }
-    }
 }
 
 void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
@@ -128,6 +112,7 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
     for (DSPromptingVarValue* values : findAllValues(parameter)) values->clearValues();
+    parameter.suggestValueOfRun({});
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

@@ -9,13 +9,9 @@
 namespace varnock {
 
 class RDPromptingVarFieldDefinition;
-class ValueCopy;
 struct ParameterLimits;
 
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
-void putDefaultFirst(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value);
-// The default values are saved, and what becomes a password mustn't be.
-void takeCurrentValuesFromDefaults(RDPromptingVarFieldDefinition& parameter);
 // Refuses limits that the values for the next run don't keep.
 void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
                                 const RDPromptingVarFieldDefinition& parameter);

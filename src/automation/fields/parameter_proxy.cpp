@@ -90,10 +90,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         // One that an older file has for other values can still be taken away.
         require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
                 u"Only parameters for texts have an edit mask.");
-        changeParameter(parameter, ReportChange::parameter, [&] {
-            if (isPasswordMask(mask)) takeCurrentValuesFromDefaults(parameter);
-            parameter.setEditMask(mask);
-        });
+        changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });
     }
 
     static auto DiscreteOrRangeKind(Parameter& parameter) { return discreteOrRangeKindOf(parameter); }
@@ -134,7 +131,8 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void SetDefaultValue(Parameter& parameter, Argument value, Argument type) {
         changeParameter(parameter, ReportChange::parameter, [&] {
             const ValueCopy taken = takeDefault(parameter, value, type);
-            taken ? putDefaultFirst(parameter, taken) : void(parameter.deleteDefaultValue(0));
+            require(!taken || NumberOfDefaultValues(parameter) < INT16_MAX);
+            taken ? parameter.setDefaultValue(taken) : void(parameter.deleteDefaultValue(0));
         });
     }
     static void SetNthDefaultValue(Parameter& parameter, LONG index, Argument value) {

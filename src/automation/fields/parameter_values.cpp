@@ -148,7 +148,7 @@ ValueCopy parameterValueOf(ValueType type, const Argument& value) {
 }
 
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value) {
-    const ParameterLimits& limits = parameter.options();
+    const ParameterLimits limits = parameter.limitsFor(type);
     require(!limits.rangeLimitEnabled || (isWithin(Limit::minimum, limits, type, value.get()) &&
                                           isWithin(Limit::maximum, limits, type, value.get())),
             valueBeyondLimits);

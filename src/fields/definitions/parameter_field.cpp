@@ -102,6 +102,7 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     if (type == old) return;
     clearDefaultValues();
     setBrowseFieldName({});
+    setLimits(limitsFor(type));
     storeValueType(type);
     storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
     if (type != ValueType::string) setEditMask({});
@@ -115,6 +116,11 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     }
     notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old));
     notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+ParameterLimits RDPromptingVarFieldDefinition::limitsFor(ValueType type) const {
+    const bool isAlike = type == valueType() || (isNumericType(type) && isNumericType(valueType()));
+    return isAlike ? static_cast<const ParameterLimits&>(options_) : ParameterLimits();
 }
 
 void RDPromptingVarFieldDefinition::setBrowseFieldName(const CString& name) {
@@ -168,6 +174,7 @@ bool RDPromptingVarFieldDefinition::setEditMask(const CString& mask) {
     }
     options_.editMask = mask;
     if (isPasswordMask(mask)) {
+        suggestValueOfRun({});
         setAllowMultipleValues(false);
         setDiscreteOrRangeKind(true, false, false);
     }
@@ -197,14 +204,23 @@ std::vector<ParameterValue> RDPromptingVarFieldDefinition::picklist() const {
     return values;
 }
 
-void RDPromptingVarFieldDefinition::setDefaultValue(const ValueCopy& value) {
+bool RDPromptingVarFieldDefinition::moveToFront(const ValueCopy& value) {
     const auto known = std::ranges::find(defaultValues_, value, &ParameterValue::value);
-    if (known != defaultValues_.end()) {
-        std::rotate(defaultValues_.begin(), known, known + 1);
-        return;
-    }
+    if (known == defaultValues_.end()) return false;
+    std::rotate(defaultValues_.begin(), known, known + 1);
+    return true;
+}
+
+void RDPromptingVarFieldDefinition::setDefaultValue(const ValueCopy& value) {
+    suggestValueOfRun({});
+    if (moveToFront(value)) return;
     if (defaultValues_.size() == 1 && defaultValues_.front().description.empty()) defaultValues_.clear();
     defaultValues_.insert(defaultValues_.begin(), {value, {}});
+}
+
+void RDPromptingVarFieldDefinition::suggestValueOfRun(const ValueCopy& value) {
+    std::erase_if(defaultValues_, &ParameterValue::isOfRun);
+    if (value && !moveToFront(value)) defaultValues_.insert(defaultValues_.begin(), {value, {}, true});
 }
 
 void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {
@@ -217,6 +233,7 @@ bool RDPromptingVarFieldDefinition::setNthDefaultValue(std::size_t index, const 
     if (!value) return deleteDefaultValue(index);
     if (index >= defaultValues_.size()) return false;
     defaultValues_[index].value = ValueCopy(valueType(), value);
+    defaultValues_[index].isOfRun = false;
     return true;
 }
 
@@ -229,6 +246,7 @@ bool RDPromptingVarFieldDefinition::deleteDefaultValue(std::size_t index) {
 bool RDPromptingVarFieldDefinition::setValueDescription(std::size_t index, const CString& text) {
     if (index >= defaultValues_.size()) return false;
     defaultValues_[index].description = text;
+    defaultValues_[index].isOfRun = false;
     return true;
 }
 

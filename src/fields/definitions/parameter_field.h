@@ -36,8 +36,10 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     const ParameterOptions& options() const noexcept { return options_; }
     // Everything but the name becomes as given.
     void redefine(const ParameterSettings& settings);
-    // A new type removes the default values, the browse field, and what only fits booleans.
+    // A new type removes the default values, the browse field, the limits, and what only fits booleans.
     void setValueType(ValueType type);
+    // Those that another type leaves: the limits of numbers are no lengths of texts.
+    ParameterLimits limitsFor(ValueType type) const;
     // The default values stay.
     void setLimits(const ParameterLimits& limits) noexcept {
         static_cast<ParameterLimits&>(options_) = limits;
@@ -68,6 +70,9 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Puts the value first. One that is in the list keeps its description. A new one replaces a lone value
     // without a description, which is no list to choose from.
     void setDefaultValue(const ValueCopy& value);
+    // Puts a value first that is given for a run and isn't saved. It takes the place of the last such one; null
+    // only removes that.
+    void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);
     // A null `value` removes the entry.
@@ -91,6 +96,8 @@ private:
     template <class T>
     void change(T& option, T value);
     PicklistOrder picklistOrder(bool latestFirst) const;
+    // False for one that isn't among the default values.
+    bool moveToFront(const ValueCopy& value);
     void takeParameterNumber(WORD number);
     void takeFreeParameterNumber();
     // The parameter's own part of the record, behind that of `RDFieldDefinition`.

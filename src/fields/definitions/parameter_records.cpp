@@ -36,7 +36,9 @@ void RDPromptingVarFieldDefinition::defaultValueFields(RecordFields& record) {
     record.packed15(type);
     // Values and descriptions stand apart; the latter come at the end of the record.
     std::vector<ValueCopy> values;
-    for (const ParameterValue& value : defaultValues_) values.push_back(value.value);
+    for (const ParameterValue& value : defaultValues_) {
+        if (!value.isOfRun) values.push_back(value.value);
+    }
     const bool wideLengths = record.version() > TslvStream::reportVersion;
     record.list16(values, [&](ValueCopy& value) { value.fields(record, type, wideLengths); });
     if (!record.loading()) return;
@@ -65,7 +67,9 @@ void RDPromptingVarFieldDefinition::laterFields(RecordFields& record) {
     record.int16(options_.showDescriptionOnly);
     record.packed15(options_.picklistSortMethod);
     record.int16(options_.sortOnDescription);
-    for (ParameterValue& value : defaultValues_) record.string(value.description);
+    for (ParameterValue& value : defaultValues_) {
+        if (!value.isOfRun) record.string(value.description);
+    }
 }
 
 void RDPromptingVarFieldDefinition::ownFields(RecordFields& record, PendingFieldReferences& references) {

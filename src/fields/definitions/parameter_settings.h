@@ -29,6 +29,8 @@ struct ParameterMoment {
 struct ParameterValue {
     ValueCopy value;
     CString description;
+    // Given for a run, while nothing used the parameter. It isn't saved: it may yet become a password.
+    bool isOfRun = false;
 };
 
 // Limits of numbers, and of the lengths of texts; then those of dates, times and both together.

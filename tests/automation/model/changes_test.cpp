@@ -70,6 +70,8 @@ TEST_F(ChangedReport, AsksAgainForAPasswordSinceItsFileHasNone) {
 
     const Report opened = reopened(report);
     EXPECT_EQ(folder.read("1.rpt").find(std::string("h\0u\0s\0h", 7)), std::string::npos);
+    // Most texts of a file are scrambled, so a report of its own tells whether they hold the value.
+    EXPECT_FALSE(reopened(report).ParameterFields()["Key"].EditMask("").IsCurrentValueSet());
     EXPECT_EQ(printedRows(opened), expected);
     opened.EnableParameterPrompting(true);
     EXPECT_THROW(printedRows(opened), Error);

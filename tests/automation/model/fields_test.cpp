@@ -108,6 +108,8 @@ TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
     const auto level = addParameter(report, "Level", qvNumberField).SetCurrentValue(20);
     level.MinimumValue(-30).MaximumValue(40);
     EXPECT_EQ(failureOf([&] { level.MaximumValue(10); }).result, resultOfError(31434));
+    // Numbers are no lengths of texts.
+    EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }
 
 TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
@@ -135,8 +137,11 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
         choose();
         EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), expected);
     }
-    // While nothing uses the parameter, its value is a default one, too. A password mustn't be saved so.
-    drink.SetCurrentValue("hush!").EditMask("Password");
+    // While nothing uses the parameter, its value is the default one, too, but isn't saved: it may be a password.
+    drink.SetCurrentValue("hush!").SetCurrentValue("pssst!");
+    EXPECT_EQ(picklist(drink), "pssst!= M= T=Tea W=Wine ");
+    EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), "M= T=Tea W=Wine ");
+    drink.EditMask("Password");
     EXPECT_EQ(picklist(drink), "M= T=Tea W=Wine ");
 }
 
