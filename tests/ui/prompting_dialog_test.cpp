@@ -158,7 +158,7 @@ TEST_F(PromptingDialogTest, SuggestsTheDefaultValueInASortedListWithinTheLimits)
         dialog.select(discreteSlot.combo, "20.00");
         dialog.click(dialogId::ok);
     }));
-    EXPECT_NE(user.takeMessages(), "");
+    EXPECT_THAT(user.takeMessages(), testing::HasSubstr("The value must be between 0.00 and 25.00."));
     EXPECT_EQ(*static_cast<const double*>(values[1]->getValueDataAt(0)), 2000);
 }
 

@@ -124,7 +124,8 @@ void PromptedParameter::setNull() const {
         member->setSingleValue(mayBeNull(member->getParameterField()->options()) ? nullptr : &no);
 }
 
-bool PromptedParameter::fillMissingAnswer(bool hasPickers) const {
+bool PromptedParameter::fillMissingAnswer(bool hasPickers,
+                                          std::optional<PromptValueRules::Refusal>& refusal) const {
     if (std::ranges::all_of(members_, [](const DSPromptingVarValue* member) { return isAnswered(*member); }))
         return true;
     if (isGroup()) {
@@ -138,16 +139,18 @@ bool PromptedParameter::fillMissingAnswer(bool hasPickers) const {
     if (!field().defaultValues().empty()) {
         value = field().defaultValues().front().value;
         // The limits may be newer.
-        if (rules.validate(rules.textOf(value.get()), value)) return false;
-    } else if (type == ValueType::string && !rules.isLimited()) {
+        refusal = rules.validate(rules.textOf(value.get()), value);
+    } else if (type == ValueType::string) {
         value = {type, u""};
+        refusal = rules.validate({}, value);
     } else if (type == ValueType::boolean) {
         value = {type, &no};
     } else if (isMomentType(type) && hasPickers) {
         value = rules.presentMoment();
     }
-    if (value) answer().setSingleValue(value.get());
-    return static_cast<bool>(value);
+    if (!value || refusal) return false;
+    answer().setSingleValue(value.get());
+    return true;
 }
 
 }  // namespace varnock

@@ -73,12 +73,11 @@ void PromptingDialog::onInitDialog() {
 void PromptingDialog::onOK() {
     if (!commit()) return;
     for (std::size_t index = 0; index < parameters_.size(); ++index) {
-        if (parameters_[index].fillMissingAnswer(hasPickers_)) continue;
+        std::optional<PromptValueRules::Refusal> refusal;
+        if (parameters_[index].fillMissingAnswer(hasPickers_, refusal)) continue;
         showParameter(index);
         focusFirstSlot();
-        const bool isString = rules_.type() == ValueType::string;
-        return complain(rules_.typeHint(),
-                        messageText(isString ? prompt_message::refusalCaption : prompt_message::hintCaption));
+        return explain(refusal);
     }
     CZDialog::onOK();
 }

@@ -64,6 +64,8 @@ private:
     bool makeCanonical(PromptSlot& slot);
     bool readValue(PromptSlot& slot, const PromptedValue& entered, ValueCopy& value);
     bool readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper);
+    // Without a refusal, what is missing is a value of the right kind.
+    void explain(const std::optional<PromptValueRules::Refusal>& refusal);
     bool commit();
 
     const std::vector<PromptedParameter> parameters_;

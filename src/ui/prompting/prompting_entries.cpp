@@ -106,9 +106,13 @@ bool PromptingDialog::readValue(PromptSlot& slot, const PromptedValue& entered, 
     if (!refusal && value) return true;
     slot.set(entered);
     slot.focus(refusal ? refusal->position : std::nullopt);
+    explain(refusal);
+    return false;
+}
+
+void PromptingDialog::explain(const std::optional<PromptValueRules::Refusal>& refusal) {
     complain(refusal ? refusal->message : rules_.typeHint(),
              messageText(refusal ? prompt_message::refusalCaption : prompt_message::hintCaption));
-    return false;
 }
 
 // A bound that is missing takes the value of the other.

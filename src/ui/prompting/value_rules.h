@@ -35,8 +35,6 @@ public:
     // Empty for a password.
     const EditMask& mask() const noexcept { return mask_; }
     bool isPassword() const noexcept { return isPassword_; }
-    // By a limit or a mask.
-    bool isLimited() const noexcept { return isLimited_; }
     // The limits of a date or time: the parameter's own, or else the widest that a picker can show.
     PromptMoment earliest() const noexcept { return earliest_; }
     PromptMoment latest() const noexcept { return latest_; }
