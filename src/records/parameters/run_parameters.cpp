@@ -21,10 +21,18 @@ constexpr WORD notPromptedFor = 1;
 
 std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
+// Has the number of a cancelled dialog, but nobody has cancelled anything.
+class MissingValueError : public CZErrorInfo {
+public:
+    explicit MissingValueError(const CString& text)
+        : CZErrorInfo(errors::userCancelled, ensureCurrentError(errors::nobodyToAsk), text) {}
+    CString formatMessage() const override { return detail(); }
+};
+
 ErrorNumber refuseMissing(const DSPromptingVarValue& value) {
-    CString detail;
-    loadFormattedMessage(detail, errors::parameterWithoutValue.value(), value.getParameterField()->getName());
-    return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);
+    CString text;
+    loadFormattedMessage(text, errors::parameterWithoutValue.value(), value.getParameterField()->getName());
+    return setCurrentError(CZErrorInfoPtr(new MissingValueError(text)));
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ TEST_F(Screens, WithoutOneNothingWaits) {
         for (const auto& job : jobs) {
             const HostFailure failure = failureOf(job);
             EXPECT_EQ(failure.result, resultOfError(14597));
-            EXPECT_THAT(failure.text, HasSubstr("The parameter {?Customer} has no value"));
+            EXPECT_THAT(failure.text, testing::StartsWith("The parameter {?Customer} has no value"));
         }
         setDebugOutput({});
     }
