@@ -81,16 +81,17 @@ struct DatabaseMembers {
         database.report().changed(ReportChange::database);
     }
 
+    // What tables are like stands where their rows are, so the dictionary's place is that of the database.
     static CString DictionaryLocation(Database& database) {
-        const QETableRef* first = database.getTable(0);
-        return first ? first->getConnection().getProperty(property_name::dictionaryLocation) : CString();
+        LogOnInfo info;
+        if (database.getTableCount() > 0) check(database.getTableLogOnInfo(0, info));
+        return info.serverName;
     }
     static void DictionaryLocation(Database& database, TextView location) {
         const DatabaseChange change(database);
-        const QETableRef* first = database.getTable(0);
         require(location.data(), E_POINTER);
         beginTableChange(database);
-        if (first) first->getConnection().setProperty(property_name::dictionaryLocation, location);
+        if (database.getTableCount() > 0) check(database.setTableLogOnInfo(0, {location, {}, {}, {}}));
         endTableChange(database);
         database.report().changed(ReportChange::tableLocation);
     }

@@ -134,17 +134,19 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
 
 void QEObjectRef::changeProperty(TextView name, const std::function<void()>& change) {
     using namespace property_name;
-    const bool isServer = isSameEngineName(name, serverName);
-    const bool namesFile = isServer || isSameEngineName(name, dataFile);
-    // Between two names, one of them would seem to be a server.
-    const bool readsFile = namesFile && connection_->isFileConnection();
+    // Between two names of a file, one of them would seem to be a server.
+    constexpr TextView namesOfFile[] = {serverName, dataFile, dictionaryLocation};
+    const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
+    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && connection_->isFileConnection();
     const CString oldPath = getProperty(name);
     change();
     const CString path = getProperty(name);
     if (!readsFile || path.empty()) return;
-    // One that isn't there stays away, since the connection would seem to lead to another place.
-    QEProperty* other = getProperties()->find(isServer ? dataFile : serverName);
-    if (other && !other->text().empty()) other->setValue(Variant(path));
+    for (const TextView other : namesOfFile) {
+        // One that isn't there stays away, since the connection would seem to lead to another place.
+        QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
+        if (property && !property->text().empty()) property->setValue(Variant(path));
+    }
     // The name of a server's database stays beside the file.
     QEProperty* database = getProperties()->find(databaseName);
     if (database && !oldPath.empty() && database->text() == oldPath) database->setValue(Variant(path));

@@ -581,6 +581,10 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
             [&](const std::string& place) { table.SetLogOnInfo(place); },
             [&](const std::string& place) { table.SetLogOnInfo("", place); },
             [&](const std::string& place) {
+                report.Database().DictionaryLocation(place);
+                EXPECT_EQ(report.Database().DictionaryLocation(), place);
+            },
+            [&](const std::string& place) {
                 table.Location(place);
                 table.SetLogOnInfo("", table.LogOnDatabaseName());
             },
