@@ -98,6 +98,9 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         changeableReportOf(parameter);
         requireMember(kind);
         if (kind == discreteOrRangeKindOf(parameter)) return;
+        require(kind == host::qvDiscreteValue || parameter.valueType() != varnock::ValueType::boolean,
+                E_INVALIDARG,
+                u"There are no ranges of booleans. For both values, set EnableMultipleValues to true.");
         ClearCurrentValueAndRange(parameter);
         changeParameter(parameter, ReportChange::parameter, [&] {
             parameter.setDiscreteOrRangeKind(kind == host::qvDiscreteValue, kind != host::qvDiscreteValue,

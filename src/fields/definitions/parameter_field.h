@@ -70,8 +70,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Puts the value first. One that is in the list keeps its description. A new one replaces a lone value
     // without a description, which is no list to choose from.
     void setDefaultValue(const ValueCopy& value);
-    // Puts a value first that is given for a run and isn't saved. It takes the place of the last such one; null
-    // only removes that.
+    // Puts a value first that is given for a run and isn't saved. It takes the place of the last such one;
+    // null only removes that.
     void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);

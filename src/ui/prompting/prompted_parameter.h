@@ -42,8 +42,8 @@ public:
     void setTrueMembers(std::vector<LONG> chosen) const;
 
     void setNull() const;
-    // Without an answer, takes a usual one, such as the first default value. False when there is none, or when
-    // `refusal` says why it won't do.
+    // Without an answer, takes a usual one, such as the first default value. False when there is none, or
+    // when `refusal` says why it won't do.
     bool fillMissingAnswer(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
 
 private:

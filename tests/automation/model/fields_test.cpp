@@ -104,6 +104,18 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
 }
 
+TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
+    const auto isDear = addParameter(report, "IsDear", qvBooleanField).EnableMultipleValues(true);
+    EXPECT_THAT(failureOf([&] { isDear.DiscreteOrRangeKind(qvRangeValue); }).text,
+                testing::HasSubstr("EnableMultipleValues"));
+    report.RecordSelectionFormula("({Orders.Price} > 50) = {?IsDear}");
+    showPlainly(report, "D", {"{Orders.Id}"});
+    isDear.AddCurrentValue(true);
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price > 50"));
+    isDear.AddCurrentValue(false);
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders"));
+}
+
 TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
     const auto level = addParameter(report, "Level", qvNumberField).SetCurrentValue(20);
     level.MinimumValue(-30).MaximumValue(40);
@@ -137,7 +149,8 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
         choose();
         EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), expected);
     }
-    // While nothing uses the parameter, its value is the default one, too, but isn't saved: it may be a password.
+    // While nothing uses the parameter, its value is the default one, too, but isn't saved: it may be a
+    // password.
     drink.SetCurrentValue("hush!").SetCurrentValue("pssst!");
     EXPECT_EQ(picklist(drink), "pssst!= M= T=Tea W=Wine ");
     EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), "M= T=Tea W=Wine ");
