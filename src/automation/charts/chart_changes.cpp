@@ -1,22 +1,8 @@
 #include "automation/charts/chart_changes.h"
 
-#include "fields/definitions/summary_field.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
-
-namespace {
-
-// Hosts may add the total of a group before the group.
-bool awaitsGroups(const RDChartObject& chart) {
-    const LONG innermost = valuesOf(chart).groupLevel() + valuesOf(chart).getConditionCount();
-    return std::ranges::any_of(chart.drawnSummaries(), [&](const RDFieldDefinition* shown) {
-        const auto* total = objectCast<RDSummaryFieldDefinition>(shown);
-        return total && total->areaPair() && total->areaPair()->groupLevel() > innermost;
-    });
-}
-
-}  // namespace
 
 RDChartStyle& styleOf(const RDChartObject& chart) {
     return existing(chart.chartDefinition()).style();
@@ -55,11 +41,9 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
         const CountedPtr<RDAnalysisObjectDefinition> held(chart.definition());
         dropPages(document);
         chart.invalidateInstances(true);
-        const WORD groups = valuesOf(chart).getConditionCount();
         change();
         // A chart of the report's groups needs the totals of the innermost that it shows.
-        if (living && (valuesOf(chart).getConditionCount() < groups || !awaitsGroups(chart)))
-            chart.followGroups();
+        if (living) chart.followGroups();
     }
     markChanged(document);
     if (!living) return false;

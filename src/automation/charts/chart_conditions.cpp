@@ -39,7 +39,7 @@ ConditionFields conditionFieldsOf(const RDChartObject& chart) {
     const auto& values =
         existing(objectCast<RDStandardValueGridDefinition>(&valuesOf(chart)), invalidDataType);
     ConditionFields fields;
-    for (WORD i = 0; i < values.getConditionCount(); ++i) fields.push_back(values.getConditionField(i));
+    for (WORD i = 0; i < values.chosenConditionCount(); ++i) fields.push_back(values.getConditionField(i));
     return fields;
 }
 
@@ -65,9 +65,10 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
 }
 
 // A chart shows the groups right below its own, in their order: its file has only how many.
-const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field, const RDValueGridDefinitionBase& values) {
+const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
+                                    const RDStandardValueGridDefinition& values) {
     const RDGroupAreaPair* const next =
-        values.report().getGroupAreaPair(values.groupLevel() + values.getConditionCount());
+        values.report().getGroupAreaPair(values.groupLevel() + values.chosenConditionCount());
     require(next && next->groupField() == &field, refusal::invalidFieldName,
             u"A chart of groups takes those that the report has inside the chart's section, the outermost "
             u"first.");

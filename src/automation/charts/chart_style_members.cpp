@@ -31,7 +31,7 @@ bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
     const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
     if (!standard) return type.suitsData(values.isSingleSeries() ? 1 : 2, 1);
     const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
-    const LONG conditions = details && details->isForEachRecord() ? 1 : standard->getConditionCount();
+    const LONG conditions = details && details->isForEachRecord() ? 1 : standard->chosenConditionCount();
     return type.suitsData(conditions, standard->getSummaryFieldCount());
 }
 

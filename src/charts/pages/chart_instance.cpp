@@ -115,7 +115,9 @@ bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
     // With groups by one field only, the rows are summaries.
-    if (chart().getValueGridDefinition()->getConditionCount() == 1) cell.row = -1;
+    const WORD conditions = chart().getValueGridDefinition()->getConditionCount();
+    if (conditions == 0) return false;
+    if (conditions == 1) cell.row = -1;
     return cell.column >= 0 && cell.column < grid->getColumnCount() && cell.row < grid->getRowCount();
 }
 

@@ -32,6 +32,8 @@ void RDGroupValueGridDefinition::setGroupOptions(WORD index, const RDGroupOption
 }
 
 void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
+    // Those that showed until somebody chose make room.
+    if (wantedGroups_ == 0) removeAllGroupOptions();
     // Each condition has its owner, also when memory runs out.
     owners_.emplace_back();
     conditions_.emplace_back();
@@ -77,21 +79,31 @@ void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
 
 void RDGroupValueGridDefinition::takeGroups(const CZObject* endingGroup) {
     const DWORD wanted = wantedGroups_;
+    // Until somebody chooses groups, the outermost shows.
+    const DWORD shown = std::max<DWORD>(wanted, 1);
     removeAllGroupOptions();
     std::vector<RDGroupAreaPair*> groups = report().groups();
     std::erase(groups, endingGroup);
-    for (std::size_t i = groupLevel_; i < groups.size() && getConditionCount() < wanted; ++i) {
+    for (std::size_t i = groupLevel_; i < groups.size() && getConditionCount() < shown; ++i) {
         addGroupOptions(groups[i]->groupOptions());
     }
     wantedGroups_ = wanted;
+}
+
+// That of the innermost group that shows, or of the chart's section.
+ReportAreaPair* RDGroupValueGridDefinition::pairOfSummaries(const CZObject* endingGroup) const {
+    if (!conditions_.empty()) return conditions_.back()->ownerGroup();
+    RDGroupAreaPair* around =
+        groupLevel_ > 0 ? report().getGroupAreaPair(static_cast<WORD>(groupLevel_ - 1)) : nullptr;
+    if (around && around != endingGroup) return around;
+    return report().getReportAreaPair();
 }
 
 void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject* endingGroup) {
     const auto* old = objectCast<RDSummaryFieldDefinition>(getSummaryField(index));
     if (!old) return;
     SummarySettings settings = old->settings();
-    settings.areaPair = report().getReportAreaPair();
-    if (!conditions_.empty()) settings.areaPair = conditions_.back()->ownerGroup();
+    settings.areaPair = pairOfSummaries(endingGroup);
     if (settings.whole == endingGroup) settings.whole = nullptr;
     // A summary that still fits stays, since hosts may hold it.
     if (settings.areaPair == old->areaPair()) return;
@@ -128,7 +140,7 @@ void RDGroupValueGridDefinition::fields(RecordFields& record) {
 }
 
 ErrorNumber RDGroupValueGridDefinition::finishReading() {
-    if (std::exchange(isPending_, false)) takeGroups(nullptr);
+    if (std::exchange(isPending_, false)) followReport(nullptr);
     return errors::none;
 }
 

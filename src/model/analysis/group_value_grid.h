@@ -2,13 +2,15 @@
 // in.
 #pragma once
 
+#include <algorithm>
+
 #include "foundation/objects/observed_ptr.h"
 #include "model/analysis/value_grid_definition.h"
 
 namespace varnock {
 
 // It follows the report's groups: when they change, or the chart moves, it takes them and its summary anew.
-// In a time in which there are none for it, nothing is shown, and the summary is that of the whole report.
+// In a time in which there are none for it, the summary is that of the chart's section.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 
@@ -24,6 +26,9 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
     void addGroupOptions(const RDGroupOptions& options) override;
     void removeGroupOptions(WORD index) override;
+    WORD chosenConditionCount() const override {
+        return static_cast<WORD>(std::min<DWORD>(wantedGroups_, getConditionCount()));
+    }
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     // For readers: the chart takes `count` of the report's groups once the report is there.
@@ -37,12 +42,13 @@ private:
     void fields(RecordFields& record) override;
     void followReport(const CZObject* endingGroup);
     void takeGroups(const CZObject* endingGroup);
+    ReportAreaPair* pairOfSummaries(const CZObject* endingGroup) const;
     void rebuildSummaryField(WORD index, const CZObject* endingGroup);
     void forgetOwner(WORD index);
 
     // The report's group that each condition is a copy of; the definition is its dependant.
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
-    // The report may have fewer for it.
+    // How many somebody has chosen. The report may have fewer for it.
     DWORD wantedGroups_ = 0;
     bool isPending_ = false;
     bool isFollowing_ = false;

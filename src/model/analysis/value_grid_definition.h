@@ -80,6 +80,8 @@ class RDStandardValueGridDefinition : public RDValueGridDefinitionBase {
 
     // --- The groups, from the outermost on. The definition keeps copies.
     WORD getConditionCount() const override { return static_cast<WORD>(conditions_.size()); }
+    // Without what shows only until somebody chooses groups.
+    virtual WORD chosenConditionCount() const { return getConditionCount(); }
     // Only for an index below `getConditionCount()`.
     const RDGroupOptions& getGroupOptions(WORD index) const { return *conditions_[index]; }
     // None past the end.

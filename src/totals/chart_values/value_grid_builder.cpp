@@ -74,11 +74,13 @@ public:
         : definition_(definition), grid_(grid), wanted_(wanted) {}
 
     ErrorNumber fill(const TotallerGroup& whole) {
-        if (definition_.summariesAsCategories) {
+        // Without groups, a chart shows the totals of all its records, for which a map has no region.
+        const bool hasGroups = definition_.getConditionCount() > 0;
+        if (definition_.summariesAsCategories || (!hasGroups && !grid_.isTransposed())) {
             const std::optional<WORD> column = grid_.addColumnItem(nullptr, {});
             if (ErrorNumber error = storeTotals(whole, 0, column.value_or(0))) return error;
         }
-        if (definition_.getConditionCount() == 0) return errors::none;
+        if (!hasGroups) return errors::none;
         for (auto group = whole.getChild(0); group && grid_.nextIndex(GridAxis::columns);
              group = group->getNextSibling()) {
             if (ErrorNumber error = addGroup(*group)) return error;

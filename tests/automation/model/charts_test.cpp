@@ -204,8 +204,8 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
 
     const auto share = sectionOf(report, "RH").AddGraphObject(qvGroupGraph, 0, 0);
     summariesOf(share).Add("PercentOfSum({Orders.Quantity}, {Orders.CustomerId}, {Orders.Product})");
-    const std::string name = summariesOf(share).Item(1).Name();
     for (const char* group : {"{Orders.Product}", "{Orders.CustomerId}"}) conditionsOf(share).Add(group);
+    const std::string name = "PercentOfSum ({Orders.Quantity}, {Orders.CustomerId}, {Orders.Product})";
     EXPECT_EQ(summariesOf(share).Item(1).Name(), name);
     report.SwapGroups(1, 2);
     report.AddGroup(0, columnOf(report, "Ordered"), qvGCDaily, qvAscendingOrder);
@@ -276,6 +276,30 @@ TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
     EXPECT_EQ(printedText(reopened(report)), printed);
     EXPECT_THAT(printed, AllOf(HasSubstr("Max of Quantity / Product"), HasSubstr("Mine"),
                                HasSubstr("Sum of Price / CustomerId")));
+}
+
+TEST_F(HostCharts, WithoutConditionFieldsChartsShowTheOutermostGroupsOrTheirTotals) {
+    report = newReport({"Orders"});
+    const auto groups = sectionOf(report, "RH").AddGraphObject(qvGroupGraph, 0, 0).DataPoint(qvShowValue);
+    summariesOf(groups).Add("Sum({Orders.Quantity})");
+    const auto printsSumsBy = [&](const std::string& group) {
+        const std::string printed = printedText(report);
+        for (const std::string& sum : sqlRows("SELECT printf('%,d', sum(Quantity)) FROM Orders" + group))
+            EXPECT_THAT(printed, HasSubstr(sum)) << group;
+    };
+    printsSumsBy("");
+    report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
+    printsSumsBy(" GROUP BY Product");
+    EXPECT_THAT(namesOf(conditionsOf(groups)), IsEmpty());
+    const std::string usual = printedPicture(report);
+    EXPECT_EQ(printedPicture(reopened(report)), usual);
+    conditionsOf(groups).Add("{Orders.Product}");
+    EXPECT_EQ(printedPicture(report), usual);
+
+    sectionOf(report, "RH").DeleteObject(1);
+    const auto details = sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0).DataPoint(qvShowValue);
+    summariesOf(details).Add("{Orders.Quantity}");
+    printsSumsBy("");
 }
 
 TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
