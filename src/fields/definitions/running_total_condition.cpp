@@ -55,7 +55,8 @@ void RDRunningTotalCondition::update(CZObject* sender, DWORD hint1, WordParam) {
     if (sender == group_ && hint1 == hint::groupNumberChanged)
         groupLevel_ = static_cast<WORD>(group_->groupLevel());
     if (hint1 != hint::deleted) return;
-    if (sender == field_.get() || sender == group_ || sender == formula_.get()) setKind(Kind::none);
+    if (sender == field_.get()) field_.set(nullptr);
+    if (sender == group_ || sender == formula_.get()) setKind(Kind::none);
 }
 
 void RDRunningTotalCondition::fields(RecordFields& record, PendingFieldReferences& references) {

@@ -15,7 +15,8 @@ class ReportInterface;
 
 enum class QVRunningTotalCondition : DWORD { none = 0, changeOfField, changeOfGroup, formula };
 
-// Falls back to no condition when what it watches is deleted. Running totals may share one.
+// Falls back to no condition when its group or formula is deleted. Without its field it stays, and a run
+// fails until somebody chooses another. Running totals may share one.
 class RDRunningTotalCondition : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDRunningTotalCondition)
 

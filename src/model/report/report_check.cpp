@@ -24,6 +24,7 @@ constexpr ErrorNumber summaryNotNumeric{29846};
 constexpr ErrorNumber formulaWithVariables{29847};
 constexpr ErrorNumber totalOfPrintTime{29848};
 constexpr ErrorNumber summaryOutsideGroups{29850};
+constexpr ErrorNumber conditionMismatched{31430};
 
 // Only a compiled formula knows when it is evaluated.
 bool hasKnownTime(const RDFieldDefinition& field) {
@@ -70,8 +71,16 @@ bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
 
 ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     if (total.useCount() == 0) return errors::none;
+    const RDRunningTotalCondition* const conditions[] = {total.evaluateCondition(), total.resetCondition()};
+    for (const RDRunningTotalCondition* condition : conditions) {
+        if (!condition || condition->kind() != QVRunningTotalCondition::changeOfField || condition->field())
+            continue;
+        return setError(conditionMismatched, 0,
+                        total.getFormulaForm() + u" has lost the field of its " +
+                            (condition == total.resetCondition() ? u"reset" : u"evaluation") +
+                            u" condition. Choose another condition, or none.");
+    }
     const auto isConditionField = [&](const RDFieldDefinition* field) {
-        const RDRunningTotalCondition* conditions[] = {total.evaluateCondition(), total.resetCondition()};
         return std::ranges::any_of(conditions, [&](const RDRunningTotalCondition* condition) {
             return condition && ((condition->field() == field && isKnownWhenRecordsCome(*field)) ||
                                  condition->formula() == field);

@@ -80,6 +80,25 @@ TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
 }
 
+TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
+    for (const char* name : {"Anew", "Picked"})
+        report.RunningTotalFields().Add(name).SetSummarizedField("{t.n}");
+    const auto anew = [&] { return report.RunningTotalFields()["Anew"]; };
+    const auto picked = [&] { return report.RunningTotalFields()["Picked"]; };
+    anew().SetResetConditionField("{t.other}");
+    picked().SetEvaluateConditionField("{t.other}");
+    for (const char* field : {"{#Anew}", "{#Picked}"}) put("D", field);
+    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    report.Database().Verify();
+    report = reopened(report);
+    const auto complaint = [&] { return failureOf([&] { exportTo(report, pdf); }).text; };
+    EXPECT_THAT(complaint(), HasSubstr("{#Anew} has lost the field of its reset condition"));
+    anew().SetNoResetCondition();
+    EXPECT_THAT(complaint(), HasSubstr("{#Picked} has lost the field of its evaluation condition"));
+    picked().SetEvaluateConditionField("{t.gone}");
+    EXPECT_EQ(complaint(), "");
+}
+
 // The formula of the object that goes with its column stays behind until the report is opened again.
 TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
     put("D", "{t.other}").ConditionFormula(qvEnableSuppressConditionFormulaType, "{t.z} = 9");
