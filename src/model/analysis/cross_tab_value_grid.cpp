@@ -36,13 +36,13 @@ bool RDCrossTabValueGridDefinition::getSecondConditionFlag() const {
     return subdivide && (!crossTab_ || crossTab_->getRowCount() + crossTab_->getColumnCount() >= 2);
 }
 
-ValueGridLayout RDCrossTabValueGridDefinition::getLayout() const {
+ValueGridLayout RDCrossTabValueGridDefinition::layoutInCrossTab(ValueGridLayout wanted) const {
     using enum ValueGridLayout;
-    if (!crossTab_) return storedLayout;
+    if (!crossTab_) return wanted;
     const WORD rowGroups = crossTab_->getRowCount();
     const WORD columnGroups = crossTab_->getColumnCount();
     // An axis with a single group takes its series from the other one.
-    switch (storedLayout) {
+    switch (wanted) {
         case rows:
             if (columnGroups == 0) return rows;
             return rowGroups == 0 ? columns : rowGroups == 1 && subdivide ? rowsByColumns : rows;
@@ -51,16 +51,10 @@ ValueGridLayout RDCrossTabValueGridDefinition::getLayout() const {
             return columnGroups == 0 ? rows : columnGroups == 1 && subdivide ? columnsByRows : columns;
         case rowsByColumns:
         case columnsByRows:
-            return rowGroups == 0 ? columns : columnGroups == 0 ? rows : storedLayout;
+            return rowGroups == 0 ? columns : columnGroups == 0 ? rows : wanted;
         default:
-            return storedLayout;
+            return wanted;
     }
-}
-
-ValueGridLayout RDCrossTabValueGridDefinition::shownLayout() const {
-    const ValueGridLayout layout = getLayout();
-    if (layout != ValueGridLayout::none || !crossTab_) return layout;
-    return crossTab_->getRowCount() > 0 ? ValueGridLayout::rows : ValueGridLayout::columns;
 }
 
 void RDCrossTabValueGridDefinition::collectFields(FieldCollector& collector) const {

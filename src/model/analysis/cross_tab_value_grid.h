@@ -29,9 +29,11 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     ValueGridLayout storedLayout;
     bool subdivide;
     // Layout and series, as far as the cross-tab has groups for them.
-    ValueGridLayout getLayout() const override;
+    ValueGridLayout getLayout() const override { return layoutInCrossTab(storedLayout); }
     // Until somebody chooses groups, the outermost rows show, or columns where there are none.
-    ValueGridLayout shownLayout() const;
+    ValueGridLayout shownLayout() const {
+        return layoutInCrossTab(storedLayout == ValueGridLayout::none ? ValueGridLayout::rows : storedLayout);
+    }
     bool getSecondConditionFlag() const;
 
     bool isSingleSeries() const override { return !getSecondConditionFlag(); }
@@ -45,6 +47,7 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 private:
     void fields(RecordFields& record) override;
     void setGridObject(RDCrossTabObject* crossTab, WORD summaryIndex);
+    ValueGridLayout layoutInCrossTab(ValueGridLayout wanted) const;
 
     RDCrossTabObject* crossTab_ = nullptr;
     FieldReference summary_{FieldClaim::observe};

@@ -128,10 +128,8 @@ ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definitio
                                   DSGridValueBase& grid) {
     using enum ValueGridLayout;
     const ValueGridLayout layout = definition.shownLayout();
-    if (layout == none) return errors::none;
-    if (!definition.getSummaryField() || !cells.gridObject() || layout < rows || layout > none) {
+    if (!definition.getSummaryField() || !cells.gridObject() || layout < rows || layout >= none)
         return setError(errors::notSupported);
-    }
     const GridAxis axis = layout == rows || layout == rowsByColumns ? GridAxis::rows : GridAxis::columns;
     CrossTabChart chart(cells, *definition.getSummaryField(), axis, grid);
     const bool hasSeries = definition.getSecondConditionFlag();
