@@ -160,9 +160,8 @@ RDFieldDefinition* GroupMembers::GroupConditionField(RDArea& area) {
 
 void GroupMembers::GroupConditionField(RDArea& area, IDispatch* given) {
     changeGroupOptions(area, [&](RDGroupOptions& options) {
-        // A formula knows its type and time once it is in use.
-        const FieldReference field(requireField(reportOf(area), given).get());
-        require(field && field->canBeGroupField(), E_INVALIDARG, rulesForKeys);
+        const FieldReference field = requireField(reportOf(area), given);
+        require(field->canBeGroupField(), E_INVALIDARG, rulesForKeys);
         setGroupField(options, *field.get());
         if (field->valueType() == ValueType::boolean &&
             options.sortDirection() == QVSortDirection::specifiedOrder)

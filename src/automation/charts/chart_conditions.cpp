@@ -115,9 +115,7 @@ struct ChartConditionsMembers : CollectionMembers {
     static void Add(OfConditionsChart& parent, Argument given) {
         RDReportDefinition& report = changeableReportOf(*parent.subject());
         require(Count(&parent) < mostConditionFields);
-        // In use, since a formula knows its type only then.
-        const FieldReference field(requireField(report, given).get());
-        require(field.get() != nullptr);
+        const FieldReference field = requireField(report, given);
         RDChartObject& chart = existing(parent.subject());
         if (auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart))) {
             ConditionFields wanted = conditionFieldsOf(chart);

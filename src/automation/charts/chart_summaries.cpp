@@ -40,9 +40,8 @@ struct ChartSummariesMembers : CollectionMembers {
 
     static void Add(OfSummariesChart& parent, Argument given) {
         constexpr Outcome invalidGraphType = Outcome::message(30458);
-        // In use, since a formula knows its type only then.
-        const FieldReference field(requireField(changeableReportOf(*parent.subject()), given).get());
-        require(field && Count(&parent) < INT16_MAX);
+        const FieldReference field = requireField(changeableReportOf(*parent.subject()), given);
+        require(Count(&parent) < INT16_MAX);
         RDChartObject& chart = existing(parent.subject());
         RDStandardValueGridDefinition& values = existing(ownValuesOf(chart), invalidGraphType);
         auto* const details = objectCast<RDDetailValueGridDefinition>(&values);

@@ -61,10 +61,9 @@ private:
     ObservedPtr<RDCrossTabGroup> group_;
 };
 
-// In use, since a formula knows its type and time only then.
 FieldReference fieldForGrid(RDCrossTabObject& crossTab, const Argument& given) {
-    FieldReference field(requireField(reportOf(crossTab), given).get());
-    require(field && field->canBeGroupField(), E_INVALIDARG, rulesForKeys);
+    FieldReference field = requireField(reportOf(crossTab), given);
+    require(field->canBeGroupField(), E_INVALIDARG, rulesForKeys);
     return field;
 }
 
@@ -178,9 +177,8 @@ struct CrossTabSummariesMembers : CollectionMembers {
 
     static void Add(OfCrossTab& parent, Argument given) {
         changeableReportOf(*parent.subject());
-        // In use, since a formula knows its type and time only then.
-        const FieldReference field(requireField(reportOf(*parent.subject()), given).get());
-        const SummarySettings settings = summaryOfRecords(existing(field.get(), E_INVALIDARG));
+        const FieldReference field = requireField(reportOf(*parent.subject()), given);
+        const SummarySettings settings = summaryOfRecords(*field.get());
         require(settings.field && settings.field->canBeGroupField(), refusal::invalidFieldName, rulesForKeys);
         RDCrossTabObject& crossTab = existing(parent.subject());
         if (reshapeCrossTab(crossTab, [&] { check(crossTab.addSummary(settings)); }))

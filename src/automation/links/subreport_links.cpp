@@ -80,7 +80,7 @@ struct SubreportLinksMembers : CollectionMembers {
         RDReportDefinition& report = reportOf(object);
         RDReportDefinition& subreport = existing(subreportOf(object).reportDefinition());
         const OfSubreport parent(object);
-        // Formulas know their type and time once they are in use.
+        // In use until the link is there: hosts may hear of changes before, and delete what nobody uses.
         const FieldReference mainField(requireField(report, givenMainField).get());
         const FieldReference field(requireField(subreport, givenField).get());
         require(mainField && field);
