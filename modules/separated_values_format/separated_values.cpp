@@ -53,16 +53,15 @@ private:
             if (area->code != exportDetails && (hasTotal(objects) || isValueOfGroup(*area, objects)))
                 place(objects);
         }
-        const auto isHeader = [](const ExportAreaRecord& area) {
-            return area.code == exportReportHeader || area.code == exportPageHeader ||
-                   area.code == exportGroupHeader;
-        };
         Objects lastHeadings;
-        for (const auto& [area, objects] : rows) {
-            // A text that stands alone is a title.
-            if (!isHeader(*area) || objects.size() < 2) continue;
-            place(objects);
-            lastHeadings.push_back(objects.back());
+        for (const ExportAreaRecord* area : std::span(begun.areas, begun.areaCount)) {
+            const bool isHeader = area->code == exportReportHeader || area->code == exportPageHeader ||
+                                  area->code == exportGroupHeader;
+            if (!isHeader) continue;
+            const Objects headings = fullestOf(rows, [area](const auto& other) { return &other == area; });
+            if (headings.size() < 2) continue;
+            place(headings);
+            lastHeadings.push_back(headings.back());
         }
         // Some programs read no row that is wider than the headings.
         for (const ExportObjectRecord* last : lastHeadings) widths_[last].whole = width;

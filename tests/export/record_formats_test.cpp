@@ -538,12 +538,8 @@ TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals)
 TEST(RecordExports, PutAColumnThatOnlyTotalsFillBesideTheOthers) {
     ExportedSales sales(1, 1);
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
-    sales.addText(u"Order", sales.pageHeader(), designs::column(2));
-    sales.addText(u"Paid", sales.pageHeader(), designs::column(3));
-    for (LONG left = 0; const char16_t* heading : {u"City", u"Count", u"Number", u"Amount"}) {
-        sales.addText(heading, sales.pageHeader(), {left, 300, left + 1400, 600});
-        left += 1500;
-    }
+    for (LONG column = 0; const char16_t* heading : {u"City", u"Count", u"Number", u"Amount"})
+        sales.addText(heading, sales.pageHeader(), designs::column(column++));
     sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(0));
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(2));
     sales.addField(sales.field(u"Orders.Amount"), sales.details(), designs::column(3));
@@ -551,12 +547,12 @@ TEST(RecordExports, PutAColumnThatOnlyTotalsFillBesideTheOthers) {
     sales.addField(sales.total(1, u"Orders.City", QVSummaryType::count), sales.footer(1), designs::column(1));
     sales.addField(sales.total(1, u"Orders.Amount"), sales.footer(1), designs::column(3));
     EXPECT_EQ(sales.textAs(commaSeparatedValues),
-              ",\"Order\",\"Paid\",\r\n\"City\",\"Number\",\"Amount\",\"Count\"\r\n"
+              "\"City\",\"Number\",\"Amount\",\"Count\"\r\n"
               "\"Rome\",1,5\r\n\"North\",,5,1\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
-              "\tOrder\tPaid\r\nCity\tNumber\tAmount\tCount\r\nRome\t1.00\t5.00\r\nNorth\t\t5.00\t1\r\n");
+              "City\tNumber\tAmount\tCount\r\nRome\t1.00\t5.00\r\nNorth\t\t5.00\t1\r\n");
     EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
-              "||Order|Paid\nCount|City|Number|Amount\n|Rome|1.0|5.0\n1.0|North||5.0\n");
+              "Count|City|Number|Amount\n|Rome|1.0|5.0\n1.0|North||5.0\n");
 }
 
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
