@@ -5,6 +5,7 @@
 #include "fields/formats/default_formats.h"
 #include "fields/formats/field_format.h"
 #include "fields/values/stored_parts.h"
+#include "fields/values/value_marks.h"
 #include "foundation/dates/day_numbers.h"
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
@@ -53,6 +54,15 @@ bool isUncountedPageCount(const RDFieldDefinition& field, const RecordCursor& cu
 
 bool isNamedByValues(const RDGroupOptions& group) noexcept {
     return !group.useGroupNameFormula() && !group.specifiedGroups();
+}
+
+bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                      const RDReportDefinition* report) {
+    if (field.getKind() != FieldKind::groupName || !staysWhole(field.valueType(), format)) return false;
+    const auto& name = static_cast<const RDGroupNameFieldDefinition&>(field);
+    const RDGroupAreaPair* const group =
+        report && name.isReportGroup() ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
+    return group && isNamedByValues(group->groupOptions());
 }
 
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept {

@@ -10,11 +10,15 @@ class RDFieldDefinition;
 class RDFieldFormat;
 class RDFieldFormatInstance;
 class RDGroupOptions;
+class RDReportDefinition;
 class RDReportObject;
 class RecordCursor;
 
 // Otherwise somebody has written the names of the groups.
 bool isNamedByValues(const RDGroupOptions& group) noexcept;
+// The names of groups are texts, but those of numbers and dates would be read as others without their ends.
+bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                      const RDReportDefinition* report);
 
 // Until the object's section has shown details since the top of the page and the last header or footer,
 // values are shown even when they repeat, and amounts have their symbols.

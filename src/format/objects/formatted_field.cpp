@@ -32,27 +32,21 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
-// The names of groups are texts, but those of numbers and dates would be read as others, too.
 bool namesWholeValues(const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
-    if (!field || field->getKind() != FieldKind::groupName ||
-        !staysWhole(field->valueType(), *object.getFieldFormat())) {
-        return false;
-    }
-    const auto& name = static_cast<const RDGroupNameFieldDefinition&>(*field);
-    const RDReportDefinition* const report = name.isReportGroup() ? object.getReportDefinition() : nullptr;
-    const RDGroupAreaPair* const group = report ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
-    return group && isNamedByValues(group->groupOptions());
+    return field && namesWholeValues(*field, *object.getFieldFormat(), object.getReportDefinition());
 }
 
 bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
-    const bool isNumber = isNumericType(object.getFieldDefinition()->valueType()) && namesWholeValues(object);
+    // Lines would end inside a number or a date. The time behind a date may stand in the second one.
+    const bool hasBlank = object.getFieldDefinition()->valueType() == ValueType::dateTime;
+    const bool isOneLine = !hasBlank && namesWholeValues(object);
     return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
            hasLayoutOptions(*format.string()) || !font || object.isInGrid() ||
-           (object.getHeight() > font->height() * 3 / 2 && !isNumber);
+           (object.getHeight() > font->height() * 3 / 2 && !isOneLine);
 }
 
 }  // namespace

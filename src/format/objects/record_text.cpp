@@ -129,20 +129,24 @@ private:
         if (error || !value) return error;
 
         if (plainType(field->recordValueType()) == ValueType::string) {
-            text_.appendInterpreted(static_cast<const char16_t*>(value), format->string()->textFormat, style,
-                                    environment_.report());
+            const auto* const words = static_cast<const char16_t*>(value);
+            if (namesWholeValues(*field, *format, object_.getReportDefinition()))
+                text_.append(wholeOrMarked(words, field->valueType(), *format, style), style);
+            else
+                text_.appendInterpreted(words, format->string()->textFormat, style, environment_.report());
             return errors::none;
         }
         ValueFormatter& formatter = environment_.valueFormatter();
         error = formatter.formatForFieldElement(nullptr, *field, current, *format,
                                                 showsValuesInFull(cursor_, object_));
-        if (!error) text_.append(wholeOrMarked(formatter.getFormattedText(), current, *format, style), style);
+        if (!error)
+            text_.append(wholeOrMarked(formatter.getFormattedText(), current.valueType(), *format, style),
+                         style);
         return error;
     }
 
-    CString wholeOrMarked(const CString& text, const DataValueView& value,
-                          const RDFieldFormatInstance& format, const TextStyle& style) const {
-        const ValueType type = value.valueType();
+    CString wholeOrMarked(const CString& text, ValueType type, const RDFieldFormatInstance& format,
+                          const TextStyle& style) const {
         CZDrawContext* const context = environment_.measuringContext();
         if (room_ == longestLength || !staysWhole(type, format) || !context ||
             !context->selectFont(style.font.get()))

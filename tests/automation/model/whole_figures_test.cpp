@@ -72,6 +72,8 @@ TEST_F(HostFigures, OfDatesAndTimesAreMarkedToo) {
                                   details.AddFieldObject("{@Moment}", 4000, 0)};
     const TextObject text = details.AddTextObject("", 0, 400).Width(2500);
     text.FieldElements().Add(1, "{@Moment}");
+    const TextObject name = sectionOf(report, "GH1").AddTextObject("", 3000, 0).Width(2500);
+    name.FieldElements().Add(1, report.GroupNameFields()[1]);
     const auto pages = [&] {
         exportTo(report, pdf);
         report.ExportOptions().HTMLFileName(folder.path("marks.html"));
@@ -79,8 +81,9 @@ TEST_F(HostFigures, OfDatesAndTimesAreMarkedToo) {
         return std::array{textOfPdf(pdf), folder.read("marks.html")};
     };
     for (const std::string& page : pages()) EXPECT_THAT(page, Not(HasSubstr("##")));
-    for (const FieldObject& field : fields) field.Width(600);
+    for (const FieldObject& field : fields) field.Width(600).Height(600);
     text.Width(700);
+    name.Width(700).Height(600);
     for (const std::string& page : pages())
         EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/")), Not(HasSubstr("8:15"))));
     // A second line has room for the time.
