@@ -1,6 +1,7 @@
 #include "automation/objects/report_object_proxy.h"
 
 #include "automation/frame/explained_refusal.h"
+#include "automation/objects/text_size.h"
 #include "model/changes/change_records.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/drawing_object.h"
@@ -159,8 +160,11 @@ void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
     const LONG distance = left - Left(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {distance, 0});
     const RECT rect = object.getRect();
-    moveObject(object, object.withRoomForBorder(
-                           {rect.left + distance, rect.top, rect.right + distance, rect.bottom}));
+    const LONG start = rect.left + distance;
+    const SIZE size = object.isTextObject() && distance != 0
+                          ? sizeWhenMoved(static_cast<const RDTextObject&>(object), start)
+                          : object.getSize();
+    moveObject(object, object.withRoomForBorder({start, rect.top, start + size.cx, rect.top + size.cy}));
 }
 
 void ReportObjectMembers::Top(RDReportObject& object, LONG top) {

@@ -4,8 +4,10 @@
 
 #include "automation/frame/parents.h"
 #include "automation/objects/report_object_proxy.h"
+#include "fields/values/line_layout.h"
 #include "format/text/text_layout.h"
 #include "foundation/drawing/draw_context.h"
+#include "model/areas/shown_width.h"
 
 namespace varnock {
 
@@ -63,26 +65,39 @@ LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) 
     return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText) : 0;
 }
 
-// Up to the right margin.
-LONG roomOf(const RDTextObject& text) {
-    return sectionOf(text).getWidth() - text.getPosition().x;
+// With a line break wherever a line ends within the width.
+CString wrapped(CZDrawContext& context, const CString& words, LONG width) {
+    const TextBox box{.width = width, .canGrow = true, .pageRoom = highestNewText, .lineHeight = 1};
+    TextLayout layout;
+    DWORD start = 0;
+    layoutLines(layout, words, box, context, start);
+    CString lines;
+    for (const FormattedTextLine& line : layout.lines) {
+        if (&line != &layout.lines.front()) lines += u"\n";
+        lines += line.text;
+    }
+    return lines;
 }
 
-}  // namespace
-
-SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
+SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
     LogicalFont* const font = text.getFont();
-    const CString words = text.getText(true);
+    CString words = text.getText(true);
     if (!font) return {};
     CZDrawContext& context = existing(reportOf(text).page().printer(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(font);
-    const SIZE size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
+    SIZE size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
     const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
                                  text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
-    const LONG width = roomFor(size.cx + indents);
-    const LONG room = roomOf(text);
-    if (wraps && width > room && widestWord(context, words) <= room) {
-        if (const LONG height = heightWithin(text, context, room)) return {room, height};
+    LONG width = roomFor(size.cx + indents);
+    const LONG room = shownWidthOf(sectionOf(text)) - left;
+    if (wraps && width > room && widestWord(context, words) <= room - indents) {
+        width = room;
+        // An event's words aren't laid out before the section is.
+        if (!text.temporary().text) {
+            if (const LONG height = heightWithin(text, context, room)) return {room, height};
+        }
+        words = wrapped(context, words, roomFor(room - indents));
+        size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
     }
     LineSpacingType type{};
     const std::int64_t spacing = text.getLineSpacing(type);
@@ -92,27 +107,42 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
     return {width, roomFor(height)};
 }
 
+bool keepsSize(const RDTextObject& text) {
+    return text.isInGrid() || text.getObjectFormat().rotation != 0 || !reportOf(text).page().printer();
+}
+
+}  // namespace
+
+SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
+    return sizeOfWordsAt(text, text.getPosition().x, wraps);
+}
+
+SIZE sizeWhenMoved(const RDTextObject& text, LONG left) {
+    const SIZE size = text.getSize();
+    if (keepsSize(text) || !text.isPlainText()) return size;
+    const SIZE before = sizeOfWords(text, true), after = sizeOfWordsAt(text, left, true),
+               given = text.sizeFromWords();
+    if (after == before || (size.cx != before.cx && size.cx != given.cx)) return size;
+    const bool fitsHeight = size.cy == before.cy || size.cy == given.cy;
+    return {after.cx, fitsHeight ? after.cy : size.cy};
+}
+
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
-    const RDReportObjectFormat& format = text.getObjectFormat();
-    const bool keepsSize = text.isInGrid() || format.rotation != 0 || !reportOf(text).page().printer();
-    if (keepsSize) {
+    if (keepsSize(text)) {
         change();
         return true;
     }
     // A text from a file may have had its size from its words, too.
-    const bool isInEvent = text.isInFormatEvent();
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = text.getSize();
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
-    // An event's words aren't laid out before the section is, and wrap there.
-    SIZE after = sizeOfWords(text, fitsWidth && !isInEvent);
-    if (isInEvent) after.cx = std::min(after.cx, std::max(size.cx, roomOf(text)));
+    const SIZE after = sizeOfWords(text, fitsWidth);
     SIZE fitted{-1, -1};
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
-    if (!isInEvent) text.setSizeFromWords(fitted);
+    if (!text.isInFormatEvent()) text.setSizeFromWords(fitted);
     RECT rect = text.getRect();
     if (fitted.cx >= 0) rect.right = rect.left + fitted.cx;
     if (fitted.cy >= 0) rect.bottom = rect.top + fitted.cy;

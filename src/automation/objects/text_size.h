@@ -9,6 +9,8 @@ namespace varnock {
 
 // With `wraps`, lines go on in the next one at the right end of the section.
 SIZE sizeOfWords(const RDTextObject& text, bool wraps);
+// With its left edge there. Where the text is as wide as its words, these wrap anew.
+SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
 
 // Makes a change of a text. Where the text was just as wide or high as its words, it grows with them, and so
 // does its section. False when the text has gone meanwhile.

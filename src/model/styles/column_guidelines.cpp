@@ -4,9 +4,9 @@
 
 #include "fields/formats/font_colour_format.h"
 #include "model/areas/ruler.h"
+#include "model/areas/shown_width.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/field_object.h"
-#include "model/objects/subreport_object.h"
 #include "model/objects/value_room.h"
 #include "model/styles/style_placement.h"
 #include "model/text/text_object.h"
@@ -53,14 +53,6 @@ LONG leastWidthOf(const RDReportObject& object) {
     return isKnown ? widthOfUsualValues(static_cast<const RDFieldObject&>(object), type, 0) : 0;
 }
 
-// A subreport shows no more than its frame has room for, unless it opens on pages of its own.
-LONG widthOfDetails(const RDReportDefinition& report, const RDSection& details) {
-    const RDReportDefinition* const main = report.getMainReport();
-    const RDSubreportObject* const frame = main ? main->subreports().find(report.document()) : nullptr;
-    return frame && !frame->isOnDemandSubreport() ? std::min(details.getWidth(), frame->getWidth())
-                                                  : details.getWidth();
-}
-
 }  // namespace
 
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
@@ -70,7 +62,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     makeColumns();
     if (widthOfAll() == 0) return false;
     assignElements();
-    const LONG usableWidth = widthOfDetails(report_, *details) - gap;
+    const LONG usableWidth = shownWidthOf(*details) - gap;
     setColumnWidths(usableWidth);
     keepValuesWhole(usableWidth);
     placeColumns(usableWidth, columns);

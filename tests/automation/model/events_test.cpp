@@ -74,6 +74,10 @@ TEST_F(HostFormatEvents, ATextHasRoomForNewWordsAsBeforeTheRun) {
     const auto runs = printedWith("D", [&] { text.SetText("Quantity 52.25"); });
     EXPECT_THAT(runs, ElementsAre(ElementsAre("Quantity 52.25", "Quantity 52.25"), ElementsAre("x", "x")));
     EXPECT_EQ(text.Width(), width);
+    std::string paragraph;
+    for (int word = 100; word < 200; ++word) paragraph += "w" + std::to_string(word) + " ";
+    const auto rows = printedWith("D", [&] { text.SetText(paragraph); }).front();
+    EXPECT_THAT(testing::PrintToString(rows), AllOf(HasSubstr("w100"), HasSubstr("w150"), HasSubstr("w199")));
 }
 
 TEST_F(HostFormatEvents, APictureIsTheHostsInXmlToo) {

@@ -262,14 +262,17 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     const LONG oneLine = header.AddTextObject("w", 0, 0).Height();
     const auto added = header.AddTextObject(paragraph, 3000, 300);
     const auto changed = header.AddTextObject("w", 3000, 300 + added.Height()).SetText(paragraph);
-    for (const TextObject& text : {added, changed}) {
+    const auto moved = header.AddTextObject(paragraph, 0, changed.Top() + added.Height()).Left(3000);
+    for (const TextObject& text : {added, changed, moved}) {
         EXPECT_LE(text.Left() + text.Width(), 612 * 20 - 2 * 360);
         EXPECT_GE(text.Height(), 4 * oneLine);
     }
     exportTo(report, pdf);
     std::istringstream page(textOfPdf(pdf, "-raw"));
     const std::vector<std::string> words{std::istream_iterator<std::string>(page), {}};
-    for (const char* word : {"w100", "w150", "w199"}) EXPECT_EQ(std::ranges::count(words, word), 2) << word;
+    for (const char* word : {"w100", "w150", "w199"}) EXPECT_EQ(std::ranges::count(words, word), 3) << word;
+    const auto frame = addSubreport(report, "RF", "Inner");
+    EXPECT_LE(sectionOf(frame.OpenSubreport(), "RH").AddTextObject(paragraph, 0, 0).Width(), frame.Width());
     // Too little room even for a word.
     EXPECT_EQ(header.AddTextObject("Customers of ours", 11000, 0).Height(), oneLine);
 }
