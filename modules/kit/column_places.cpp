@@ -132,7 +132,8 @@ std::vector<std::ptrdiff_t> placesOf(std::span<const ColumnItem> row, std::span<
         at.push_back(i);
     }
     std::vector<std::ptrdiff_t> places(row.size(), inFront);
-    for (std::size_t i = 0; const std::ptrdiff_t place : placesAmong(columns, placed)) places[at[i++]] = place;
+    for (std::size_t i = 0; const std::ptrdiff_t place : placesAmong(columns, placed))
+        places[at[i++]] = place;
     std::ptrdiff_t next = 0;
     for (std::ptrdiff_t& place : std::views::reverse(places)) {
         if (place == inFront) place = --next;
