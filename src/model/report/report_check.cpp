@@ -73,6 +73,12 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     if (total.useCount() == 0) return errors::none;
     const RDRunningTotalCondition* const conditions[] = {total.evaluateCondition(), total.resetCondition()};
     for (const RDRunningTotalCondition* condition : conditions) {
+        const RDFormulaFieldDefinition* formula = condition ? condition->formula() : nullptr;
+        if (formula && formula->code() && formula->valueType() != ValueType::boolean) {
+            return setError(
+                conditionMismatched, 0,
+                total.getFormulaForm() + u" has a condition formula whose result is neither true nor false.");
+        }
         if (!condition || condition->kind() != QVRunningTotalCondition::changeOfField || condition->field())
             continue;
         return setError(conditionMismatched, 0,
