@@ -300,6 +300,9 @@ TEST_F(HostCharts, WithoutConditionFieldsChartsShowTheOutermostGroupsOrTheirTota
     const auto details = sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0).DataPoint(qvShowValue);
     summariesOf(details).Add("{Orders.Quantity}");
     printsSumsBy("");
+    details.EnableForEachRecord(true);
+    EXPECT_THAT(failureOf([&] { conditionsOf(details).Add("{Orders.Product}"); }).text,
+                HasSubstr("set EnableForEachRecord to false first"));
 }
 
 TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
