@@ -3,6 +3,7 @@
 #include "automation/frame/changes.h"
 #include "fields/formats/default_formats.h"
 #include "foundation/text/locale_text.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -87,6 +88,16 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
         if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))
             format.common().useSystemDefaults = true;
     });
+}
+
+void Members::CurrencySymbol(FieldFormatOwner& owner, TextView given) {
+    Option{symbol, OwnSymbol{}, Id::currencySymbol}(owner, given);
+    // A host's symbol stays also where it is the user's: another user's would change what the amount is
+    // worth.
+    const CString& users = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
+    const bool followsUser = common.read(owner).useSystemDefaults && isNumericType(owner.formattedType());
+    if (followsUser && !given.empty() && trimmed(given) == trimmed(users))
+        owner.changeFormat([](RDFieldFormat& format) { format.common().useSystemDefaults = false; });
 }
 
 void Members::DateCalendarType(FieldFormatOwner& owner, host::QVDateCalendarType calendar) {

@@ -109,7 +109,8 @@ struct Members {
                                                Id::currencySymbolType};
     static constexpr Option CurrencyPositionType{symbol, SymbolOption{&Number::currencyPosition},
                                                  Id::currencyPosition};
-    static constexpr Option CurrencySymbol{symbol, OwnSymbol{}, Id::currencySymbol};
+    static CString CurrencySymbol(FieldFormatOwner& owner) { return symbol.read(owner).currencySymbol; }
+    static void CurrencySymbol(FieldFormatOwner& owner, TextView given);
     static constexpr Option UseOneSymbolPerPage{symbolOnPage, Plain{&Number::useOneSymbolPerPage},
                                                 Id::useOneSymbolPerPage};
 

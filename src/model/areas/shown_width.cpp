@@ -12,8 +12,10 @@ LONG shownWidthOf(const RDSection& section) {
     const RDReportDefinition* const report = section.getReportDefinition();
     const RDReportDefinition* const main = report ? report->getMainReport() : nullptr;
     const RDSubreportObject* const frame = main ? main->subreports().find(report->document()) : nullptr;
-    return frame && !frame->isOnDemandSubreport() ? std::min(section.getWidth(), frame->getWidth())
-                                                  : section.getWidth();
+    if (!frame || frame->isOnDemandSubreport()) return section.getWidth();
+    const RDSection* const around = frame->getSection();
+    const LONG room = around ? around->getWidth() - frame->getPosition().x : longestLength;
+    return std::min({section.getWidth(), frame->getWidth(), std::max<LONG>(room, 0)});
 }
 
 }  // namespace varnock

@@ -77,6 +77,7 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
         f.CurrencyPositionType(qvLeadingCurrencyOutsideNegative);
     };
     constexpr Put francs = [](const FieldObject& f) { f.CurrencySymbol("CHF"); };
+    constexpr Put euros = [](const FieldObject& f) { f.CurrencySymbol("€"); };
     constexpr Put oneDecimal = [](const FieldObject& f) { f.DecimalPlaces(1); };
     const struct {
         const char* field;
@@ -87,6 +88,7 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
                  {"{@Moment}", noSeconds, longDates, "Dienstag, 4. März 2025 14:05"},
                  {"{@Loss}", oneDecimal, withSymbol, "-1.234,5 €"},
                  {"{@Loss}", francs, withSymbol, "-1.234,50 CHF"},
+                 {"{@Loss}", euros, withSymbol, "-1.234,50 €"},
                  {"{@Costs}", francs, symbolFirst, "CHF|10,00"},
                  {"{@Loss}", symbolFirst, withSymbol, "-€ 1.234,50"}};
     Rows expected;
@@ -101,6 +103,18 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
     }
     EXPECT_EQ(printedRows(report), expected);
     EXPECT_EQ(printedRows(reopened(report)), expected);
+}
+
+TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
+    addFormula(report, "Loss", "-1234.5");
+    addFormula(report, "Costs", "CCur(10)");
+    for (const char* field : {"{@Loss}", "{@Costs}"})
+        put("RF", field).Width(3000).CurrencySymbolType(qvCSTFloatingSymbol).CurrencySymbol("€");
+    areaOf(report, "D").Suppress(true);
+    const Rows before = printedRows(report);
+    EXPECT_THAT(before, testing::Each(testing::HasSubstr("€")));
+    setUserLocale("en-US");
+    EXPECT_EQ(printedRows(reopened(report)), before);
 }
 
 TEST_F(HostCalls, AreRefusedDistinctRecordsByTheirOwnQueryUnlessTheReportReadsThem) {
