@@ -178,7 +178,8 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     changeableReportOf(parameter);
     require(discreteOrRangeKindOf(parameter) != host::qvDiscreteValue, takesNoRanges);
     const bool areNumbers = givenStart.find<double>() && givenEnd.find<double>();
-    require(areNumbers || givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
+    const bool isOpen = bounds & (host::qvRangeNoLowerBound | host::qvRangeNoUpperBound);
+    require(isOpen || areNumbers || givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
     require(areSoundBounds(bounds));
     const ValueType type = parameterTypeOf(parameter, Argument(Variant()));
     // An open side has the value of the other.

@@ -90,6 +90,8 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         // One that an older file has for other values can still be taken away.
         require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
                 u"Only parameters for texts have an edit mask.");
+        require(!isPasswordMask(mask) || parameter.options().parameterType == QVParameterFieldType::report,
+                E_INVALIDARG, u"What a command or a procedure asks for can't be hidden.");
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });
     }
 

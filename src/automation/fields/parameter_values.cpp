@@ -115,11 +115,14 @@ bool isWithin(Limit which, const ParameterLimits& limits, ValueType type, const 
     return which == Limit::minimum ? measure >= limit : measure <= limit;
 }
 
+bool isParameterType(ValueType type) {
+    return (type >= ValueType::number && type <= ValueType::string) || type == ValueType::dateTime;
+}
+
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& named) {
     const ValueType type =
         named.isGiven() ? automationToFieldValueType(named.as<LONG>()) : parameter.valueType();
-    require((type >= ValueType::number && type <= ValueType::string) || type == ValueType::dateTime,
-            DISP_E_TYPEMISMATCH);
+    require(isParameterType(type), DISP_E_TYPEMISMATCH);
     return type;
 }
 

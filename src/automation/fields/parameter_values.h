@@ -10,6 +10,9 @@ namespace varnock {
 class RDPromptingVarFieldDefinition;
 struct ParameterLimits;
 
+// Whether hosts can give parameters values of the type.
+bool isParameterType(ValueType type);
+
 // The type that the argument names, else the parameter's own. DISP_E_TYPEMISMATCH for one that no parameter
 // has.
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& type);

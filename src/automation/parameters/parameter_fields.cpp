@@ -1,4 +1,5 @@
 #include "automation/fields/field_values.h"
+#include "automation/fields/parameter_values.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
@@ -46,6 +47,8 @@ struct ParameterFieldsMembers : CollectionMembers {
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);
+        require(isParameterType(settings.valueType), refusal::invalidValueType,
+                u"Parameters have numbers, currencies, booleans, dates, times, date-times or strings.");
         RDPromptingVarFieldDefinition* made = nullptr;
         check(fields.createParameterField(settings, made));
         // A sink may delete what it hears of.

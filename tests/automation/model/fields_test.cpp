@@ -124,6 +124,14 @@ TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
     EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }
 
+TEST_F(HostFields, AnOpenRangeNeedsOneValue) {
+    const auto since = addParameter(report, "Since", qvNumberField).DiscreteOrRangeKind(qvRangeValue);
+    report.RecordSelectionFormula("{Orders.Id} in {?Since}");
+    since.AddCurrentRange(10100, Variant(), qvRangeNoUpperBound);
+    showPlainly(report, "D", {"{Orders.Id}"});
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id > 10100"));
+}
+
 TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
     const auto drink = addParameter(report, "Drink", qvStringField);
     const auto picklist = [](ParameterFieldDefinition parameter) {

@@ -139,6 +139,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          E_INVALIDARG, "to the groups first"},
         {[&] { chart.MaxSeriesAxisValue(5); }, E_INVALIDARG, "data axis"},
         {[&] { year.EditMask("Password"); }, E_INVALIDARG, "for texts"},
+        {[&] { report.ParameterFields().Add("Id", qvInt32sField); }, resultOfError(30468), "have numbers"},
         {[&] { areaOf(report, "GH1").SpecifiedGroups(); }, resultOfError(31441), "qvSpecifiedOrder first"},
         {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
         {[&] { year.MaximumValue(-1); }, resultOfError(31435), "Set MinimumValue first"},
