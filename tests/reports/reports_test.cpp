@@ -232,6 +232,14 @@ TEST_F(Reports, RunningTotalsAreSetUpInAnyOrder) {
                 .chance = 2});
 }
 
+TEST_F(Reports, ServersGroupWhatNewPagesDivide) {
+    expectLaws(
+        {.orders = {{}, {}},
+         .groups = {{.repeatsHeader = true, .header = {.figures = {{.of = "Initial", .isInText = true}}}}},
+         .details = {.newPageAfter = true},
+         .chance = 1});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

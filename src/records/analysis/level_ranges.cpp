@@ -214,7 +214,9 @@ private:
     // Hidden areas and sections end pages, too: at each of their groups or records that asks for it.
     void checkPageBreaks(const RDAreaPair& pair) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
-        const auto add = [&used](const RDSectionOptions& options) {
+        bool endsPages = false;
+        const auto add = [&](const RDSectionOptions& options) {
+            endsPages = endsPages || options.newPageBefore || options.newPageAfter;
             for (const ConditionId id :
                  {ConditionId::newPageBefore, ConditionId::newPageAfter, ConditionId::resetPageNumberAfter}) {
                 if (options.isConditionActive(id)) options.getConditionFormula(id)->collectFields(used);
@@ -224,6 +226,9 @@ private:
             add(area->options());
             for (const auto& section : area->sections()) add(section->getOptions());
         }
+        // The next page begins with the headers of a group that isn't at its end.
+        if (endsPages && std::ranges::any_of(groups_, &RDGroupAreaPair::repeatGroupHeader))
+            require(levelOf(pair));
         if (used.fields().empty()) return;
         if (isFormatting()) require(levelOf(pair));
         checkFields(used.fields());
