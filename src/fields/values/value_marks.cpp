@@ -9,8 +9,7 @@
 namespace varnock {
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
-    if (isNumericType(type)) return !format.mayCutNumbers(type);
-    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+    return isNumericType(type) ? !format.mayCutNumbers(type) : type == ValueType::date;
 }
 
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {

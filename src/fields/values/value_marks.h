@@ -1,5 +1,4 @@
-// Numbers, dates and times would be read as others without their ends: where they don't fit, marks stand for
-// them.
+// Numbers and dates would be read as others without their ends: where they don't fit, marks stand for them.
 #pragma once
 
 #include "fields/value_types.h"
@@ -10,7 +9,9 @@ namespace varnock {
 class CZDrawContext;
 class RDFieldFormatInstance;
 
-// False for values whose beginning tells enough, and for numbers whose format lets them lose digits.
+// False for values whose beginning tells enough, and for numbers whose format lets them lose digits. Times
+// are cut: in older report files, their fields are often as narrow as the locale that they were made under
+// allowed.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
 
 // For a line in the selected font. What lacks less room than the empty edges of its letters has lost nothing,

@@ -216,7 +216,9 @@ private:
         FieldCollector used(FieldCollector::Choice::all, true, false);
         bool endsPages = false;
         const auto add = [&](const RDSectionOptions& options) {
-            endsPages = endsPages || options.newPageBefore || options.newPageAfter;
+            endsPages = endsPages || options.newPageBefore || options.newPageAfter ||
+                        options.isConditionActive(ConditionId::newPageBefore) ||
+                        options.isConditionActive(ConditionId::newPageAfter);
             for (const ConditionId id :
                  {ConditionId::newPageBefore, ConditionId::newPageAfter, ConditionId::resetPageNumberAfter}) {
                 if (options.isConditionActive(id)) options.getConditionFormula(id)->collectFields(used);

@@ -127,6 +127,8 @@ TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
 TEST_F(HostFields, AnOpenRangeNeedsOneValue) {
     const auto since = addParameter(report, "Since", qvNumberField).DiscreteOrRangeKind(qvRangeValue);
     report.RecordSelectionFormula("{Orders.Id} in {?Since}");
+    EXPECT_THAT(failureOf([&] { since.AddCurrentRange(Variant(), 10100, qvRangeNoUpperBound); }).text,
+                HasSubstr("needs a value"));
     since.AddCurrentRange(10100, Variant(), qvRangeNoUpperBound);
     showPlainly(report, "D", {"{Orders.Id}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id > 10100"));

@@ -58,20 +58,16 @@ TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
     EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("#"), Not(HasSubstr("123"))));
 }
 
-// "11/28/20" would be another day, and "8:15" could be in the morning.
-TEST_F(HostFigures, OfDatesAndTimesAreMarkedToo) {
+// "11/28/20" would be another day.
+TEST_F(HostFigures, OfDatesAreMarkedToo) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 11, 28) + 0 * {Orders.Id}");
-    addFormula(report, "Hour", "Time(20, 15, 48)");
-    addFormula(report, "Moment", "DateTime(2024, 11, 28, 20, 15, 48)");
     report.AddGroup(0, "{@Day}", qvGCDaily, qvAscendingOrder);
     const auto details = sectionOf(report, "D");
     const FieldObject fields[] = {sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0),
-                                  details.AddFieldObject("{@Day}", 0, 0),
-                                  details.AddFieldObject("{@Hour}", 2000, 0),
-                                  details.AddFieldObject("{@Moment}", 4000, 0)};
+                                  details.AddFieldObject("{@Day}", 0, 0)};
     const TextObject text = details.AddTextObject("", 0, 400).Width(2500);
-    text.FieldElements().Add(1, "{@Moment}");
+    text.FieldElements().Add(1, "{@Day}");
     const TextObject name = sectionOf(report, "GH1").AddTextObject("", 3000, 0).Width(2500);
     name.FieldElements().Add(1, report.GroupNameFields()[1]);
     const auto pages = [&] {
@@ -84,12 +80,7 @@ TEST_F(HostFigures, OfDatesAndTimesAreMarkedToo) {
     for (const FieldObject& field : fields) field.Width(600).Height(600);
     text.Width(700);
     name.Width(700).Height(600);
-    for (const std::string& page : pages())
-        EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/")), Not(HasSubstr("8:15"))));
-    // A second line has room for the time.
-    text.Width(1300).Height(600);
-    exportTo(report, pdf);
-    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("11/28/2024"), HasSubstr("8:15:48PM")));
+    for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
 }
 
 TEST_F(HostFigures, HaveRoomForOtherLocalesAndInBold) {
