@@ -109,7 +109,7 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
             break;
         case ValueType::dateTime:
             for (const LONG time : times) widest.tryStored(type, std::array{day, time});
-            widest.tryText(CString(u"12/28/2000  ") + longTime);
+            widest.tryText(CString(u"2000-12-28  ") + longTime);
             break;
         default:
             widest.trySample(type, length);
