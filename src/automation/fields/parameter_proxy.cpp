@@ -3,6 +3,7 @@
 #include "automation/fields/field_proxy.h"
 #include "automation/fields/parameter_field_faces.h"
 #include "automation/fields/parameter_values.h"
+#include "automation/frame/explained_refusal.h"
 #include "fields/definitions/parameter_field.h"
 
 namespace varnock {

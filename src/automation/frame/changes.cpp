@@ -1,5 +1,6 @@
 #include "automation/frame/changes.h"
 
+#include "automation/frame/arguments.h"
 #include "automation/frame/parents.h"
 #include "model/areas/section.h"
 #include "model/changes/change_records.h"

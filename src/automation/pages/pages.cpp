@@ -3,6 +3,7 @@
 #include "automation/frame/automation_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
+#include "foundation/files/temp_file.h"
 
 namespace varnock {
 

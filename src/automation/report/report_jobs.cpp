@@ -2,6 +2,7 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "automation/frame/explained_refusal.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"

@@ -50,7 +50,8 @@ TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
         {[&] { options.FormatType(qvEFTExcel80Tabular).ExcelUseTabularFormat(false); }, "qvEFTExcel80 "},
         {[&] { options.CharStringDelimiter("ab"); }, "One character"},
         {[&] { options.CharFieldDelimiter("\n"); }, "line breaks"}};
-    for (const auto& [mistake, advice] : whenSet) EXPECT_THAT(failureOf(mistake).text, HasSubstr(advice));
+    for (const auto& [mistake, advice] : whenSet)
+        EXPECT_THAT(failureOf(mistake).text, testing::HasSubstr(advice));
 
     const std::string file = folder.path("out");
     const struct {
@@ -74,7 +75,7 @@ TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
     for (const auto& [format, mistake, advice, correction] : whenExported) {
         options.Reset();
         mistake();
-        EXPECT_THAT(failureOf([&] { exportTo(report, file, format); }).text, HasSubstr(advice));
+        EXPECT_THAT(failureOf([&] { exportTo(report, file, format); }).text, testing::HasSubstr(advice));
         EXPECT_FALSE(std::filesystem::exists(file));
         correction();
         exportTo(report, file, format);
