@@ -22,6 +22,13 @@ protected:
         return made.RecordSelectionFormula("{Orders.CustomerId} = {?Customer}");
     }
     static QVPrintingProgress progressOf(Report report) { return report.PrintingStatus().Progress(); }
+    // About a value, so that the question has the keyboard again.
+    static void closeComplaint() {
+        VirtualScreen::waitFor("Insert Parameter Field");
+        runShell("xdotool key Escape");
+        VirtualScreen::waitUntilGone("Insert Parameter Field");
+        VirtualScreen::waitFor("Enter Parameter Values");
+    }
 };
 
 TEST_F(Screens, WithoutOneNothingWaits) {
@@ -74,10 +81,7 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
 
     auto user = screen.whenShown("Enter Parameter Values", [] {
         runShell("xdotool key x Return");
-        VirtualScreen::waitFor("Insert Parameter Field");
-        runShell("xdotool key Escape");
-        VirtualScreen::waitUntilGone("Insert Parameter Field");
-        VirtualScreen::waitFor("Enter Parameter Values");
+        closeComplaint();
         // The character at fault is selected.
         runShell("xdotool key 7 Return");
     });
@@ -96,10 +100,7 @@ TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     auto user = screen.whenShown("Enter Parameter Values", [] {
         // The menu knows only letters that have come back from the model, as these have before it complains.
         runShell("xdotool key R o m Return");
-        VirtualScreen::waitFor("Insert Parameter Field");
-        runShell("xdotool key Escape");
-        VirtualScreen::waitUntilGone("Insert Parameter Field");
-        VirtualScreen::waitFor("Enter Parameter Values");
+        closeComplaint();
         runShell("xdotool key Menu");
         VirtualScreen::waitForMenu(true);
         runShell("xdotool key Up Return");
