@@ -175,6 +175,11 @@ bool RDPromptingVarFieldDefinition::setEditMask(const CString& mask) {
     options_.editMask = mask;
     if (isPasswordMask(mask)) {
         suggestValueOfRun({});
+        // The order would tell which password was chosen.
+        if (std::exchange(isInOrderOfRuns_, false)) {
+            sortPicklist(defaultValues_, valueType(),
+                         {.method = QVParameterPicklistSortMethod::alphanumericAscending});
+        }
         setAllowMultipleValues(false);
         setDiscreteOrRangeKind(true, false, false);
     }
@@ -220,7 +225,12 @@ void RDPromptingVarFieldDefinition::setDefaultValue(const ValueCopy& value) {
 
 void RDPromptingVarFieldDefinition::suggestValueOfRun(const ValueCopy& value) {
     std::erase_if(defaultValues_, &ParameterValue::isOfRun);
-    if (value && !moveToFront(value)) defaultValues_.insert(defaultValues_.begin(), {value, {}, true});
+    if (!value) return;
+    if (moveToFront(value)) {
+        isInOrderOfRuns_ = true;
+    } else {
+        defaultValues_.insert(defaultValues_.begin(), {value, {}, true});
+    }
 }
 
 void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {

@@ -58,7 +58,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setGroupNumber(WORD number);
     void setExclusiveGroup(bool exclusive);
     void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
-    // False for other than string parameters. Password masks allow one discrete value only.
+    // False for other than string parameters. Password masks allow one discrete value only, and sort the
+    // default values if their order tells which of them runs have used.
     bool setEditMask(const CString& mask);
     // `refresh` brings the default values in the new order.
     void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);
@@ -70,8 +71,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Puts the value first. One that is in the list keeps its description. A new one replaces a lone value
     // without a description, which is no list to choose from.
     void setDefaultValue(const ValueCopy& value);
-    // Puts a value first that is given for a run and isn't saved. It takes the place of the last such one;
-    // null only removes that.
+    // Puts a value first that is given for a run. One that isn't in the list isn't saved, and takes the place
+    // of the last such one; null only removes that.
     void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);
@@ -110,6 +111,8 @@ private:
     CString sourceParameterName_;
     ParameterOptions options_;
     std::vector<ParameterValue> defaultValues_;
+    // A value that was given for a run came first.
+    bool isInOrderOfRuns_ = false;
     FieldReference browsedColumn_{FieldClaim::hold};
 };
 

@@ -164,7 +164,8 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
     drink.SetCurrentValue("hush!").SetCurrentValue("pssst!");
     EXPECT_EQ(picklist(drink), "pssst!= M= T=Tea W=Wine ");
     EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), "M= T=Tea W=Wine ");
-    drink.EditMask("Password");
+    // Nor does the order tell which one was chosen.
+    drink.SetCurrentValue("W").EditMask("Password");
     EXPECT_EQ(picklist(drink), "M= T=Tea W=Wine ");
 }
 
