@@ -60,9 +60,11 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     if (type == host::qvGroupGraph) return std::make_unique<RDGroupValueGridDefinition>(report);
     if (type == host::qvDetailGraph) return std::make_unique<RDDetailValueGridDefinition>(report);
     require(type == host::qvCrossTabGraph);
-    auto& crossTab = existing(
-        modelObjectOf<RDCrossTabObject>(given.as<IUnknown*>(E_INVALIDARG), report.document()), E_INVALIDARG);
-    return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
+    const auto object = given.find<IUnknown*>();
+    auto* const crossTab = object ? modelObjectOf<RDCrossTabObject>(*object, report.document()) : nullptr;
+    require(crossTab != nullptr, E_INVALIDARG,
+            u"A chart of a cross-tab needs one of this report as the last argument.");
+    return std::make_unique<RDCrossTabValueGridDefinition>(report, crossTab, 0, ValueGridLayout::none);
 }
 
 // Refuses for a subreport, which can't hold another one.

@@ -68,14 +68,18 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     return state;
 }
 
-// Without `sort`, the group only loses its sort fields.
+// The first one gives way to `sort`; those behind it go on deciding between equal groups. Without `sort`, all
+// go.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
-    for (auto place = static_cast<WORD>(report.groupSort().all().size()); place-- > 0;) {
-        const RDSortField* const old = report.groupSort().at(place);
-        if (old && sumsUpGroup(old->getField(), group)) report.groupSort().remove(place);
+    KeyFields<RDSortField>& sorts = report.groupSort();
+    const auto isOfGroup = [&](const auto& old) { return sumsUpGroup(old->getField(), group); };
+    const auto first = static_cast<WORD>(std::ranges::find_if(sorts.all(), isOfGroup) - sorts.all().begin());
+    for (auto place = static_cast<WORD>(sorts.all().size()); place-- > first + (sort ? 1 : 0);) {
+        const auto& old = sorts.all()[place];
+        if (isOfGroup(old) && (!sort || old->getField() == sort->getField())) sorts.remove(place);
     }
-    if (sort) report.groupSort().add(std::move(sort));
+    if (sort) sorts.set(first, std::move(sort));
 }
 
 HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {

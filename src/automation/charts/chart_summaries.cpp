@@ -43,7 +43,9 @@ struct ChartSummariesMembers : CollectionMembers {
         const FieldReference field = requireField(changeableReportOf(*parent.subject()), given);
         require(Count(&parent) < INT16_MAX);
         RDChartObject& chart = existing(parent.subject());
-        RDStandardValueGridDefinition& values = existing(ownValuesOf(chart), invalidGraphType);
+        require(ownValuesOf(chart) != nullptr, invalidGraphType,
+                u"The chart shows what its cross-tab or cube sums up: add it there.");
+        RDStandardValueGridDefinition& values = *ownValuesOf(chart);
         auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
         const auto* const summary = objectCast<RDSummaryFieldDefinition>(field.get());
         require(details || (summary && summary->areaPair()), refusal::invalidFieldName,

@@ -158,6 +158,12 @@ void settleUnusedField(RDFieldDefinition& field) {
 constexpr TextView howFieldsAreGiven =
     u"Fields are written as in formulas: {table.column}, {@formula}, {?parameter}.";
 
+constexpr TextView howTotalsAreGiven =
+    u"Totals are written as in formulas: Sum({table.column}) is that of the report, "
+    u"Sum({table.column}, {table.group}) that of a group, and Sum({table.column}, {table.date}, 'monthly') "
+    u"that of "
+    u"a group by a period.";
+
 CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
     const bool namesFormula = text.view().starts_with(u"{@") && text.view().ends_with(u'}');
     RDFormulaFieldDefinition* const formula =
@@ -166,7 +172,9 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
             : nullptr;
     if (const ErrorNumber error = formula ? formula->compile() : errors::none)
         return u"The formula " + text + u" has an error. " + describeError(*ensureCurrentError(error));
-    return u"The report has no field \"" + text + u"\". " + howFieldsAreGiven;
+    const bool namesTotal = text.view().ends_with(u')');
+    return u"The report has no field \"" + text + u"\". " +
+           (namesTotal ? howTotalsAreGiven : howFieldsAreGiven);
 }
 
 }  // namespace

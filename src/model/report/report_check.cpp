@@ -104,6 +104,7 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
 }
 
 ErrorNumber checkGridGroup(const RDGroupOptions& group) {
+    if (ErrorNumber error = group.checkSpecifiedOrder()) return error;
     RDFieldDefinition* const names = group.useGroupNameFormula() ? group.groupNameFormula() : nullptr;
     for (RDFieldDefinition* field :
          std::initializer_list<RDFieldDefinition*>{group.conditionField(), group.orderFormula(), names}) {

@@ -294,6 +294,13 @@ TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     report.GroupSortFields().Add("Sum({Orders.Price}, {Orders.Product})", qvAscendingOrder);
     group.TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(3).DiscardOtherGroups(true);
     EXPECT_EQ(printedSums(), sums("sum(Price) DESC LIMIT 3"));
+
+    // A second field decides between equal groups, whatever the limit.
+    report.GroupSortFields().Add("Sum({Orders.Quantity}, {Orders.Product})", qvAscendingOrder);
+    report.GroupSortFields().Add("Maximum({Orders.Id}, {Orders.Product})", qvDescendingOrder);
+    group.TopOrBottomNSortField(report.GroupSortFields()[2].Field()).NumberOfTopOrBottomNGroups(4);
+    EXPECT_EQ(report.GroupSortFields().Count(), 2);
+    EXPECT_EQ(printedSums(), sums("sum(Quantity) DESC, max(Id) DESC LIMIT 4"));
 }
 
 TEST_F(HostLayout, RecordsFollowTheirSortFields) {
