@@ -18,7 +18,8 @@ ErrorNumber ExportSession::start(RDReportDefinition& report, ExportHandle parent
         const ExportReportRecord& record = records_.describeReport(report);
         if (ErrorNumber error = format_.start(parentWindow, record, modules_.formatOptions.get()))
             return error;
-        return destination_.start(parentWindow, format_, record, modules_.destinationOptions.get());
+        return destination_.start(parentWindow, format_, record, modules_.destinationOptions.get(),
+                                  modules_.suggestedFile);
     });
 }
 

@@ -10,6 +10,8 @@ namespace varnock {
 struct BoundModules : ExportModulePair {
     ExportOptionBlock formatOptions;
     ExportOptionBlock destinationOptions;
+    // For a destination that asks the user for a file.
+    CString suggestedFile;
 };
 
 // Without an `ExportJob` it only asks the modules for options: it opens no file.

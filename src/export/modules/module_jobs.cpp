@@ -95,15 +95,18 @@ ExportText DestinationModuleJob::ownText(ExportText text) {
     return reinterpret_cast<ExportText>(narrowTexts_.emplace_back(toMultiByte(text)).c_str());
 }
 
-void DestinationModuleJob::describeOutput(const FormatModuleJob& format, const ExportReportRecord& report) {
+void DestinationModuleJob::describeOutput(const FormatModuleJob& format, const ExportReportRecord& report,
+                                          TextView suggestedFile) {
     std::error_code ignored;
     const CString folder = textFromNative((std::filesystem::temp_directory_path(ignored) / "").native());
     const TextView reportName = splitPath(report.path ? report.path : u"").name;
     for (const ExportFileEntry* given : format.files()) {
         const ExportFileEntry file = asFarAsItGoes(given);
         const bool hasExtension = file.extension && *file.extension;
-        const CString mask =
-            CString(reportName.empty() ? u"*" : reportName) + u"." + (hasExtension ? file.extension : u"*");
+        CString mask(suggestedFile);
+        if (mask.empty())
+            mask = CString(reportName.empty() ? u"*" : reportName) + u"." +
+                   (hasExtension ? file.extension : u"*");
         outputEntries_.push_back({sizeof(ExportOutputEntry), file.isWrittenByModule, ownText(file.fileName),
                                   ownText(file.formatName), ownText(file.description),
                                   ownText(file.contentType), ownText(folder.c_str()), ownText(mask.c_str()),
@@ -122,8 +125,9 @@ void DestinationModuleJob::describeOutput(const FormatModuleJob& format, const E
 }
 
 ErrorNumber DestinationModuleJob::start(ExportHandle parentWindow, const FormatModuleJob& format,
-                                        const ExportReportRecord& report, const void* options) {
-    describeOutput(format, report);
+                                        const ExportReportRecord& report, const void* options,
+                                        TextView suggestedFile) {
+    describeOutput(format, report, suggestedFile);
     const ExportDestinationJobInfo* info = nullptr;
     const ExportStatus status = module_->invoke(module_->entries().initExport, parentWindow, index_, options,
                                                 &output_, &context_, &info);

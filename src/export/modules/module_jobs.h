@@ -58,7 +58,7 @@ public:
     DestinationModuleJob& operator=(const DestinationModuleJob&) = delete;
 
     ErrorNumber start(ExportHandle parentWindow, const FormatModuleJob& format,
-                      const ExportReportRecord& report, const void* options);
+                      const ExportReportRecord& report, const void* options, TextView suggestedFile);
     bool hasSucceeded = false;
 
     ExportDestinationModule& module() const noexcept { return *module_; }
@@ -76,7 +76,8 @@ public:
 
 private:
     ExportText ownText(ExportText text);
-    void describeOutput(const FormatModuleJob& format, const ExportReportRecord& report);
+    void describeOutput(const FormatModuleJob& format, const ExportReportRecord& report,
+                        TextView suggestedFile);
 
     const std::shared_ptr<ExportDestinationModule> module_;
     const DWORD index_;

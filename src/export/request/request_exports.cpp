@@ -74,13 +74,22 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
         ExportOptionValues present = options_;
         if (ExportModuleChoice named; buildModuleChoice(present, named) && !bindModules(named, modules))
             clearCurrentError();
-        modules.formatOptions = modules.destinationOptions = nullptr;
+        const ExportFormat* const ownFormat = modules.format;
+        const ExportOptionBlock ownOptions = std::exchange(modules.formatOptions, nullptr);
+        modules.destinationOptions = nullptr;
         ExportDialogs* dialogs = exportDialogs();
         if (!dialogs || !dialogs->chooseModules(document_, parentWindow_, installed, modules) ||
             !modules.format || !modules.destinationModule) {
             return setError(errors::userCancelled);
         }
-        // Started without options, each module asks the user for its own.
+        // Who keeps the report's format keeps its options, too, and is offered its file.
+        if (ownOptions && modules.format == ownFormat) {
+            if (const CString conflict = conflictIn(options_); !conflict.empty())
+                return setError(errors::invalidExportOptions, errors::none, conflict);
+            modules.formatOptions = ownOptions;
+            modules.suggestedFile = options_.diskFileName;
+        }
+        // Started without options, a module asks the user for its own.
         const BoundModules bare = modules;
         return askModules(bare, *document_.reportDefinition(), parentWindow_,
                           [&](auto& format, auto& destination) {

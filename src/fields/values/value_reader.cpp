@@ -27,6 +27,27 @@ CString asTyped(TextView text) {
     return result;
 }
 
+// Separates three digits from those before, or two where more follow, as in India's "12,34,567".
+bool separatesThousands(TextView following, TextView separator) {
+    const auto digits =
+        static_cast<std::size_t>(std::ranges::find_if_not(following, isAsciiDigit) - following.begin());
+    return digits == 3 || (digits == 2 && following.substr(digits).starts_with(separator));
+}
+
+// Any other separator stays: where "," separates decimals, "12.50" isn't 1250.
+CString withoutThousands(const CString& text, TextView separator, TextView decimalSymbol) {
+    CString result;
+    TextView rest = text;
+    while (!rest.empty()) {
+        if (!decimalSymbol.empty() && rest.starts_with(decimalSymbol)) return result + rest;
+        const bool separates = !separator.empty() && rest.starts_with(separator) &&
+                               separatesThousands(rest.substr(separator.size()), separator);
+        if (!separates) result += rest.front();
+        rest.remove_prefix(separates ? separator.size() : 1);
+    }
+    return result;
+}
+
 bool isSameWord(TextView a, TextView b) {
     return compareStringsNoCase(a, b) == 0;
 }
@@ -312,7 +333,7 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
     if (const LONG at = currencySymbol.empty() ? -1 : text.find(currencySymbol); at >= 0) {
         text.erase(at, currencySymbol.length());
     }
-    if (!thousandSymbol.empty()) text.replace(thousandSymbol, u"");
+    text = withoutThousands(text, thousandSymbol, decimalSymbol);
     text.trim();
 
     bool isNegative = false;

@@ -55,8 +55,18 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
         std::filesystem::remove(folder.path("chosen"));
     }
 
-    // The report's own options come before the last choice; and the question for the file can be cancelled
-    // too.
+    // The report's own options come before the last choice, and hold for who keeps the format; and the
+    // question for the file can be cancelled too.
+    report.ExportOptions().CharFieldDelimiter(";");
+    exportTo(report, folder.path("own.csv"), qvEFTCharSeparatedValues);
+    user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
+        .expect("Choose Export File", [&](ScriptedWindow& files) {
+            EXPECT_EQ(files.shown.state.file.start, folder.text("own.csv"));
+            files.choosePath(folder.path("chosen"));
+        });
+    report.Export(true);
+    EXPECT_EQ(folder.read("chosen"), folder.read("own.csv"));
+
     exportTo(report, pdf);
     user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
         .expect("Choose Export File",
