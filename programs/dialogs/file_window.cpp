@@ -3,6 +3,7 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QHeaderView>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTreeView>
 
@@ -15,6 +16,19 @@ namespace {
 class AskingFileDialog final : public Asking<QFileDialog> {
 public:
     using Asking::Asking;
+
+    // Qt gives an extension only to names without a dot, such as "Sales", but not to "Sales 12.2025". Where
+    // all files are shown, what follows the dot may be the extension that the user wants.
+    void accept() override {
+        const QString extension = u'.' + defaultSuffix();
+        const QString path = selectedFiles().value(0);
+        if (acceptMode() == AcceptSave && selectedNameFilter().contains(extension) &&
+            !path.endsWith(extension, Qt::CaseInsensitive) && !QFileInfo(path).isDir()) {
+            auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+            name->setText(name->text() + extension);
+        }
+        Asking::accept();
+    }
 
     // Qt has checked the name, and asked about a file that would be replaced.
     void done(int result) override {

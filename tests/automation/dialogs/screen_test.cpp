@@ -135,6 +135,22 @@ TEST_F(Screens, AFolderIsChosen) {
     user.get();
 }
 
+TEST_F(Screens, AFileGetsItsExtensionAlsoAfterADot) {
+    const VirtualScreen screen;
+    for (const auto& [typed, name] : {std::pair("May 12.2025", "May 12.2025.pdf"), {"May.PDF", "May.PDF"}}) {
+        auto user = screen.whenShown("Which File", [typed] {
+            runShell(std::string("xdotool type '") + typed + "' && xdotool key Return");
+        });
+        EXPECT_EQ(chooseFile({.kind = wire::WindowKind::saveFile,
+                              .caption = u"Which File",
+                              .start = folder.text(""),
+                              .filter = u"PDF|*.pdf|All files|*",
+                              .extension = u"pdf"}),
+                  folder.text(name));
+        user.get();
+    }
+}
+
 TEST_F(Screens, TheHostOutlivesTheProgram) {
     const VirtualScreen screen;
     const auto asking = ordersOfACustomer();
