@@ -162,6 +162,71 @@ TEST_F(PromptingDialogTest, SuggestsTheDefaultValueInASortedListWithinTheLimits)
     EXPECT_EQ(*static_cast<const double*>(values[1]->getValueDataAt(0)), 2000);
 }
 
+TEST_F(PromptingDialogTest, OkGoesToWhatNobodyHasSeenAndNoDefaultValueAnswers) {
+    const auto namesRegions = [](ParameterSettings& it) {
+        for (const char16_t* name : {u"North", u"South"})
+            it.defaultValues.push_back({{ValueType::string, name}, {}});
+    };
+    add(ValueType::string, namesRegions);
+    add(ValueType::string, [&](auto& it) {
+        it.allowMultipleValues = true;
+        namesRegions(it);
+    });
+    add(ValueType::string, namesRegions);
+    add(ValueType::string, [](auto&) {});
+    add(ValueType::date, [](auto&) {});
+    add(ValueType::boolean, [](auto& it) { it.placeInGroup = true; });
+    add(ValueType::boolean, [](auto& it) {
+        constexpr WORD yes = 1;
+        it.placeInGroup = true;
+        it.defaultValues.push_back({{ValueType::boolean, &yes}, {}});
+    });
+    add(ValueType::number, [](auto&) {});
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        dialog.type(discreteSlot.combo, "");
+        for (const char* next : {"p3", "p4", "Group #0", "p7"}) {
+            dialog.click(dialogId::ok);
+            EXPECT_EQ(dialog.selected(parameterList), next);
+        }
+        dialog.type(discreteSlot.edit, "5");
+        dialog.select(parameterList, "p1");
+        EXPECT_THAT(dialog.items(valueList), testing::IsEmpty());
+        dialog.select(discreteSlot.combo, "South");
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_EQ(user.takeMessages(), "");
+    std::vector<std::string> answers;
+    for (const auto& value : values) {
+        ASSERT_EQ(value->getValueCount(), 1u);
+        const PromptValueRules rules(value->valueType(), {});
+        if (!isMomentType(value->valueType()))
+            answers.push_back(toUtf8(rules.textOf(value->getValueDataAt(0))));
+    }
+    EXPECT_THAT(answers, testing::ElementsAre("", "South", "North", "", "False", "True", "5.00"));
+}
+
+TEST_F(PromptingDialogTest, ATypedDescriptionMeansItsValue) {
+    auto& power = add(ValueType::number, [&](auto& it) {
+        it.showDescriptionOnly = it.allowMultipleValues = true;
+        for (const auto& [value, description] : {std::pair(1.0, u"One mW"), {2.0, u"One MW"}, {3.0, u"Sun"}})
+            it.defaultValues.push_back({{ValueType::number, &value}, description});
+    });
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        for (const char* typed : {"One MW", " sun"}) {
+            dialog.type(discreteSlot.combo, typed);
+            dialog.click(addDiscrete);
+        }
+        EXPECT_THAT(dialog.items(valueList), testing::ElementsAre("One MW", "Sun"));
+        dialog.type(discreteSlot.combo, "one mw");
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_EQ(user.takeMessages(), "");
+    std::vector<double> chosen;
+    for (std::size_t index = 0; index < power.getValueCount(); ++index)
+        chosen.push_back(*static_cast<const double*>(power.getValueDataAt(index)));
+    EXPECT_THAT(chosen, testing::ElementsAre(2, 3, 1));
+}
+
 TEST_F(PromptingDialogTest, OkAddsWhatWasEnteredAndNothingThatIsOnlySuggested) {
     const double one = 1, two = 2;
     auto& ranges = add(ValueType::number, [&](auto& it) {

@@ -2,6 +2,8 @@
 
 #include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
+#include "foundation/text/text_compare.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -153,11 +155,32 @@ CString PromptSlot::text() const {
 }
 
 PromptedValue PromptSlot::entered() const {
-    PromptedValue entered{text()};
-    const LONG choice = findChoice(entered.text);
-    entered.value = choice == ItemBox::none ? value_ : setup_.choices[static_cast<std::size_t>(choice)].value;
+    PromptedValue entered{text(), value_};
+    if (const LONG index = choice(); index != ItemBox::none) {
+        const CPromptValueData& chosen = setup_.choices[static_cast<std::size_t>(index)];
+        entered = {chosen.valueText, chosen.value};
+    }
     if (!entered.value) entered.value = parseValueForType(rules_.type(), entered.text);
     return entered;
+}
+
+LONG PromptSlot::choice() const {
+    // A text with a value of its own wasn't typed.
+    if (selection() != ItemBox::none || value_) return selection();
+    const CString typed(trimmed(text()));
+    const auto find = [&](auto isTyped) {
+        const auto found = std::ranges::find_if(setup_.choices, isTyped);
+        return found == setup_.choices.end() ? ItemBox::none
+                                             : static_cast<LONG>(found - setup_.choices.begin());
+    };
+    LONG index = find([&](const CPromptValueData& one) { return itemTextOf(one) == typed; });
+    // Two descriptions may differ only in case.
+    if (index == ItemBox::none && setup_.showsDescriptionOnly) {
+        index = find([&](const CPromptValueData& one) {
+            return !one.description.empty() && compareTextValues(one.description, typed, false) == 0;
+        });
+    }
+    return index == ItemBox::none ? findChoice(text()) : index;
 }
 
 CString PromptSlot::shownText() const {
@@ -170,11 +193,6 @@ LONG PromptSlot::findChoice(TextView valueText) const {
     const auto found = std::ranges::find_if(
         setup_.choices, [&](const CPromptValueData& one) { return one.valueText == valueText; });
     return found == setup_.choices.end() ? ItemBox::none : static_cast<LONG>(found - setup_.choices.begin());
-}
-
-bool PromptSlot::hasDefault(TextView valueText) const {
-    const LONG index = findChoice(valueText);
-    return index != ItemBox::none && setup_.choices[static_cast<std::size_t>(index)].value;
 }
 
 void PromptSlot::showText(TextView valueText, const ValueCopy& value) {

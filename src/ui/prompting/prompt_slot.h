@@ -66,7 +66,8 @@ public:
     // The text that the user sees in the slot.
     CString shownText() const;
     LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
-    bool hasDefault(TextView valueText) const;
+    // The selected choice, or the one that the user has typed as the list shows it.
+    LONG choice() const;
 
     // Selects the choice with this text, if there is one.
     void set(const PromptedValue& shown);

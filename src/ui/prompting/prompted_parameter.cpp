@@ -17,7 +17,7 @@ CString nameForUsers(const RDPromptingVarFieldDefinition& field) {
     return field.getName().mid(1);
 }
 
-bool isAnswered(const DSPromptingVarValue& answer) {
+bool hasAnswer(const DSPromptingVarValue& answer) {
     return answer.getValueCount() > 0 || answer.isEmptyButSet();
 }
 
@@ -103,7 +103,10 @@ PromptSlot::Setup PromptedParameter::slotSetup(const PromptValueRules& rules) co
 std::vector<LONG> PromptedParameter::trueMembers() const {
     std::vector<LONG> chosen;
     for (std::size_t place = 0; place < members_.size(); ++place) {
-        const void* value = members_[place]->getValueDataAt(0);
+        const auto& defaults = members_[place]->getParameterField()->defaultValues();
+        const void* value = hasAnswer(*members_[place]) || defaults.empty()
+                                ? members_[place]->getValueDataAt(0)
+                                : defaults.front().value.get();
         if (value && readStored<WORD>(value) != 0) chosen.push_back(static_cast<LONG>(place));
     }
     return chosen;
@@ -124,19 +127,18 @@ void PromptedParameter::setNull() const {
         member->setSingleValue(mayBeNull(member->getParameterField()->options()) ? nullptr : &no);
 }
 
-bool PromptedParameter::fillMissingAnswer(bool hasPickers,
-                                          std::optional<PromptValueRules::Refusal>& refusal) const {
-    if (std::ranges::all_of(members_, [](const DSPromptingVarValue* member) { return isAnswered(*member); }))
-        return true;
-    if (isGroup()) {
-        setTrueMembers(trueMembers());
-        return true;
-    }
+bool PromptedParameter::isAnswered() const {
+    return std::ranges::all_of(members_,
+                               [](const DSPromptingVarValue* member) { return hasAnswer(*member); });
+}
+
+ValueCopy PromptedParameter::usualValue(bool hasPickers,
+                                        std::optional<PromptValueRules::Refusal>& refusal) const {
     const ValueType type = field().valueType();
     const PromptValueRules rules(type, options());
-    constexpr WORD no = 0;
+    constexpr WORD yes = 1;
     ValueCopy value;
-    if (!field().defaultValues().empty()) {
+    if (hasDefault()) {
         value = field().defaultValues().front().value;
         // The limits may be newer.
         refusal = rules.validate(rules.textOf(value.get()), value);
@@ -144,13 +146,11 @@ bool PromptedParameter::fillMissingAnswer(bool hasPickers,
         value = {type, u""};
         refusal = rules.validate({}, value);
     } else if (type == ValueType::boolean) {
-        value = {type, &no};
+        value = {type, &yes};
     } else if (isMomentType(type) && hasPickers) {
         value = rules.presentMoment();
     }
-    if (!value || refusal) return false;
-    answer().setSingleValue(value.get());
-    return true;
+    return refusal ? ValueCopy() : value;
 }
 
 }  // namespace varnock

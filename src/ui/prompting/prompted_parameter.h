@@ -42,9 +42,11 @@ public:
     void setTrueMembers(std::vector<LONG> chosen) const;
 
     void setNull() const;
-    // Without an answer, takes a usual one, such as the first default value. False when there is none, or
-    // when `refusal` says why it won't do.
-    bool fillMissingAnswer(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
+    bool isAnswered() const;
+    bool hasDefault() const { return !isGroup() && !field().defaultValues().empty(); }
+    // What OK takes where the user has left the parameter without an answer: the first default value, or what
+    // its slot suggests. None when there is no such value, or when `refusal` says why it won't do.
+    ValueCopy usualValue(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
 
 private:
     explicit PromptedParameter(DSPromptingVarValue& first) : members_{&first} {}

@@ -72,13 +72,24 @@ void PromptingDialog::onInitDialog() {
 
 void PromptingDialog::onOK() {
     if (!commit()) return;
+    // Usual values become answers only when the dialog ends: until then the user may still choose others.
+    std::vector<std::pair<DSPromptingVarValue*, ValueCopy>> usualValues;
     for (std::size_t index = 0; index < parameters_.size(); ++index) {
+        const PromptedParameter& parameter = parameters_[index];
+        if (parameter.isAnswered()) continue;
+        // Without a default value, only the user can tell that what the slot suggests is right.
+        const bool mayTakeUsual = wasShown_[index] || parameter.hasDefault();
         std::optional<PromptValueRules::Refusal> refusal;
-        if (parameters_[index].fillMissingAnswer(hasPickers_, refusal)) continue;
+        if (const ValueCopy value = mayTakeUsual ? parameter.usualValue(hasPickers_, refusal) : ValueCopy()) {
+            usualValues.emplace_back(&parameter.answer(), value);
+            continue;
+        }
         showParameter(index);
         focusFirstSlot();
-        return explain(refusal);
+        if (mayTakeUsual) explain(refusal);
+        return;
     }
+    for (const auto& [answer, value] : usualValues) answer->setSingleValue(value.get());
     CZDialog::onOK();
 }
 
@@ -93,6 +104,7 @@ void PromptingDialog::onParameterSelected() {
 
 void PromptingDialog::showParameter(std::size_t index) {
     shownIndex_ = index;
+    wasShown_[index] = true;
     parameterList_.select(static_cast<LONG>(index));
     rules_ = PromptValueRules(shown().field().valueType(), shown().options());
     PromptSlot::Setup setup = shown().slotSetup(rules_);

@@ -70,6 +70,7 @@ private:
 
     const std::vector<PromptedParameter> parameters_;
     std::size_t shownIndex_ = 0;
+    std::vector<bool> wasShown_ = std::vector<bool>(parameters_.size());
     PromptValueRules rules_;
     // Calendars can't show the years of an era.
     const bool hasPickers_;

@@ -93,6 +93,10 @@ bool PromptingDialog::makeCanonical(PromptSlot& slot) {
     if (slot.selection() != ItemBox::none) return true;
     ValueCopy value;
     if (!readValue(slot, slot.entered(), value)) return false;
+    if (const LONG choice = slot.choice(); choice != ItemBox::none) {
+        slot.select(choice);
+        return true;
+    }
     PromptedValue written = promptedValue(value.get());
     if (rules_.type() == ValueType::string && rules_.mask().empty())
         written = {CString(trimmed(written.text))};
@@ -158,7 +162,7 @@ bool PromptingDialog::commit() {
                 return false;
         } else if (!readValue(discrete_, entry.start, lower)) {
             return false;
-        } else if (!entry.start.text.empty() || discrete_.hasDefault(entry.start.text)) {
+        } else {
             answer.addValue(lower.get());
         }
     }

@@ -168,9 +168,11 @@ TEST_F(Prompting, GroupsAreOneEntryAndOkFillsWhatIsMissing) {
         dialog.select(parameterList, "Group #4");
         EXPECT_EQ(dialog.selected(discreteSlot.combo), "Size (large)");
         dialog.click(dialogId::ok);
+        EXPECT_EQ(dialog.selected(parameterList), "start") << "only the user knows that it shall be empty";
+        dialog.click(dialogId::ok);
     });
     expectOrders(report, "Quantity BETWEEN 31 AND 55 AND CustomerId >= 3 AND Product LIKE 'A%'");
-    EXPECT_EQ(user.takeMessages(), "Please enter a number.\nYou must enter a value for this field.");
+    EXPECT_EQ(user.takeMessages(), "You must enter a value for this field.");
 }
 
 TEST_F(Prompting, SubreportsOfOneNameAreEachAsked) {
