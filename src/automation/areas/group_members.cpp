@@ -68,18 +68,25 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     return state;
 }
 
-// The first one gives way to `sort`; those behind it go on deciding between equal groups. Without `sort`, all
-// go.
+// `sort` comes last in the list, in place of the group's first one. Those behind that follow it, and go on
+// deciding between equal groups. Without `sort`, all go.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
     KeyFields<RDSortField>& sorts = report.groupSort();
-    const auto isOfGroup = [&](const auto& old) { return sumsUpGroup(old->getField(), group); };
-    const auto first = static_cast<WORD>(std::ranges::find_if(sorts.all(), isOfGroup) - sorts.all().begin());
-    for (auto place = static_cast<WORD>(sorts.all().size()); place-- > first + (sort ? 1 : 0);) {
-        const auto& old = sorts.all()[place];
-        if (isOfGroup(old) && (!sort || old->getField() == sort->getField())) sorts.remove(place);
+    const RDFieldDefinition* const chosen = sort ? sort->getField() : nullptr;
+    WORD place = 0;
+    for (auto left = sorts.all().size(); left > 0; --left) {
+        const RDFieldDefinition* const old = sorts.at(place)->getField();
+        if (!sumsUpGroup(old, group)) {
+            ++place;
+        } else if (sort || !chosen || old == chosen) {
+            sorts.remove(place);
+            if (sort) sorts.add(std::move(sort));
+        } else {
+            sorts.moveToEnd(place);
+        }
     }
-    if (sort) sorts.set(first, std::move(sort));
+    if (sort) sorts.add(std::move(sort));
 }
 
 HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {

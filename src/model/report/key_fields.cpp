@@ -1,5 +1,7 @@
 #include "model/report/key_fields.h"
 
+#include <algorithm>
+
 #include "fields/manager/field_manager.h"
 #include "fields/report/report_interface.h"
 #include "foundation/archives/archive_fields.h"
@@ -40,6 +42,12 @@ bool KeyFields<Key>::remove(WORD index) {
     keys_.erase(keys_.begin() + index);
     report_.setModified();
     return true;
+}
+
+template <class Key>
+void KeyFields<Key>::moveToEnd(WORD index) {
+    std::rotate(keys_.begin() + index, keys_.begin() + index + 1, keys_.end());
+    report_.setModified();
 }
 
 template <class Key>

@@ -29,6 +29,7 @@ public:
     // At the end of the list, or in the place of another one. A refused key stays the caller's.
     bool set(WORD index, std::unique_ptr<Key>&& key);
     bool remove(WORD index);
+    void moveToEnd(WORD index);
     void replaceAll(List keys);
     void clear();
 

@@ -305,7 +305,8 @@ private:
     Choice best(const CString& family, const LOGFONTW& font, const DamagedEntries& damaged) const {
         const auto found = families_.find(family);
         if (found == families_.end()) return {};
-        const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
+        // From files, which may have any number.
+        const LONG weight = font.lfWeight ? std::clamp<LONG>(font.lfWeight, 0, 1000) : normalWeight;
         const Entry* best = nullptr;
         LONG bestDistance = 0;
         for (const std::size_t i : found->second.entries) {
