@@ -51,10 +51,16 @@ HRESULT ExportRequest::run(const IID& caller, const Work& work) {
 }
 
 HRESULT ExportRequest::runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work) {
-    return run(caller, [&] {
-        const ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true);
-        return error ? error : workOnPages(work);
-    });
+    return requireAnswer(caller, run(caller, [&] {
+                             const ErrorNumber error =
+                                 report_->setUpView(view, enableParameterPrompting, true);
+                             return error ? error : workOnPages(work);
+                         }));
+}
+
+HRESULT ExportRequest::requireAnswer(const IID& caller, HRESULT result) const {
+    if (failed(result) || status_ != PrintingProgress::cancelled) return result;
+    return setComErrorFromEngineError(caller, setError(errors::userCancelled));
 }
 
 ErrorNumber ExportRequest::workOnPages(const PageWork& work) {

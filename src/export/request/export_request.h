@@ -107,7 +107,7 @@ public:
     // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
     // can't.
     HRESULT writePageFile(const PageRequestContext* view, LONG page, CZTempFile& file, const IID& caller);
-    // `page` becomes the one that was reached, 0 after a cancel.
+    // `page` becomes the one that was reached.
     HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);
     HRESULT getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
                               const IID& caller);
@@ -138,6 +138,8 @@ private:
     // The status is `inProgress` meanwhile, and then tells how it went.
     HRESULT run(const IID& caller, const Work& work);
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
+    // A cancel is no failure, unless the host waits for an answer: "no pages" would be a wrong one.
+    HRESULT requireAnswer(const IID& caller, HRESULT result) const;
     // On those of the view that has been set up.
     ErrorNumber workOnPages(const PageWork& work);
     // Sets the status for a failure or a cancel, and answers its result. `run` does so itself.
@@ -152,7 +154,7 @@ private:
                           CZTempFile& file, const IID& caller);
     // DISP_E_BADINDEX for a page behind the last one, in whose place the last was reached.
     HRESULT requirePage(HRESULT result, LONG wanted, DWORD reached);
-    // The file becomes the result, unless its writing has failed or was cancelled.
+    // The file becomes the result, unless its writing has failed.
     HRESULT finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.
     HRESULT search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,

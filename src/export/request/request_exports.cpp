@@ -194,7 +194,7 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     // Formats that name files of their own must make this one, and no other.
     options.htmlFileName = options.xmlFileName = {};
     options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
-    const HRESULT result = exportByOptions(options, view, caller);
+    const HRESULT result = requireAnswer(caller, exportByOptions(options, view, caller));
     if (options_.destinationType == ExportDestinationType::noDestination)
         options_.destinationType = ExportDestinationType::diskFile;
     return finishRender(result, file, bytes);

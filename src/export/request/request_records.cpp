@@ -79,13 +79,17 @@ void ExportRequest::discardSavedData() {
 
 HRESULT ExportRequest::countPages(const IID& caller, LONG& count) {
     count = -1;
-    return runOnPages(nullptr, caller, [&](ExportPageJobContext& job) {
+    // That of the last job, which hosts ask for together with its pages.
+    const PrintingProgress progress = status_;
+    const HRESULT result = runOnPages(nullptr, caller, [&](ExportPageJobContext& job) {
         PFPageGenerator* generator = nullptr;
         if (ErrorNumber error = job.getGenerator(generator)) return error;
         if (ErrorNumber error = generator->formatPagesUntil()) return error;
         count = static_cast<LONG>(generator->pageStore().getLastPageNumber());
         return errors::none;
     });
+    if (succeeded(result)) setStatus(progress);
+    return result;
 }
 
 HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
@@ -176,10 +180,9 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         rowWalk_ = std::move(walk);
         return errors::none;
     });
-    if (failed(result)) return result == E_OUTOFMEMORY || result == E_POINTER ? result : E_FAIL;
-    // Fewer rows than wanted would look like the last ones.
-    if (status_ == PrintingProgress::cancelled)
-        return setComErrorFromEngineError({}, setError(errors::userCancelled));
+    const bool tellsWhy =
+        result == E_OUTOFMEMORY || result == E_POINTER || status_ == PrintingProgress::cancelled;
+    if (failed(result)) return tellsWhy ? result : E_FAIL;
     rows = table.detach();
     return S_OK;
 }

@@ -130,7 +130,7 @@ void ExportRequest::setExtendedRenderOptions(bool on) {
 }
 
 HRESULT ExportRequest::finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes) {
-    if (failed(written) || status_ != PrintingProgress::completed) return written;
+    if (failed(written)) return written;
     const HRESULT result = makeRenderResult(file.name(), bytes, byteArray);
     if (failed(result)) setStatus(PrintingProgress::failed);
     return result;
@@ -156,8 +156,7 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
 }
 
 HRESULT ExportRequest::requirePage(HRESULT result, LONG wanted, DWORD reached) {
-    if (failed(result) || status_ != PrintingProgress::completed || wanted <= static_cast<LONG>(reached))
-        return result;
+    if (failed(result) || wanted <= static_cast<LONG>(reached)) return result;
     setStatus(PrintingProgress::failed);
     return returnHResult(DISP_E_BADINDEX);
 }
@@ -223,8 +222,7 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
         return errors::none;
     });
     page = static_cast<LONG>(found);
-    if (found == 0 && succeeded(result) && status_ == PrintingProgress::completed)
-        setStatus(PrintingProgress::failed);
+    if (found == 0 && succeeded(result)) setStatus(PrintingProgress::failed);
     return result;
 }
 
@@ -232,8 +230,7 @@ HRESULT ExportRequest::search(TextView formula, SearchPlace& place, LONG& page, 
                               const IID& caller, const std::function<HRESULT()>& work) {
     place.page = pageNumberFrom(std::exchange(page, 0));
     const QuestionSelection selection(document_, formula);
-    const HRESULT result = work();
-    if (failed(result) || status_ != PrintingProgress::completed) return result;
+    if (const HRESULT result = requireAnswer(caller, work()); failed(result)) return result;
     if (!place.isMatch) return failWithMessage(caller, notFound);
     page = static_cast<LONG>(place.page);
     return S_OK;
@@ -287,7 +284,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
         hasTarget = !error && (!target.groupPath.empty() || target.isOfSubreport());
         return isJobCancelled() ? error : errors::none;
     });
-    if (failed(result) || status_ != PrintingProgress::completed) return result;
+    if (failed(result)) return result;
     if (!hasTarget) return failWithMessage(caller, errors::nothingToDrillInto);
     // A group of a subreport's view is one of that subreport.
     if (view && !target.groupPath.empty() && view->isOfSubreport()) {

@@ -68,12 +68,23 @@ ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
     return errors::none;
 }
 
+ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) const {
+    const ErrorNumber cause = ensureCurrentError(error)->rootCode();
+    // The file has changed since it was opened, which read no more than it needed.
+    if (comesFromFile_ && cause != errors::memoryFull && cause != errors::tooManyOpenFiles)
+        error = setError(
+            cause, errors::none,
+            u"The saved records of the report are damaged, or its file was replaced. Open it anew, or "
+            u"call DiscardSavedData.");
+    return setError(failed, error);
+}
+
 ErrorNumber SRSavedRecords::readImage(RecordArea area, BatchPlace place, std::span<BYTE> image) {
     const ErrorNumber failed =
         area == RecordArea::formula ? savedErrors::readingFormulas : savedErrors::readingRecord;
     RecordBatchStore* store = storeOf(area);
-    if (!store || !fitsLayout(area)) return setError(failed, batchErrors::outOfRange);
-    if (ErrorNumber error = store->getRecordAt(place, image)) return setError(failed, error);
+    if (!store || !fitsLayout(area)) return failToRead(failed, batchErrors::outOfRange);
+    if (ErrorNumber error = store->getRecordAt(place, image)) return failToRead(failed, error);
     if (comesFromFile_) layout_->endTexts(area, image.data());
     return errors::none;
 }
@@ -84,7 +95,7 @@ ErrorNumber SRSavedRecords::readLongText(WORD batch, const ValuePlace& place, DS
     RecordBatchStore* store = storeOf(place.area);
     ErrorNumber error = store ? store->getLongValues(batch, longValues) : batchErrors::outOfRange;
     if (!error) error = longValues->read(readLongValueMarker(&record.image(place.area)[place.offset]), text);
-    if (error) return setError(savedErrors::readingRecord, error);
+    if (error) return failToRead(savedErrors::readingRecord, error);
     record.addLongText(place.area, std::move(text));
     return errors::none;
 }
@@ -129,7 +140,7 @@ ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const Fie
     DSMemoBlobValue value(place.type, place.offset);
     if (memos_) {
         if (ErrorNumber error = memos_->getValue(number, record.layout(), place, value))
-            return setError(savedErrors::readingRecord, error);
+            return failToRead(savedErrors::readingRecord, error);
     }
     record.storeMemo(place, std::move(value));
     return errors::none;
@@ -138,7 +149,7 @@ ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const Fie
 ErrorNumber SRSavedRecords::lookupIndex(DWORD position, BatchPlace& place) {
     BYTE entry[2 * sizeof(WORD)];
     if (ErrorNumber error = recordIndex_ ? recordIndex_->getRecord(position, entry) : batchErrors::outOfRange)
-        return setError(savedErrors::locating, error);
+        return failToRead(savedErrors::locating, error);
     place = {loadLittle<WORD>(entry), loadLittle<WORD>(entry + sizeof(WORD))};
     return errors::none;
 }

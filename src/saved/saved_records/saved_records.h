@@ -137,6 +137,8 @@ public:
     // Older files hold the order of all records themselves.
     bool hasRecordIndex() const noexcept { return recordIndex_ != nullptr; }
     ErrorNumber lookupIndex(DWORD position, BatchPlace& place);
+    // Says what to do about records that a file has lost.
+    ErrorNumber failToRead(ErrorNumber failed, ErrorNumber error) const;
     void resetIndexStore();
     SRBurstingIndexSet& burstingIndexes() const noexcept { return *bursting_; }
 

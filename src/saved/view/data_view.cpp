@@ -254,7 +254,7 @@ ErrorNumber DSDataView::findPlace(DWORD position, BatchPlace& place) {
     BYTE entry[sizeof(DWORD)];
     ErrorNumber error = mergeUpTo(position);
     if (!error) error = sortIndex_->getRecord(position, entry);
-    if (error) return setError(savedErrors::locating, error);
+    if (error) return records_->failToRead(savedErrors::locating, error);
     place = {loadLittle<WORD>(entry + sizeof(WORD)), loadLittle<WORD>(entry)};
     return errors::none;
 }
