@@ -241,7 +241,11 @@ def _write(variant, value):
     elif isinstance(value, (numbers.Real, Decimal)):
         variant.type, variant.r8 = _R8, float(value)
     elif isinstance(value, (str, os.PathLike)):
-        units = os.fsdecode(value).encode('utf-16-le', 'surrogatepass')
+        text = os.fsdecode(value)
+        if any('\udc80' <= letter <= '\udcff' for letter in text):
+            # What os.listdir makes of such a name would be saved under another one.
+            raise Error(0x80070057, 'A file name is not UTF-8. Rename the file first.')
+        units = text.encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
     elif isinstance(value, (datetime.date, datetime.time)):
         variant.type, variant.r8 = _DATE, _date_number(value)

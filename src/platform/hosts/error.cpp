@@ -42,6 +42,7 @@ std::string takeText(HRESULT failure) {
 }  // namespace
 
 Error::Error(HRESULT failure) : runtime_error(takeText(failure)), result(failure) {}
+Error::Error(HRESULT failure, const char* text) : runtime_error(text), result(failure) {}
 Error::~Error() = default;
 
 }  // namespace varnock::host

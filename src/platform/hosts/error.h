@@ -13,6 +13,7 @@ namespace host {
 class Error : public std::runtime_error {
 public:
     explicit Error(HRESULT failure);
+    Error(HRESULT failure, const char* text);
     ~Error() override;
 
     HRESULT result;

@@ -12,6 +12,16 @@
 
 namespace varnock {
 
+namespace {
+
+// Letters of another encoding would be lost, and different names become one.
+CString wideText(std::string_view text) {
+    if (!isUtf8(text)) throw host::Error(E_INVALIDARG, "A text is not UTF-8. Convert it first.");
+    return fromUtf8(text);
+}
+
+}  // namespace
+
 namespace host {
 
 namespace {
@@ -38,7 +48,7 @@ SAFEARRAY& arrayIn(const VARIANT& value) {
 Value::Value(const Object& object) : value_(object ? object.as<IDispatch>().get() : nullptr) {}
 
 Variant Value::ofText(std::string_view text) {
-    return Variant(fromUtf8(text));
+    return Variant(wideText(text));
 }
 
 Variant Value::ofDay(const Day& day) {
@@ -139,7 +149,7 @@ GivenField::GivenField(const Object& field) {
 }
 
 CountedPtr<IDispatch> GivenField::named(std::string_view name) {
-    CountedPtr<IDispatch> field = createFieldName(fromUtf8(name));
+    CountedPtr<IDispatch> field = createFieldName(wideText(name));
     if (!field) throw std::bad_alloc();
     return field;
 }
@@ -148,7 +158,7 @@ CountedPtr<IDispatch> GivenField::named(std::string_view name) {
 
 namespace calling {
 
-SentText::SentText(std::string_view text) : text_(text.data() ? Bstr(fromUtf8(text)) : Bstr()) {}
+SentText::SentText(std::string_view text) : text_(text.data() ? Bstr(wideText(text)) : Bstr()) {}
 
 CY currency(double amount) {
     Variant changed;

@@ -164,4 +164,12 @@ CString fromUtf8(std::string_view text) {
     return result;
 }
 
+bool isUtf8(std::string_view text) noexcept {
+    UErrorCode status = U_ZERO_ERROR;
+    int32_t length = 0;
+    if (!isAscii(text))
+        u_strFromUTF8(nullptr, 0, &length, text.data(), static_cast<int32_t>(text.size()), &status);
+    return status != U_INVALID_CHAR_FOUND;
+}
+
 }  // namespace varnock

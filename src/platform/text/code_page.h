@@ -28,6 +28,8 @@ CString toWideString(std::string_view text, CodePage codePage = ansiCodePage());
 bool isLeadByte(BYTE byte, CodePage codePage = ansiCodePage()) noexcept;
 
 std::string toUtf8(TextView text);
+// Bytes that are no UTF-8 become U+FFFD.
 CString fromUtf8(std::string_view text);
+bool isUtf8(std::string_view text) noexcept;
 
 }  // namespace varnock

@@ -41,6 +41,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
               DISP_E_OVERFLOW);
     EXPECT_EQ(failureOf([] { Value(2025y / February / 29); }).result, E_INVALIDARG);
     static_assert(!std::constructible_from<Value, std::filesystem::file_time_type>);
+    EXPECT_THAT(failureOf([] { Value("M\xFCller"); }).text, HasSubstr("not UTF-8"));
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
     EXPECT_EQ(failureOf([] { Value("x").as<std::vector<int>>(); }).result, DISP_E_TYPEMISMATCH);

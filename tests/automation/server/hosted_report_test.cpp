@@ -161,6 +161,19 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         {[&] { report.PrintOutEx(false, 1, true, 1, 9, folder.path("none/report.pdf")); },
          folder.path("none")},
         {[&] { report.PrintOut(false); }, "SelectPrinter"},
+        {[&] {
+             runSqlite(database,
+                       "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
+                       "INSERT INTO Orders SELECT 20000 + i, 1, '2024-01-01', 'Tea ' || i, i, 1 FROM n");
+             const TempFolder another;
+             const std::string file = another.path("saved.rpt");
+             report.ReadRecords().Save(file);
+             std::string bytes = another.read("saved.rpt");
+             bytes[bytes.size() / 2] ^= 1;
+             another.write("saved.rpt", bytes);
+             report = application.OpenReport(file);
+         },
+         "call DiscardSavedData"},
         {[&] { std::filesystem::remove(database); }, database},
     };
     for (const auto& [mishap, named] : cases) {
@@ -361,6 +374,9 @@ TEST_F(ReportForHosts, CancelsWhateverIsAtWork) {
         EXPECT_EQ(resultOf([&] { exportTo(report, pdf); }), S_OK) << when;
         EXPECT_EQ(report.PrintingStatus().Progress(), qvPrintingCancelled) << when;
         EXPECT_EQ(resultOf([&] { report.GetNextRows(1, 9); }), resultOfError(14597)) << when;
+        EXPECT_EQ(resultOf([&] { report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Count(); }),
+                  resultOfError(14597))
+            << when;
     }
     EXPECT_EQ(resultOf([&] { tablesOf(report).Add(database, "Slow"); }), resultOfError(14597));
     formula.Text("{Orders.Id}");
