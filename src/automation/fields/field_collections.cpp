@@ -1,6 +1,7 @@
 #include "automation/fields/field_collections.h"
 
 #include "automation/fields/field_collections_faces.h"
+#include "automation/fields/field_uses.h"
 #include "automation/fields/summary_request.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
@@ -24,7 +25,7 @@ bool isListedForHosts(const RDFieldDefinition* field) {
 }
 
 void deleteUnusedField(RDFieldDefinition& field) {
-    require(field.useCount() == 0, refusal::fieldInUse);
+    requireUnused(field);
     dropPages(documentOf(field));
     field.owner()->deleteField(field);
 }

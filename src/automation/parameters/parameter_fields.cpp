@@ -1,3 +1,4 @@
+#include "automation/fields/field_uses.h"
 #include "automation/fields/field_values.h"
 #include "automation/fields/parameter_values.h"
 #include "automation/frame/automation_objects.h"
@@ -62,7 +63,7 @@ struct ParameterFieldsMembers : CollectionMembers {
         const std::optional<LONG> position = index.find<LONG>();
         RDFieldDefinition& parameter =
             position ? Item(report, *position) : named(report, index.as<TextView>(refusal::invalidName));
-        require(parameter.useCount() == 0, refusal::fieldInUse);
+        requireUnused(parameter);
         report.getFieldManager()->deleteField(parameter);
         report.changed(ReportChange::parameterDeleted);
     }

@@ -35,11 +35,12 @@ CString optionOf(const RDFormulaFieldDefinitionBase& condition) {
     return messageText(describeCondition(ConditionId{id}).displayName);
 }
 
-// Nobody has given a condition its name, so its place says which it is. Empty for other formulas.
-CString describeOwned(const RDReportDefinition& report, const FLFormulaErrorInfo& failure) {
+}  // namespace
+
+CString describePlaceOfFormula(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase& owned) {
     const RDFieldManager& fields = *report.getFieldManager();
     const auto& formulas = fields.getFields(FieldKind::formula);
-    const auto found = std::ranges::find(formulas, failure.formula());
+    const auto found = std::ranges::find(formulas, &owned);
     const auto* formula = found == formulas.end() ? nullptr : static_cast<RDFormulaFieldDefinition*>(*found);
     const FormulaKind kind = formula ? formula->formulaKind() : FormulaKind::ordinary;
     const auto isUsedBy = [&](auto& part, auto... how) {
@@ -53,7 +54,7 @@ CString describeOwned(const RDReportDefinition& report, const FLFormulaErrorInfo
         }
     }
     for (const auto& alert : report.alerts().all()) {
-        if (alert->conditionFormula() == failure.formula() || alert->messageFormula() == failure.formula())
+        if (alert->conditionFormula() == &owned || alert->messageFormula() == &owned)
             return u"formula of alert " + alert->alertName();
     }
     if (kind != FormulaKind::condition) return {};
@@ -69,8 +70,6 @@ CString describeOwned(const RDReportDefinition& report, const FLFormulaErrorInfo
     return condition;
 }
 
-}  // namespace
-
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport) {
     const FLFormulaErrorInfo* failure = innermostFormulaError(error);
     if (!failure) return {};
@@ -81,7 +80,9 @@ CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport
     for (const DataDocument* document : documents) {
         const RDReportDefinition* report = document->reportDefinition();
         if (!report || report->getFieldManager() != failure->formulaOwner()) continue;
-        if (const CString owned = describeOwned(*report, *failure); !owned.empty()) text = owned;
+        const CString place =
+            failure->formula() ? describePlaceOfFormula(*report, *failure->formula()) : CString();
+        if (!place.empty()) text = place;
         if (document->isSubreport()) text += u" in subreport " + document->reportName;
     }
     return text;

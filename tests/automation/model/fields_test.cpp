@@ -22,7 +22,10 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
 
     showPlainly(report, "D", {"{@Double}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT 2 * Quantity FROM Orders"));
-    EXPECT_EQ(failureOf([&] { formulas.Delete(1); }).result, resultOfError(30493));
+    const HostFailure inUse = failureOf([&] { formulas.Delete(1); });
+    EXPECT_EQ(inUse.result, resultOfError(30493));
+    EXPECT_THAT(inUse.text,
+                HasSubstr("The object " + objectOf<FieldObject>(report, "D", 1).Name() + " uses it"));
     sectionOf(report, "D").DeleteObject(1);
     formulas.Delete("Double");
     EXPECT_EQ(failureOf([&] { formula.Text(); }).result, E_POINTER);
