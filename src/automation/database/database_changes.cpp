@@ -4,7 +4,6 @@
 #include "automation/frame/parents.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
-#include "records/parameters/shared_object_pool.h"
 
 namespace varnock {
 
@@ -13,28 +12,14 @@ DatabaseChange::DatabaseChange(DBDatabaseDefinition& database)
     requireNoJob(database.document());
 }
 
-void dropSavedData(RDReportDocument& document) {
-    document.discardAllSavedData();
-    static_cast<DataDocument&>(document).purgeSharedObjects();
-}
-
 void beginTableChange(DBDatabaseDefinition& database) {
     static_cast<DataDocument&>(database.document()).dataSourceManager().beginTableChange();
 }
 
-namespace {
-
-void readTablesAnew(DataDocument& document) {
-    document.discardViewFormatInfos();
-    document.dataSourceManager().endTableChange();
-}
-
-}  // namespace
-
 void endTableChange(DBDatabaseDefinition& database) {
     auto& document = static_cast<DataDocument&>(database.document());
-    readTablesAnew(document);
-    document.getSharedObjectPool().purgeAnswers();
+    document.discardViewFormatInfos();
+    document.dataSourceManager().endTableChange();
 }
 
 void changeConnection(RDReportDocument& document, const std::function<void()>& change) {
@@ -42,12 +27,10 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     DBDatabaseDefinition* database = report ? DBDatabaseDefinition::of(*report) : nullptr;
     // The job that is under way keeps the records that it has.
     if (!database || document.isProcessing() || document.isInOperation()) return change();
-    auto& data = static_cast<DataDocument&>(document);
     beginTableChange(*database);
     change();
-    if (!data.dataSourceManager().haveTablesChanged()) return;
-    // Whoever logs on to an opened report wants it with the values of its parameters.
-    readTablesAnew(data);
+    if (!static_cast<DataDocument&>(document).dataSourceManager().haveTablesChanged()) return;
+    endTableChange(*database);
     report->changed(ReportChange::tableLocation);
 }
 

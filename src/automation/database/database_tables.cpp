@@ -130,7 +130,7 @@ struct TablesMembers : CollectionMembers {
             const ErrorNumber inUse = database.removeTable(alias, false);
             if (inUse && isTableNeeded(report, alias)) check(inUse);
             // Saved data would still have the table's fields, and the records that its links gave.
-            if (inUse || database.links.all().size() != links) dropSavedData(database.document());
+            if (inUse || database.links.all().size() != links) database.document().discardAllSavedData();
             if (inUse) check(database.removeTable(alias, false));
             check(report.getFieldManager()->refreshParameters(true));
         }

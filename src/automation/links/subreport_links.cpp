@@ -1,6 +1,5 @@
 #include "automation/links/subreport_links.h"
 
-#include "automation/database/database_changes.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/links/subreport_links_faces.h"
@@ -117,7 +116,7 @@ struct SubreportLinksMembers : CollectionMembers {
         const RDPromptingVarLinkItem& link = linkAt(object, position);
         dropPages(document);
         // Its records were read for the link's values.
-        dropSavedData(subreport);
+        subreport.discardAllSavedData();
         // These keep the fields in use until the link has gone: hosts hear when a field loses its last use.
         FieldReference parameter(link.parameterField());
         const FieldReference compared(link.subreportField());

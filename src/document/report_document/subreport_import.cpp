@@ -3,12 +3,14 @@
 #include "database/definition/database_definition.h"
 #include "document/report_document/link_selection.h"
 #include "document/report_document/running_document.h"
+#include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/path_text.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "platform/files/native_path.h"
 #include "records/parameters/shared_object_pool.h"
+#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 
@@ -45,6 +47,35 @@ ErrorNumber completePaths(const RunningDocument& subreport) {
         if (ErrorNumber error = completeCubePath(*cube, folder)) return error;
     }
     return errors::none;
+}
+
+// None where the parameter has room for one value by now, or takes no ranges any more.
+void copyFittingValues(const DSPromptingVarValue& former, DSPromptingVarValue& present) {
+    const std::size_t count = former.holdsRanges() ? former.getRangeCount() : former.getValueCount();
+    if (count == 0) present.setSingleValue(nullptr);
+    if (count > 1 && !present.getParameterField()->allowsMultipleValues()) return;
+    for (std::size_t i = 0; i < count; ++i) {
+        if (former.holdsRanges()) {
+            const DSPromptingVarValue::Range range = former.getRangeAt(i);
+            present.addRange(range.lower, range.upper, range.flags).ignore();
+        } else {
+            present.addValue(former.getValueDataAt(i));
+        }
+    }
+}
+
+// What was given for the old subreport's parameters is given for those of the new one.
+void keepGivenValues(DSReportParameters& run, const RunningDocument& old, RunningDocument& fresh) {
+    const DSDataSourceParameters* const given = run.findParameterSet(&old);
+    if (!given) return;
+    DSDataSourceParameters kept(&fresh);
+    for (const auto& value : given->values()) {
+        const RDPromptingVarFieldDefinition* const field = value->getParameterField();
+        if (!field || !value->isGiven()) continue;
+        if (RDFieldDefinition* const match = findMatchingField(*field, *fresh.reportDefinition()))
+            copyFittingValues(*value, kept.valueOf(static_cast<RDPromptingVarFieldDefinition&>(*match)));
+    }
+    run.replaceParameterSet(kept);
 }
 
 }  // namespace
@@ -126,6 +157,7 @@ ErrorNumber RunningDocument::reimportSubreport(RDSubreportObject& object, bool f
     // Nothing can fail any more.
     discardViewFormatInfos();
     forgetRunsOf(*old);
+    for (const auto& run : getSharedObjectPool().handles()) keepGivenValues(run->parameters(), *old, fresh);
     object.setSubreportNumber(imported.keep()->subdocumentNumber());
     object.setLinks(std::move(links));
     fresh.reportName = old->reportName;

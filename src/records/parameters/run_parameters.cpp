@@ -21,21 +21,28 @@ constexpr WORD notPromptedFor = 1;
 
 std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
-// Has the number of a cancelled dialog, but nobody has cancelled anything.
 class MissingValueError : public CZErrorInfo {
 public:
-    explicit MissingValueError(const CString& text)
-        : CZErrorInfo(errors::userCancelled, ensureCurrentError(errors::nobodyToAsk), text) {}
+    using CZErrorInfo::CZErrorInfo;
     CString formatMessage() const override { return detail(); }
 };
 
-ErrorNumber refuseMissing(const DSPromptingVarValue& value) {
-    CString text;
-    loadFormattedMessage(text, errors::parameterWithoutValue.value(), value.getParameterField()->getName());
-    return setCurrentError(CZErrorInfoPtr(new MissingValueError(text)));
+// Has the number of a cancelled dialog, but nobody has cancelled anything.
+ErrorNumber refuseUnanswered(const DSPromptingVarValue& value) {
+    return refuseMissingValue(value, errors::userCancelled, ensureCurrentError(errors::nobodyToAsk));
 }
 
 }  // namespace
+
+ErrorNumber refuseMissingValue(const DSPromptingVarValue& value, ErrorNumber code, CZErrorInfoPtr cause) {
+    constexpr LONG ofSubreportText = 4393;
+    const RDPromptingVarFieldDefinition& field = *value.getParameterField();
+    const auto& owner = dynamic_cast<const RDReportDocument&>(*field.getDocument());
+    CString text;
+    loadFormattedMessage(text, owner.isSubreport() ? ofSubreportText : errors::parameterWithoutValue.value(),
+                         field.getName(), owner.reportName);
+    return setCurrentError(CZErrorInfoPtr(new MissingValueError(code, std::move(cause), std::move(text))));
+}
 
 DSReportParameters::DSReportParameters(DataDocument* document)
     : serialNumber_(static_cast<WORD>(nextSerialNumber++)) {
@@ -97,15 +104,6 @@ void DSReportParameters::takeGivenValues(const DSDataSourceParameters& set) {
         RDPromptingVarFieldDefinition* field = value->getParameterField();
         if (field && value->isGiven()) own->valueOf(*field).copyValuesFrom(*value);
     }
-}
-
-bool DSReportParameters::hasAnswers() const {
-    return std::ranges::any_of(sets_, [](const auto& set) {
-        return std::ranges::any_of(set->values(), [&](const auto& value) {
-            const RDPromptingVarFieldDefinition* field = value->getParameterField();
-            return field && set->findNeededValue(*field) && isPromptedFor(*value);
-        });
-    });
 }
 
 bool DSReportParameters::hasAnySelection() const {
@@ -176,7 +174,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     const auto unlinked = std::ranges::find_if(missing, [](const DSPromptingVarValue* value) {
         return !value->isGiven() && !isPromptedFor(*value);
     });
-    if (document()->isSubreport() && unlinked != missing.end()) return refuseMissing(**unlinked);
+    if (document()->isSubreport() && unlinked != missing.end()) return refuseUnanswered(**unlinked);
     if (!anyPrompted || missing.empty()) return errors::none;
 
     ParameterPrompter* const prompter = usualPrompter;
@@ -189,7 +187,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     // What the user didn't answer stays missing, so that the next run asks again.
     if (answer == PromptAnswer::cancelled) return setError(errors::userCancelled);
     if (answer == PromptAnswer::nobodyThere) {
-        return lacksValue ? refuseMissing(**unanswered) : errors::none;
+        return lacksValue ? refuseUnanswered(**unanswered) : errors::none;
     }
     for (DSPromptingVarValue* value : missing) value->setGiven(true);
     return errors::none;

@@ -1,6 +1,7 @@
 // The parameters of one run of a report: a set for the document and one for each of its subreports.
 #pragma once
 
+#include "foundation/errors/error_chain.h"
 #include "foundation/objects/dependants.h"
 #include "records/parameters/source_parameters.h"
 
@@ -18,7 +19,6 @@ struct ParameterDemands {
 
 namespace errors {
 inline constexpr ErrorNumber nobodyToAsk{29799};
-// With the parameter's name.
 inline constexpr ErrorNumber parameterWithoutValue{4391};
 }  // namespace errors
 
@@ -43,6 +43,9 @@ protected:
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
 // False for a parameter that its author keeps from users.
 bool isPromptedFor(const DSPromptingVarValue& value);
+// The text says which parameter it is, and of which subreport.
+ErrorNumber refuseMissingValue(const DSPromptingVarValue& value,
+                               ErrorNumber code = errors::parameterWithoutValue, CZErrorInfoPtr cause = {});
 
 class DSReportParameters final : public CZObjectWithDependencies, public ReportParameters {
 public:
@@ -69,8 +72,6 @@ public:
     void replaceParameterSet(const DSDataSourceParameters& set);
     void takeGivenValues(const DSDataSourceParameters& set);
     bool hasAnySelection() const;
-    // Values that the run needs, and that a user is asked for.
-    bool hasAnswers() const;
 
     bool isComplete(bool requireValues) const;
     ErrorNumber update(ParameterDemands demands);

@@ -54,12 +54,6 @@ void SharedObjectPool::remove(const DSReportParametersRef* handle) {
     endHandles([&](const DSReportParametersRef& pooled) { return &pooled == handle && pooled.isUnused(); });
 }
 
-void SharedObjectPool::purgeAnswers() {
-    endHandles([](const DSReportParametersRef& pooled) {
-        return pooled.isUnused() && pooled.parameters().hasAnswers();
-    });
-}
-
 SharedObjectPool::Handles SharedObjectPool::takeUnused(const DataDocument& report) {
     Handles unused;
     for (auto& handle : handles_) {

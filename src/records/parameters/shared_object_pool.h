@@ -29,8 +29,6 @@ public:
     void remove(const DSReportParametersRef* handle);
     // Ends all that aren't in use.
     void purge();
-    // The same, but those stay that no user has given values for.
-    void purgeAnswers();
     // Hands out those of the report and its subreports that aren't in use, and takes them back behind the
     // others.
     Handles takeUnused(const DataDocument& report);

@@ -26,8 +26,7 @@ ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
         if (hasValue || !value->isCurrent(false) || isPromptedFor(*value)) continue;
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
         if (!links || !links->findLink(field->parameterNumber()))
-            return setError(sourceErrors::subreportSource,
-                            setError(errors::parameterWithoutValue, errors::none, field->getName()));
+            return setError(sourceErrors::subreportSource, refuseMissingValue(*value));
     }
     return errors::none;
 }

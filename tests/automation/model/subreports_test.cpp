@@ -153,5 +153,38 @@ TEST_F(HostSubreports, AreImportedAgainAfterTheHostHasChangedItsFolder) {
     EXPECT_TRUE(object.ReimportSubreport());
 }
 
+TEST_F(HostSubreports, KeepTheValuesOfTheirParametersWhenImportedAgain) {
+    const std::string file = folder.path("part.rpt");
+    const auto writePart = [&](bool takesSeveral) {
+        const Report part = newReport({"Customers"});
+        showPlainly(part, "D", {"{Customers.Id}"});
+        addParameter(part, "Least", qvNumberField);
+        addParameter(part, "Some", qvNumberField)
+            .DiscreteOrRangeKind(qvDiscreteAndRangeValue)
+            .EnableMultipleValues(takesSeveral);
+        part.RecordSelectionFormula("{Customers.Id} >= {?Least} and {Customers.Id} in {?Some}");
+        part.Save(file);
+    };
+    writePart(true);
+    const Report main = newReport({});
+    const auto object = sectionOf(main, "RF").ImportSubreport(file, 0, 0);
+    const auto parameters = object.OpenSubreport().ParameterFields();
+    parameters["Least"].SetCurrentValue(2);
+    const auto refusal = [&] { return failureOf([&] { printedRows(main); }).text; };
+    const std::string advice = "by the ParameterFields in subreport " + object.SubreportName() + ".";
+    EXPECT_THAT(refusal(),
+                testing::AllOf(testing::HasSubstr("{?Some} has no value"), testing::HasSubstr(advice)));
+    constexpr auto closed = QVRangeInfo(qvRangeIncludeLowerBound | qvRangeIncludeUpperBound);
+    parameters["Some"].AddCurrentRange(1, 3, closed).AddCurrentValue(5);
+    EXPECT_THAT(printedRows(main), testing::ElementsAre("2", "3", "5"));
+    EXPECT_TRUE(object.ReimportSubreport());
+    EXPECT_THAT(printedRows(reopened(main)), testing::ElementsAre("2", "3", "5"));
+
+    // One of several values would be a choice that nobody made.
+    writePart(false);
+    EXPECT_TRUE(object.ReimportSubreport());
+    EXPECT_THAT(refusal(), testing::HasSubstr("{?Some} has no value"));
+}
+
 }  // namespace
 }  // namespace varnock

@@ -621,16 +621,34 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     report = application.OpenReport(file);
     tablesOf(report).Item(1).SetLogOnInfo(database, "", "me", "hush");
     EXPECT_EQ(printedRows(report), all);
+}
 
-    // An opened report keeps the values of its parameters there, too.
+TEST_F(ReportForHosts, KeepsTheValuesOfItsParametersWhenItsTablesChange) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    tablesOf(report).Add(database, "Customers");
+    report.Database().Links().Add(tablesOf(report).Item(1), tablesOf(report).Item(2), "{Orders.CustomerId}",
+                                  "{Customers.Id}", qvJTEqual, qvLTLookupParallel, false, 0);
     report.ParameterFields().Add("Last", qvNumberField).AddCurrentValue(10020);
     report.RecordSelectionFormula("{Orders.Id} <= {?Last}");
-    EXPECT_EQ(printedRows(report).size(), 20);
-    const std::string withValues = folder.path("values.rpt");
-    report.Save(withValues);
-    report = application.OpenReport(withValues);
-    tablesOf(report).Item(1).SetLogOnInfo(other);
-    EXPECT_EQ(printedRows(report).size(), 20);
+    const std::vector<std::string> rows = printedRows(report);
+    const std::string file = folder.path("orders.rpt"), changed = folder.path("changed.rpt");
+    report.Save(file);
+
+    const std::function<void()> changes[] = {
+        [&] { tablesOf(report).Item(1).SetLogOnInfo(other); },
+        [&] { tablesOf(report).Item(1).Location(other); },
+        [&] { report.Database().Links().Delete(1); },
+        [&] { tablesOf(report).Delete(2); },
+    };
+    for (const auto& change : changes) {
+        // Nobody has looked at the values yet.
+        report = application.OpenReport(file);
+        change();
+        report.Save(changed);
+        EXPECT_EQ(printedRows(report), rows);
+        EXPECT_EQ(printedRows(application.OpenReport(changed)), rows);
+    }
 }
 
 TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn) {
