@@ -71,6 +71,8 @@ struct FormatArguments {
     bool atColumnTop = false;
     // What takes long to make may be left for a later request.
     bool allowsPlaceholder = false;
+    // The section goes when all its objects are blank.
+    bool decidesSection = false;
     // Formulas of the section may set variables, so none may be skipped while pages are counted.
     bool mayChangeVariables = false;
     // Of a field object, for the whole page; none where a host may change its formats from record to record.

@@ -115,6 +115,7 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .state = state,
             .atColumnTop = !request_.mayContinue || request_.atColumnTop,
             .allowsPlaceholder = request_.allowsPlaceholders && !request_.options->suppressIfBlank,
+            .decidesSection = isSuppressedIfBlank(),
             .mayChangeVariables = request_.entry.usesVariables};
 }
 

@@ -46,6 +46,7 @@ public:
 
     bool needsNewPage() const override { return needsNewPage_; }
     bool isVisible() const override { return hasContent_ && objectFormat().visible; }
+    bool isBlank() const override { return isEmpty_ || !isVisible(); }
     bool isDrillable() const override;
     bool mayLeaveSheet() const override { return isWidened_; }
     bool hasContentOnPage() const override { return isPlaceholder() || page_; }
@@ -67,6 +68,8 @@ private:
 
     std::unique_ptr<PFFormattedPage> page_;
     bool hasContent_ = true;
+    // Nothing stands in its frame. Known only where that decides its section.
+    bool isEmpty_ = false;
     bool needsNewPage_ = false;
     // By a grid that has no room in the designed width.
     bool isWidened_ = false;

@@ -134,7 +134,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         .contentSize = {std::max<LONG>(content.width(), 0), room},
         .sheets = {arguments.sheets.width, arguments.sheets.corner + content.left},
         .options = {.rawOutput = arguments.cursor.pageFlags.rawOutput},
-        .countingOnly = environment.countingOnly && !hidesIfBlank,
+        .countingOnly = environment.countingOnly && !hidesIfBlank && !arguments.decidesSection,
         .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
         .isSubreport = true,
         .startsAtColumnTop = isNearTop || endsHere,
@@ -148,6 +148,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     std::shared_ptr<PFPageFormatState> next = builder.takeNextState();
     if (hidesIfBlank)
         hasContent_ = page_ && source.getSelectedRecordCount() > 0 && (next || showsAnyObject(*page_));
+    isEmpty_ = arguments.decidesSection && page_ && !next && !showsAnyObject(*page_);
     if (!page_ || !hasContent_) return errors::none;
     if (const LONG missing = rightEdgeOfGrids(*page_) - content.width(); missing > 0) {
         setSize({getBounds().width() + missing, getBounds().height()});

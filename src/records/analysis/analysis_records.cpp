@@ -61,8 +61,11 @@ public:
         sortKeys();
         itemListFields(record_, stateTags::groupSortFields, seen_.groupSortFields,
                        [&](SortFieldItem& item) { groupSortField(item); });
-        record_.record(shortAnalysisRecord(stateTags::mode),
-                       [&](RecordFields& inner) { inner.packed15(seen_.mode); });
+        record_.record(shortAnalysisRecord(stateTags::mode), [&](RecordFields& inner) {
+            inner.packed15(seen_.mode);
+            inner.whileBytesRemain();
+            inner.string(seen_.textOrderTag);
+        });
         record_.elements(seen_.objectItems, objectCount_,
                          [&](AnalysisObjectItem& item) { item.fields(record_, report_); });
         analysisMark(record_, stateTags::end);

@@ -12,6 +12,7 @@
 #include "model/groups/sort_field.h"
 #include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
+#include "platform/locale/locale_items.h"
 #include "records/analysis/analysis_state.h"
 
 namespace varnock {
@@ -81,9 +82,12 @@ private:
             // Nobody has the records that compared otherwise when they were read.
             if (selectsByTextOrder()) changes_.set(DataChange::databaseFields);
         }
-        // In an older file, texts were ordered by other rules.
+        // In an older file, or under another locale, texts were ordered by other rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
+        const CString present = userTextOrderTag();
+        const CString former = std::exchange(seen_.textOrderTag, present);
+        if (!former.empty() && former != present) textOrderChanged_ = true;
         return errors::none;
     }
 
