@@ -1,6 +1,7 @@
 // No index of a SQLite file serves the report's comparison of texts and dates, many files have none for their
 // numbers, and we only read them. So a link that has gone through a table several times for the same kind of
 // lookup learns once which rows have which key. That only narrows a statement: its conditions still decide.
+// The order of its rows may change.
 #pragma once
 
 #include <map>

@@ -220,7 +220,8 @@ private:
     }
 
     bool settleNumbers() {
-        if (count_ < 2) return false;
+        // A weekday among two numbers may be the month of another language, as "mar" in French.
+        if (count_ < 2 || (count_ == 2 && hasDayName_)) return false;
         if (settleInOrder(texts_.order_)) return true;
         return std::ranges::any_of(std::array{Order::yearMonthDay, Order::monthDayYear, Order::dayMonthYear},
                                    [this](Order order) { return settleInOrder(order); });
