@@ -117,6 +117,24 @@ TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
     EXPECT_EQ(printedRows(reopened(report)), before);
 }
 
+// A Swede finds "Ö" behind "Z".
+TEST_F(HostCallsInGermany, ChangeSavedGroupsThatOtherUsersSortOtherwise) {
+    runSqlite(database,
+              "CREATE TABLE Shelf (Name VARCHAR(9), Pieces INTEGER);"
+              "INSERT INTO Shelf VALUES ('Zucker', 1), ('Öl', 20), ('Äpfel', 300), ('Nudeln', 4000)");
+    report = newReport({"Shelf"});
+    report.AddGroup(0, "{Shelf.Name}", qvGCAnyValue, qvAscendingOrder);
+    addFormula(report, "Line", "{Shelf.Name} + ToText(Sum({Shelf.Pieces}, {Shelf.Name}), '0')");
+    put("GF1", "{@Line}");
+    areaOf(report, "D").Suppress(true);
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("Äpfel300", "Nudeln4000", "Öl20", "Zucker1"));
+    report.Save(folder.path("shelf.rpt"));
+    setUserLocale("sv-SE");
+    report = application.OpenReport(folder.path("shelf.rpt"));
+    report.RecordSortFields().Add("{Shelf.Pieces}", qvDescendingOrder);
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("Nudeln4000", "Zucker1", "Äpfel300", "Öl20"));
+}
+
 TEST_F(HostCalls, AreRefusedDistinctRecordsByTheirOwnQueryUnlessTheReportReadsThem) {
     put("D", "{L.Region}");
     const std::string distinct = "SELECT DISTINCT * FROM \"L\" WHERE \"Id\" > 0";
