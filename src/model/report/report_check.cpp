@@ -49,7 +49,18 @@ bool dependsOnPageNumbers(RDFieldDefinition* field) {
                                [](const RDFieldDefinition* part) { return isPageNumber(*part); });
 }
 
+// A total that got its type afterwards may still lack what that needs.
+ErrorNumber checkSecondField(const RDSummaryFieldDefinitionBase& total) {
+    if (total.useCount() == 0 || !takesSecondField(total.operation()) || total.getSecondaryField())
+        return errors::none;
+    return setError(errors::notSupported, errors::none,
+                    total.getFormulaForm() +
+                        u" needs a second field, such as the weights of an average: call "
+                        u"SetSecondarySummarizedField.");
+}
+
 ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
+    if (ErrorNumber error = checkSecondField(summary)) return error;
     const ReportAreaPair* place = summary.areaPair();
     const AreaPairKind kind = place ? place->areaPairKind() : AreaPairKind::group;
     if (kind != AreaPairKind::group && kind != AreaPairKind::report)
@@ -71,6 +82,7 @@ bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
 
 ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     if (total.useCount() == 0) return errors::none;
+    if (ErrorNumber error = checkSecondField(total)) return error;
     const RDRunningTotalCondition* const conditions[] = {total.evaluateCondition(), total.resetCondition()};
     for (const RDRunningTotalCondition* condition : conditions) {
         const RDFormulaFieldDefinition* formula = condition ? condition->formula() : nullptr;

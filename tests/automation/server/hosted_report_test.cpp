@@ -162,6 +162,11 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
          folder.path("none")},
         {[&] { report.PrintOut(false); }, "SelectPrinter"},
         {[&] {
+             const auto sum = sectionOf(report, "GF1").ReportObjects()[2].as<FieldObject>().Field();
+             sum.as<SummaryFieldDefinition>().SummaryType(qvSTDWeightedAvg);
+         },
+         "needs a second field"},
+        {[&] {
              runSqlite(database,
                        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
                        "INSERT INTO Orders SELECT 20000 + i, 1, '2024-01-01', 'Tea ' || i, i, 1 FROM n");
