@@ -42,7 +42,9 @@ DrawingShape shapeFrom(RDSection& section, const RECT& given, const Argument& en
         .start = placeInSection(given.left, given.top),
         .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
         .end = placeInSection(given.right, given.bottom)};
-    if (report.findSection(*shape.endSection) < report.findSection(section)) refuse(E_INVALIDARG);
+    require(
+        report.findSection(*shape.endSection) >= report.findSection(section), E_INVALIDARG,
+        u"Lines and boxes end in their own section or in one below it: add this one to the upper section.");
     return shape;
 }
 
@@ -225,7 +227,7 @@ AddedObject AddingMembers::AddGraphObject(RDSection& section, host::QVGraphDataT
 
 AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {
     RunningDocument& document = mainDocumentFor(section, {left, top});
-    require(!name.empty());
+    require(!name.empty(), E_INVALIDARG, u"Give the subreport a name.");
     auto& subreport = static_cast<RDReportDocument&>(existing(document.createSubdocument(), E_OUTOFMEMORY));
     subreport.reportName = name;
     return placeSubreport(section, subreport, {left, top});

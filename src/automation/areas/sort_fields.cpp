@@ -21,7 +21,8 @@ QVSortDirection upOrDown(host::QVSortDirection direction) {
 // Groups are put in the order of their summaries only.
 FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
     FieldReference field = requireField(report, given);
-    require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField);
+    require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField,
+            u"Groups are sorted by their totals, such as Sum({Orders.Price}, {Orders.Customer}).");
     require(!sortsRecords || (!field->isEvaluatedWhilePrinting() && !isMemoType(field->valueType()) &&
                               !isBlobOrGraphicType(field->valueType())),
             E_INVALIDARG, rulesForKeys);

@@ -115,7 +115,8 @@ struct ChartConditionsMembers : CollectionMembers {
 
     static void Add(OfConditionsChart& parent, Argument given) {
         RDReportDefinition& report = changeableReportOf(*parent.subject());
-        require(Count(&parent) < mostConditionFields);
+        require(Count(&parent) < mostConditionFields, E_INVALIDARG,
+                u"A chart groups by two fields at most: delete one first.");
         const FieldReference field = requireField(report, given);
         RDChartObject& chart = existing(parent.subject());
         if (auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart))) {

@@ -15,7 +15,11 @@ namespace {
 
 // E_INVALIDARG for charts of groups and grids.
 RDDetailValueGridDefinition& detailValuesOf(const RDChartObject& chart) {
-    return existing(objectCast<RDDetailValueGridDefinition>(&valuesOf(chart)), E_INVALIDARG);
+    auto* const details = objectCast<RDDetailValueGridDefinition>(&valuesOf(chart));
+    require(details != nullptr, E_INVALIDARG,
+            u"Only charts of details (qvDetailGraph) have this. Others follow the report's groups, or their "
+            u"cross-tab: change it there.");
+    return *details;
 }
 
 RDGroupOptions& detailConditionOf(const RDChartObject& chart, LONG position) {

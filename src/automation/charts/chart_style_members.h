@@ -49,18 +49,14 @@ struct AxisSetting {
     Value ChartAxisSettings::*member;
 };
 
-// Series have names and no scale: hosts always read 0, and may put that or that it is automatic.
+// Series have names and no scale: hosts always read 0, and may put that back.
 struct SeriesScale {
     LONG operator()(RDChartObject&) const { return 0; }
     void operator()(RDChartObject& chart, auto given) const {
         styleToChange(chart);
-        if (given == decltype(given){}) return;
-        require(flag, E_INVALIDARG, u"Series have names and no scale: set that of the data axis.");
-        styleOf(chart).seriesAxis.*flag = true;
-        showNewStyle(chart);
+        require(given == decltype(given){}, E_INVALIDARG,
+                u"Series have names and no scale: set that of the data axis.");
     }
-
-    bool ChartAxisSettings::*flag = nullptr;
 };
 
 struct TitleText {
@@ -126,8 +122,7 @@ struct Members {
     static constexpr AxisSetting Data2AxisGridline{data2, &Axis::gridlines};
 
     static constexpr SeriesScale MinSeriesAxisValue{}, MaxSeriesAxisValue{};
-    static constexpr SeriesScale AutoRangeSeriesAxis{&Axis::autoRange};
-    static constexpr SeriesScale EnableAutoScaleSeriesAxis{&Axis::autoScale};
+    static constexpr SeriesScale AutoRangeSeriesAxis{}, EnableAutoScaleSeriesAxis{};
     static constexpr SeriesScale SeriesAxisDivisionMethod{}, SeriesAxisDivisionNumber{};
     static constexpr SeriesScale SeriesAxisNumberFormat{};
     static constexpr AxisSetting SeriesAxisGridline{&ChartCommonSettings::seriesAxis, &Axis::gridlines};

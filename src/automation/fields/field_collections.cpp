@@ -71,8 +71,8 @@ struct NamedFieldsMembers : FieldListMembers<kind> {
 protected:
     static RDFieldManager& managerFor(RDReportDefinition& report, TextView newName, bool hasText) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
-        require(!newName.empty() && hasText);
         requireNewName(newName, kind, fields.findFieldByName(kind, newName) != nullptr);
+        require(hasText, E_INVALIDARG, u"Give it a text, such as 1. You can change it later.");
         return fields;
     }
     static CountedPtr<CZProxy> announceAdded(RDFieldDefinition& field) {

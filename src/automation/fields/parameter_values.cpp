@@ -70,10 +70,18 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
     refuse(startBehindEnd);
 }
 
+[[noreturn]] void refuseLimitOfOtherType(ValueType type) {
+    refuse(DISP_E_TYPEMISMATCH, type == ValueType::string
+                                    ? u"Texts are limited by their length: give a number."
+                                : type == ValueType::boolean ? u"Booleans have no limits."
+                                : hasNumberLimits(type)      ? u"The limits of numbers are numbers."
+                                                             : u"The limits are dates or times (VT_DATE).");
+}
+
 void takeNumber(ParameterLimits& limits, const RDPromptingVarFieldDefinition& parameter, Limit which,
                 double number) {
     constexpr double longestText = 255;
-    require(hasNumberLimits(parameter.valueType()), DISP_E_TYPEMISMATCH);
+    if (!hasNumberLimits(parameter.valueType())) refuseLimitOfOtherType(parameter.valueType());
     if (parameter.valueType() == ValueType::string) requireBetween(number, 0, longestText);
     require(std::isfinite(number));
     requireLimitsInOrder(parameter, which, number);
@@ -84,7 +92,7 @@ void takeMoment(ParameterLimits& limits, const RDPromptingVarFieldDefinition& pa
                 const Argument& value) {
     constexpr Outcome invalidDate = Outcome::message(30443);
     const ValueType type = parameter.valueType();
-    require(value.value().vt == VT_DATE, DISP_E_TYPEMISMATCH);
+    if (value.value().vt != VT_DATE || hasNumberLimits(type)) refuseLimitOfOtherType(type);
     require(isAutomationDate(value.value().date), invalidDate);
     const ParameterMoment moment = momentIn(type, parameterValueOf(type, value).get());
     requireLimitsInOrder(parameter, which, secondsOf(moment));

@@ -15,10 +15,12 @@ class RDReportObject;
 // What refusals say about types of condition formulas.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
-    u"\"Suppress\", as far as they have the option.";
+    u"\"Suppress\", as far as they have the option. No formula hides areas for drill-down: set "
+    u"HideForDrillDown.";
 inline constexpr TextView objectConditionTypes =
     u"Objects take types such as qvColorConditionFormulaType, or \"FontColor\", as far as they have the "
-    u"option. Those with \"SectionArea\" in their names are for sections.";
+    u"option. Those with \"SectionArea\" in their names are for sections. Rotation, ZeroValueString, "
+    u"UseSystemDefault and TightVertical take no formula: set the property, where there is one.";
 
 // By number or name. An unknown name is E_INVALIDARG.
 LONG conditionTypeOf(const Argument& type);

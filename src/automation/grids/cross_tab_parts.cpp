@@ -87,10 +87,10 @@ struct CrossTabGroupMembers {
         });
     }
 
-    // Hosts have always read 0 where a cross-tab groups by value, and may write it back.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
-        return isGroupedByValue(place.options()) ? host::qvGCDaily : groupConditionOf(place.options());
+        return groupConditionOf(place.options());
     }
+    // Where a cross-tab groups by value, hosts may also write the qvGCDaily that they once read there.
     static void Condition(CrossTabGroupPlace& place, host::QVGroupCondition condition) {
         place.changeOptions([&](RDGroupOptions& options) {
             if (condition == host::qvGCDaily && isGroupedByValue(options)) condition = host::qvGCAnyValue;

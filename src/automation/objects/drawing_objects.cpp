@@ -95,44 +95,45 @@ struct LineMembers : DrawingMembers {
     static LONG Left(RDLineObject& line) { return line.getPosition().x; }
     static void Left(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        requireBetween(x, 0, longestLength);
+        requireBetween(x, 0, line.isHorizontal() ? ends.end.x - smallestObjectLength : longestLength);
         ends.start.x = x;
         if (!line.isHorizontal()) ends.end.x = x;
-        applyIfLongEnough(ends, line.isHorizontal());
+        ends.apply();
     }
 
     static LONG Right(RDLineObject& line) { return line.endPoint().x; }
     static void Right(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        requireBetween(x, 0, sectionOf(line).getWidth());
+        requireBetween(x, line.isHorizontal() ? ends.start.x + smallestObjectLength : 0,
+                       sectionOf(line).getWidth());
         ends.end.x = x;
         if (!line.isHorizontal()) ends.start.x = x;
-        applyIfLongEnough(ends, line.isHorizontal());
+        ends.apply();
     }
 
     static LONG Top(RDLineObject& line) { return line.getPosition().y; }
     static void Top(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        requireBetween(y, 0, longestLength);
+        requireBetween(y, 0, isStretchedInSection(line) ? ends.end.y - smallestObjectLength : longestLength);
         ends.start.y = y;
         if (line.isHorizontal()) ends.end.y = y;
-        applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
+        ends.apply();
     }
 
     static LONG Bottom(RDLineObject& line) { return line.endPoint().y; }
     static void Bottom(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        requireBetween(y, 0, longestLength);
+        requireBetween(y, isStretchedInSection(line) ? ends.start.y + smallestObjectLength : 0,
+                       longestLength);
         ends.end.y = y;
         if (line.isHorizontal()) ends.start.y = y;
-        applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
+        ends.apply();
     }
 
 private:
-    static void applyIfLongEnough(const DrawingEnds& ends, bool isStretched) {
-        const LONG length = (ends.end.x - ends.start.x) + (ends.end.y - ends.start.y);
-        require(!isStretched || length >= smallestObjectLength);
-        ends.apply();
+    // Whether a change of its top or bottom must leave it long enough.
+    static bool isStretchedInSection(const RDLineObject& line) {
+        return !line.isHorizontal() && liesInOneSection(line);
     }
 };
 

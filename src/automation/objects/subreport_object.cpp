@@ -25,7 +25,8 @@ struct SubreportObjectMembers : ReportObjectMembers {
         requireDesign(sectionOf(object));
         RDReportDocument& subreport = subreportOf(object);
         const RDReportDocument* const holder = findSubreportByName(documentOf(object), name);
-        require(!name.empty() && (!holder || subreport.reportName == name), invalidSubreportName);
+        require(!name.empty() && (!holder || subreport.reportName == name), invalidSubreportName,
+                u"Give a name that no other subreport has.");
         subreport.reportName = name;
         subreport.noteUnsavedChange();
         CZRenameChangeData record(object, subreport.reportName);

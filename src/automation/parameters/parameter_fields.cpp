@@ -43,7 +43,6 @@ struct ParameterFieldsMembers : CollectionMembers {
 
     static RDFieldDefinition& Add(RDReportDefinition& report, TextView name, host::QVFieldValueType type) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
-        require(!name.empty());
         requireNewName(name, FieldKind::parameter, fields.findParameterFieldByName(name) != nullptr);
         ParameterSettings settings;
         settings.name = name;

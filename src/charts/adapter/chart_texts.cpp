@@ -78,8 +78,10 @@ void DSChartInterface::setTextFont(short object, const LOGFONTW& font) {
     const std::optional<double> scale = unitsOfTenthPoint(environment_, graph_->handle());
     if (!scale) return;
     graph_->set(chart::attribute::fontFace, toEngineFace(font), {object});
-    const int bits = (font.lfWeight == boldWeight ? chart::boldBit : 0) |
-                     (font.lfItalic ? chart::italicBit : 0) | (font.lfUnderline ? chart::underlineBit : 0) |
+    // The engine knows two weights: the nearer one, which other texts get as well.
+    const bool isBold = font.lfWeight > (normalWeight + boldWeight) / 2;
+    const int bits = (isBold ? chart::boldBit : 0) | (font.lfItalic ? chart::italicBit : 0) |
+                     (font.lfUnderline ? chart::underlineBit : 0) |
                      (font.lfStrikeOut ? chart::strikeOutBit : 0);
     graph_->set(chart::attribute::fontStyle, static_cast<short>(bits), {object});
 

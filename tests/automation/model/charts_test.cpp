@@ -403,12 +403,13 @@ TEST_F(HostCharts, AReportIsPrintedAndSavedAfterWhatItsChartsShowIsGone) {
 TEST_F(HostCharts, AFontObjectGoesOnChangingItsChart) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const auto font = chart.TitleFont();
-    chart.LegendFont(font);
-    font.Size(10).Italic(true);
+    chart.LegendFont(font).DataLabelFont(font);
+    font.Size(10).Italic(true).Weight(900);
     const auto stored = objectOf<GraphObject>(reopened(report), "RH", 1);
-    for (const auto& same : {stored.TitleFont(), stored.LegendFont()}) {
+    for (const auto& same : {stored.TitleFont(), stored.LegendFont(), stored.DataLabelFont()}) {
         EXPECT_EQ(same.Size(), 10);
         EXPECT_TRUE(same.Italic());
+        EXPECT_TRUE(same.Bold());
     }
     sectionOf(report, "RH").DeleteObject(chart);
     font.Bold(false);

@@ -98,6 +98,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     const auto soFar = report.RunningTotalFields().Add("SoFar");
     soFar.SetSummarizedField("{Orders.Price}").SummaryType(qvSTDWeightedAvg);
     const auto chart = footer.AddGraphObject(qvDetailGraph, 0, 0);
+    const auto groupChart = footer.AddGraphObject(qvGroupGraph, 0, 0);
     const auto day = report.ParameterFields().Add("Day", qvDateField);
     const struct {
         std::function<void()> call;
@@ -165,6 +166,28 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          "known while records are read"},
         {[&] { addFormula(report, "@Amount", "1"); }, resultOfError(31410), "\"Amount\" is the name"},
         {[&] { report.GroupSelectionFormula("GroupNumber <= 2"); }, resultOfError(29236), "later"},
+        {[&] { details.AddLineObject(0, 0, 300, 0).Left(600); }, E_INVALIDARG, "only 0 to"},
+        {[&] { footer.AddBoxObject(0, 0, 300, 300, details); }, E_INVALIDARG, "upper section"},
+        {[&] { groupChart.EnableForEachRecord(false); }, E_INVALIDARG, "qvDetailGraph"},
+        {[&] {
+             for (const char* field : {"Id", "Product", "Price"})
+                 chart.ConditionFields().Add("{Orders." + std::string(field) + "}");
+         },
+         E_INVALIDARG, "two fields at most"},
+        {[&] { chart.AutoRangeSeriesAxis(true); }, E_INVALIDARG, "data axis"},
+        {[&] { addFormula(report, "Empty", ""); }, E_INVALIDARG, "Give it a text"},
+        {[&] { report.ParameterFields().Add("", qvNumberField); }, E_INVALIDARG, "Give it a name"},
+        {[&] { footer.AddSubreportObject("", 0, 0); }, E_INVALIDARG, "a name"},
+        {[&] { report.ParameterFields().Add("Word", qvStringField).MinimumValue("a"); }, DISP_E_TYPEMISMATCH,
+         "by their length"},
+        {[&] { report.GroupSortFields().Add(columnOf(report, "Price"), qvAscendingOrder); },
+         resultOfError(30423), "sorted by their totals"},
+        {[&] { report.AddGroup(0, columnOf(report, "Ordered"), qvGCByHour, qvAscendingOrder); },
+         resultOfError(30425), "times such as"},
+        {[&] { objectOf<FieldObject>(report, "D", 1).ConditionFormula(qvRotationConditionFormulaType); },
+         E_INVALIDARG, "set the property"},
+        {[&] { details.ConditionFormula(qvSectionAreaShowAreaConditionFormulaType); }, resultOfError(30412),
+         "set HideForDrillDown"},
     };
     for (const auto& one : cases) {
         const HostFailure failure = failureOf(one.call);
