@@ -222,7 +222,8 @@ RDFieldDefinition* GroupMembers::TopOrBottomNSortField(RDArea& area) {
 HRESULT GroupMembers::TopOrBottomNSortField(RDArea& area, ISummaryFieldDefinition* given) {
     const RDGroupAreaPair& group = groupOf(area);
     const FieldReference summary = requireField(reportOf(area), given, refusal::invalidSummaryField);
-    require(sumsUpGroup(summary.get(), group), refusal::invalidSummaryField);
+    require(sumsUpGroup(summary.get(), group), refusal::invalidSummaryField,
+            u"Groups are put in the order of one of their own summaries, not of another group's.");
     return changeTopOrBottomN(area, &TopOrBottomN::summary, summary.get());
 }
 

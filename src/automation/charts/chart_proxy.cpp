@@ -48,9 +48,10 @@ struct ChartMembers : ReportObjectMembers, ChartStyleMembers, ChartFontMembers {
     static auto ConditionFields(RDChartObject& chart) { return createChartConditions(chart); }
     static auto SummaryFields(RDChartObject& chart) { return createChartSummaries(chart); }
     static RDCrossTabObject& CrossTabObject(RDChartObject& chart) {
-        const auto& values =
-            existing(objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart)), E_INVALIDARG);
-        return existing(values.gridObject(), E_INVALIDARG);
+        const auto* const values = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart));
+        require(values && values->gridObject(), E_INVALIDARG,
+                u"Only charts of a cross-tab (qvCrossTabGraph) have one.");
+        return *values->gridObject();
     }
 
     // --- Charts of details

@@ -169,6 +169,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { details.AddLineObject(0, 0, 300, 0).Left(600); }, E_INVALIDARG, "only 0 to"},
         {[&] { footer.AddBoxObject(0, 0, 300, 300, details); }, E_INVALIDARG, "upper section"},
         {[&] { groupChart.EnableForEachRecord(false); }, E_INVALIDARG, "qvDetailGraph"},
+        {[&] { groupChart.CrossTabObject(); }, E_INVALIDARG, "qvCrossTabGraph"},
         {[&] {
              for (const char* field : {"Id", "Product", "Price"})
                  chart.ConditionFields().Add("{Orders." + std::string(field) + "}");
