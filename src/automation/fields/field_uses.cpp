@@ -24,14 +24,6 @@ CString findUse(const RDFieldDefinition& field) {
             if (formula.getUsedField(i) == &field) return true;
         return false;
     };
-    for (const auto& [which, name] : {std::pair(SpecialFormula::recordSelection, u"RecordSelectionFormula"),
-                                      std::pair(SpecialFormula::groupSelection, u"GroupSelectionFormula")}) {
-        if (isIn(*report.getSpecialFormula(which))) return name;
-    }
-    const auto groups = report.groups();
-    const auto group = std::ranges::find(groups, &field, &RDGroupAreaPair::groupField);
-    if (group != groups.end())
-        return u"condition of group " + formatShortDecimal(static_cast<double>(group - groups.begin() + 1));
     for (const RDFieldDefinition* user : fields.getFields(FieldKind::formula)) {
         const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*user);
         if (!isIn(formula)) continue;
@@ -43,11 +35,27 @@ CString findUse(const RDFieldDefinition& field) {
         part.collectFields(used);
         return std::ranges::count(used.fields(), &field) > 0;
     };
+    for (const auto& [which, name] : {std::pair(SpecialFormula::recordSelection, u"RecordSelectionFormula"),
+                                      std::pair(SpecialFormula::groupSelection, u"GroupSelectionFormula")}) {
+        if (isUsedBy(*report.getSpecialFormula(which))) return name;
+    }
+    double number = 0;
+    for (const RDGroupAreaPair* group : report.groups()) {
+        FieldCollector used;
+        group->groupOptions().collectFields(used, true);
+        ++number;
+        if (std::ranges::count(used.fields(), &field) > 0)
+            return u"condition, order or name of group " + formatShortDecimal(number);
+    }
     for (RDFieldDefinition* total : fields.getFields(FieldKind::runningTotal)) {
         if (total != &field && isUsedBy(*total)) return u"running total " + total->getFormulaForm();
     }
-    const auto isKey = [&](const auto& key) { return key->getField() == &field; };
-    if (std::ranges::any_of(report.recordSort().all(), isKey)) return u"sorting of the records";
+    const auto isSortedBy = [&](const auto& keys) {
+        return std::ranges::any_of(
+            keys.all(), [&](const auto& key) { return key->getField() && isUsedBy(*key->getField()); });
+    };
+    if (isSortedBy(report.recordSort())) return u"sorting of the records";
+    if (isSortedBy(report.groupSort())) return u"sorting of the groups";
     CString shown;
     report.forEachObject([&](RDReportObject& object) {
         if (shown.empty() && isUsedBy(object)) shown = u"object " + object.getName();

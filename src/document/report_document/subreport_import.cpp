@@ -49,9 +49,14 @@ ErrorNumber completePaths(const RunningDocument& subreport) {
     return errors::none;
 }
 
-// None where the parameter has room for one value by now, or takes no ranges any more.
+// None where the parameter has other limits by now, room for one value, or takes no ranges any more.
 void copyFittingValues(const DSPromptingVarValue& former, DSPromptingVarValue& present) {
     const std::size_t count = former.holdsRanges() ? former.getRangeCount() : former.getValueCount();
+    const ParameterOptions& before = former.getParameterField()->options();
+    const ParameterOptions& now = present.getParameterField()->options();
+    const bool isAlike =
+        static_cast<const ParameterLimits&>(before) == static_cast<const ParameterLimits&>(now);
+    if (!isAlike || before.editMask != now.editMask) return;
     if (count == 0) present.setSingleValue(nullptr);
     if (count > 1 && !present.getParameterField()->allowsMultipleValues()) return;
     for (std::size_t i = 0; i < count; ++i) {

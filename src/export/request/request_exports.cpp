@@ -52,6 +52,12 @@ CString describeMissingModule(const ExportModuleChoice& choice, const BoundModul
                          : describeMissing(choice.format, installed.formats, u"format"));
 }
 
+// Formats that name files of their own must make the destination's, and no other.
+void leaveFileToDestination(ExportOptionValues& options) {
+    options.htmlFileName = options.xmlFileName = {};
+    options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+}
+
 // Starts the modules only to ask them for their options.
 template <class Ask>
 ErrorNumber askModules(const BoundModules& modules, RDReportDefinition& report, Handle parentWindow,
@@ -72,6 +78,7 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
         if (ErrorNumber error = loadExportModuleLists(installed)) return error;
         // What the report's options name is selected at first. A cancel leaves them as they are.
         ExportOptionValues present = options_;
+        leaveFileToDestination(present);
         if (ExportModuleChoice named; buildModuleChoice(present, named) && !bindModules(named, modules))
             clearCurrentError();
         const ExportFormat* const ownFormat = modules.format;
@@ -191,9 +198,7 @@ HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& by
     ExportOptionValues options = options_;
     options.destinationType = ExportDestinationType::diskFile;
     options.diskFileName = file.name();
-    // Formats that name files of their own must make this one, and no other.
-    options.htmlFileName = options.xmlFileName = {};
-    options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+    leaveFileToDestination(options);
     const HRESULT result = requireAnswer(caller, exportByOptions(options, view, caller));
     if (options_.destinationType == ExportDestinationType::noDestination)
         options_.destinationType = ExportDestinationType::diskFile;

@@ -24,6 +24,7 @@ struct ParameterMoment {
     static constexpr DWORD noLimit = 0xFFFFFFFF;
     DWORD day = noLimit;
     DWORD seconds = noLimit;
+    friend bool operator==(const ParameterMoment&, const ParameterMoment&) = default;
 };
 
 struct ParameterValue {
@@ -44,6 +45,7 @@ struct ParameterLimits {
     DWORD maximumTime = ParameterMoment::noLimit;
     ParameterMoment minimumDateTime;
     ParameterMoment maximumDateTime;
+    friend bool operator==(const ParameterLimits&, const ParameterLimits&) = default;
 };
 
 struct ParameterOptions : ParameterLimits {

@@ -56,6 +56,12 @@ bool showsAnyObject(const PFFormattedPage& page) {
     });
 }
 
+bool showsAnything(const PFFormattedPage& page) {
+    return showsAnyObject(page) || std::ranges::any_of(page.sections(), [](const auto& section) {
+               return !section->drawings().empty();
+           });
+}
+
 LONG rightEdgeOfGrids(const PFFormattedPage& page) {
     LONG edge = 0;
     for (const auto& section : page.sections()) {
@@ -148,7 +154,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     std::shared_ptr<PFPageFormatState> next = builder.takeNextState();
     if (hidesIfBlank)
         hasContent_ = page_ && source.getSelectedRecordCount() > 0 && (next || showsAnyObject(*page_));
-    isEmpty_ = arguments.decidesSection && page_ && !next && !showsAnyObject(*page_);
+    isEmpty_ = arguments.decidesSection && page_ && (endsHere || !next) && !showsAnything(*page_);
     if (!page_ || !hasContent_) return errors::none;
     if (const LONG missing = rightEdgeOfGrids(*page_) - content.width(); missing > 0) {
         setSize({getBounds().width() + missing, getBounds().height()});

@@ -53,8 +53,12 @@ bool dependsOnPageNumbers(RDFieldDefinition* field) {
 ErrorNumber checkSecondField(const RDSummaryFieldDefinitionBase& total) {
     if (total.useCount() == 0 || !takesSecondField(total.operation()) || total.getSecondaryField())
         return errors::none;
+    // The totals of charts have no name.
+    CString name = total.getFormulaForm();
+    if (const RDFieldDefinition* summed = total.getSummarizedField(); name.empty() && summed)
+        name = u"A total of " + summed->getFormulaForm();
     return setError(errors::notSupported, errors::none,
-                    total.getFormulaForm() +
+                    name +
                         u" needs a second field, such as the weights of an average: call "
                         u"SetSecondarySummarizedField.");
 }

@@ -47,6 +47,8 @@ const CString& localeItem(LCID locale, DWORD item);
 
 // The tag of the locale that orders the user's texts, such as "de-DE".
 CString userTextOrderTag();
+// Locales that order texts alike have one.
+CString userCollationTag();
 // The tag with the script that goes without saying: "zh-Hans-CN" for "zh-CN".
 CString tagWithScript(const CString& tag);
 // Chinese characters have other forms in each East Asian language, and texts don't say in which they are

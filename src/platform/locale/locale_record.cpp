@@ -1,5 +1,6 @@
 #include "platform/locale/locale_record.h"
 
+#include <unicode/ucol.h>
 #include <unicode/uloc.h>
 
 #include <atomic>
@@ -111,6 +112,14 @@ LCID userLocaleId() noexcept {
 CString userTextOrderTag() {
     UErrorCode status = U_ZERO_ERROR;
     return fromUtf8(userLocaleRecord().parts().order.toLanguageTag<std::string>(status));
+}
+
+CString userCollationTag() {
+    char name[ULOC_FULLNAME_CAPACITY] = "";
+    UErrorCode status = U_ZERO_ERROR;
+    ucol_getFunctionalEquivalent(name, sizeof name, "collation", userLocaleRecord().parts().order.getName(),
+                                 nullptr, &status);
+    return U_SUCCESS(status) ? fromUtf8(name) : userTextOrderTag();
 }
 
 CString tagWithScript(const CString& tag) {

@@ -64,7 +64,7 @@ public:
         record_.record(shortAnalysisRecord(stateTags::mode), [&](RecordFields& inner) {
             inner.packed15(seen_.mode);
             inner.whileBytesRemain();
-            inner.string(seen_.textOrderTag);
+            inner.string(seen_.collation);
         });
         record_.elements(seen_.objectItems, objectCount_,
                          [&](AnalysisObjectItem& item) { item.fields(record_, report_); });

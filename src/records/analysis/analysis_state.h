@@ -73,8 +73,8 @@ struct SeenReport {
     bool hasDistinctRecords = false;
     // Anything but `recordsAreRead` for the state of an older file.
     LONG mode = recordsAreRead;
-    // Of the locale that has ordered the texts; empty where that isn't known.
-    CString textOrderTag;
+    // By which the texts were ordered (`userCollationTag`); empty where that isn't known.
+    CString collation;
     // Only read from files, and saved again.
     CString savedText;
 

@@ -82,12 +82,16 @@ private:
             // Nobody has the records that compared otherwise when they were read.
             if (selectsByTextOrder()) changes_.set(DataChange::databaseFields);
         }
-        // In an older file, or under another locale, texts were ordered by other rules.
+        // In an older file, texts were ordered by other rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
-        const CString present = userTextOrderTag();
-        const CString former = std::exchange(seen_.textOrderTag, present);
-        if (!former.empty() && former != present) textOrderChanged_ = true;
+        // So they were under another locale. Groups of the server keep their order, as nobody has their
+        // records.
+        if (const CString present = userCollationTag();
+            seen_.collation.empty() || (seen_.collation != present && context_.includesDetails())) {
+            textOrderChanged_ |= !seen_.collation.empty();
+            seen_.collation = present;
+        }
         return errors::none;
     }
 

@@ -1,5 +1,6 @@
 // Saved records: reading them, their long values and their keys.
 #include "foundation/errors/error_chain.h"
+#include "foundation/errors/machine_failures.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "saved/batches/memo_store.h"
 #include "saved/saved_records/batch_packer.h"
@@ -69,9 +70,12 @@ ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
 }
 
 ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) const {
-    const ErrorNumber cause = ensureCurrentError(error)->rootCode();
-    // The file has changed since it was opened, which read no more than it needed.
-    if (comesFromFile_ && cause != errors::memoryFull && cause != errors::tooManyOpenFiles)
+    const CZErrorInfoPtr reason = ensureCurrentError(error);
+    const ErrorNumber cause = reason->rootCode();
+    // A file that has become shorter since it was opened looks like a broken disk.
+    const bool isLost =
+        cause == errors::hardwareError || (!reason->isOfMachine() && cause != errors::diskFull);
+    if (comesFromFile_ && isLost)
         error = setError(
             cause, errors::none,
             u"The saved records of the report are damaged, or its file was replaced. Open it anew, or "
