@@ -1,6 +1,7 @@
 #include "automation/objects/subreport_object.h"
 
 #include "automation/formats/condition_types_interfaces.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/links/subreport_links.h"
 #include "automation/objects/report_object_proxy.h"
 #include "automation/objects/subreport_object_faces.h"
