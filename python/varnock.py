@@ -244,7 +244,7 @@ def _write(variant, value):
         text = os.fsdecode(value)
         if any('\udc80' <= letter <= '\udcff' for letter in text):
             # What os.listdir makes of such a name would be saved under another one.
-            raise Error(0x80070057, 'A file name is not UTF-8. Rename the file first.')
+            raise Error(0x80070057, 'A text is not UTF-8. If it names a file, rename that first.')
         units = text.encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
     elif isinstance(value, (datetime.date, datetime.time)):

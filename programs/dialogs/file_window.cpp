@@ -22,8 +22,9 @@ public:
     void accept() override {
         const QString extension = u'.' + defaultSuffix();
         const QString path = selectedFiles().value(0);
-        if (acceptMode() == AcceptSave && selectedNameFilter().contains(extension) &&
-            !path.endsWith(extension, Qt::CaseInsensitive) && !QFileInfo(path).isDir()) {
+        if (acceptMode() == AcceptSave && !defaultSuffix().isEmpty() &&
+            selectedNameFilter().contains(extension) && !path.endsWith(extension, Qt::CaseInsensitive) &&
+            !QFileInfo(path).isDir()) {
             auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
             name->setText(name->text() + extension);
         }

@@ -159,10 +159,8 @@ constexpr TextView howFieldsAreGiven =
     u"Fields are written as in formulas: {table.column}, {@formula}, {?parameter}.";
 
 constexpr TextView howTotalsAreGiven =
-    u"Totals are written as in formulas: Sum({table.column}) is that of the report, "
-    u"Sum({table.column}, {table.group}) that of a group, and Sum({table.column}, {table.date}, 'monthly') "
-    u"that of "
-    u"a group by a period.";
+    u"Totals are written as in formulas: Sum({table.column}) for the report, Sum({table.column}, "
+    u"{table.group}) for a group, and Sum({table.column}, {table.date}, 'monthly') for a group by a period.";
 
 CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
     const bool namesFormula = text.view().starts_with(u"{@") && text.view().ends_with(u'}');

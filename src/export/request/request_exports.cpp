@@ -58,6 +58,14 @@ void leaveFileToDestination(ExportOptionValues& options) {
     options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
 }
 
+const CString& fileNamedIn(const ExportOptionValues& options) {
+    using enum ExportFormatType;
+    const bool isHtml = options.formatType == html32Standard || options.formatType == html40;
+    if (isHtml && !options.htmlFileName.empty()) return options.htmlFileName;
+    return options.formatType == xml && !options.xmlFileName.empty() ? options.xmlFileName
+                                                                     : options.diskFileName;
+}
+
 // Starts the modules only to ask them for their options.
 template <class Ask>
 ErrorNumber askModules(const BoundModules& modules, RDReportDefinition& report, Handle parentWindow,
@@ -94,7 +102,7 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
             if (const CString conflict = conflictIn(options_); !conflict.empty())
                 return setError(errors::invalidExportOptions, errors::none, conflict);
             modules.formatOptions = ownOptions;
-            modules.suggestedFile = options_.diskFileName;
+            modules.suggestedFile = fileNamedIn(options_);
         }
         // Started without options, a module asks the user for its own.
         const BoundModules bare = modules;
@@ -119,8 +127,15 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
                     if (ErrorNumber refused = format.decodeOptions(choice.format.options)) return refused;
                     return destination.decodeOptions(choice.destination.options);
                 });
-            if (!failure) options_ = optionValuesOf(choice);
-            return failure;
+            if (failure) return failure;
+            ExportOptionValues chosen = optionValuesOf(choice);
+            // The modules were asked as for one file.
+            if (chosen.formatType == options_.formatType) {
+                chosen.htmlEnableSeparatedPages = options_.htmlEnableSeparatedPages;
+                chosen.xmlAllowMultipleFiles = options_.xmlAllowMultipleFiles;
+            }
+            options_ = std::move(chosen);
+            return ErrorNumber();
         });
     }
     if (!error) return S_OK;

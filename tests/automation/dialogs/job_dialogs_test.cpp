@@ -75,6 +75,20 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
     EXPECT_EQ(progress(), qvPrintingCancelled);
 }
 
+TEST_F(JobDialogs, OptionsThatTheUserIsAskedForKeepThoseOfTheirFormat) {
+    const ExportOptions options = report.ExportOptions();
+    options.FormatType(qvEFTHTML40).DestinationType(qvEDTDiskFile).HTMLFileName(folder.path("own.html"));
+    options.HTMLEnableSeparatedPages(true);
+    user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
+        .expect("Choose Export File", [&](ScriptedWindow& files) {
+            EXPECT_EQ(files.shown.state.file.start, folder.text("own.html"));
+            files.choosePath(folder.path("chosen.html"));
+        });
+    options.PromptForExportOptions();
+    EXPECT_TRUE(options.HTMLEnableSeparatedPages());
+    EXPECT_EQ(options.DiskFileName(), folder.path("chosen.html"));
+}
+
 TEST_F(JobDialogs, CancelExportingEndsALongExport) {
     runSqlite(database,
               "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) "
