@@ -229,12 +229,22 @@ TEST_F(DeviceContextTest, SurvivesAbsurdGeometry) {
     context_->setWorldTransform({0, 0, 0, 0, 0, 0});
     EXPECT_EQ(context_->worldTransform(), Transform());
 
-    // Others draw on as if nothing had been.
-    const BitmapPtr other = whitePaper(50, 50);
-    const DeviceContextPtr sound = createBitmapContext(other);
-    sound->select(makeFont(u"Arial", -20));
-    sound->textOut({0, 0}, 0, nullptr, u"H");
-    EXPECT_NE(inkBox(*other), RECT());
+    LOGFONTW flat;
+    flat.lfHeight = -2;
+    flat.lfWidth = 1500;
+    context_->setMapping(MappingMode::text);
+    context_->selectClip({});
+    context_->select(DeviceFont::create(flat));
+    context_->textOut({0, 0}, 0, nullptr, u"50%");
+
+    // The same page takes sound texts afterwards, and so do others.
+    for (const BitmapPtr& sheet : {paper_, whitePaper(50, 50)}) {
+        const DeviceContextPtr sound = sheet == paper_ ? std::move(context_) : createBitmapContext(sheet);
+        sound->fillRect({0, 0, 200, 100}, Brush::solid(white));
+        sound->select(makeFont(u"Arial", -20));
+        sound->textOut({0, 0}, 0, nullptr, u"H");
+        EXPECT_NE(inkBox(*sheet), RECT());
+    }
 }
 
 }  // namespace varnock

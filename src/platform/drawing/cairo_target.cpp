@@ -181,9 +181,9 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         const ScaledFont own = number ? font.withFace(FontCatalogue::fallback(number)) : font;
         cairo_set_font_face(context_, own.face->outlines(own.embolden));
         const auto count = static_cast<int>(end - first);
-        constexpr LONG largestImage = 1000;
-        if (font.em > largestImage) {
-            // As outlines: images of such letters would fill the memory.
+        constexpr double largestImage = 500;
+        if (std::max<double>(font.em, width) > largestImage) {
+            // As outlines: images of such letters would fill the memory, or fail and end the drawing.
             cairo_new_path(context_);
             cairo_glyph_path(context_, &placed[first], count);
             cairo_fill(context_);
