@@ -24,6 +24,13 @@ struct SliceLabel {
     CString number;
 };
 
+struct Pie {
+    CString name;
+    double total = 0;
+    std::vector<Slice> slices;
+    std::vector<SliceLabel> labels;
+};
+
 class PieChart {
 public:
     PieChart(Canvas& canvas, const ChartData& data)
@@ -48,24 +55,40 @@ public:
 
     void draw(const Box& area) {
         canvas_.hitArea({object::frame}, area.corners());
-        const int count = pieCount(data_);
-        double largest = 0;
-        for (int group = 0; group < count; ++group) largest = std::max(largest, pieTotal(data_, group));
+        std::vector<Pie> pies(std::size_t(pieCount(data_)));
+        std::vector<Box> cells = cellsOf(area, int(pies.size()), 1 / (flatness_ + depth_ + 0.15));
         const Font& nameFont = canvas_.fontOf(object::pieName);
         const bool isOne = data_.minorType() <= 1;
 
-        for (int group = 0; Box cell : cellsOf(area, count, 1 / (flatness_ + depth_ + 0.15))) {
-            CString name = isOne ? graph_.title(Title::groups) : data_.groupLabel(group);
-            if (!graph_.get(isOne ? attribute::showsGroupsTitle : attribute::showsPieNames) ||
-                cell.height() < 3.5 * nameFont.height)
-                name.clear();
-            name = canvas_.fitted(name, nameFont, cell.width() - gap);
-            if (!name.empty()) cell.bottom -= nameFont.height + gap;
-            const double total = pieTotal(data_, group);
-            const double foot =
-                drawPie(group, total, cell, isProportional_ && largest > 0 ? std::sqrt(total / largest) : 1);
-            canvas_.text(isOne ? Element{object::pieName} : markOf(object::pieName, none, group), name,
-                         nameFont, {{cell.centre().x, foot + gap / 2 + nameFont.height / 2}, Align::centre});
+        // The sizes of pies are compared, so all share one full radius: what one of them needs room for is
+        // taken from each.
+        bool hasNames = false;
+        for (int group = 0; auto& pie : pies) {
+            if (graph_.get(isOne ? attribute::showsGroupsTitle : attribute::showsPieNames) &&
+                cells[0].height() >= 3.5 * nameFont.height)
+                pie.name = canvas_.fitted(isOne ? graph_.title(Title::groups) : data_.groupLabel(group),
+                                          nameFont, cells[0].width() - gap);
+            hasNames |= !pie.name.empty();
+            ++group;
+        }
+        for (Box& cell : cells) cell.bottom -= hasNames ? nameFont.height + gap : 0;
+        const bool hasLabels = hasLabels_ && cells[0].height() > 5 * font_.height;
+        double largest = 0;
+        for (int group = 0; auto& pie : pies) {
+            fill(pie, group++, hasLabels);
+            largest = std::max(largest, pie.total);
+        }
+        const double labelHeight = hasLabels ? font_.height + gap : 0;
+        const double fullRadius = radiusIn(cells[0], pies, labelHeight);
+        const double foot = fullRadius * (flatness_ * (1 + mostDetached_) + depth_ / 2) + labelHeight;
+
+        for (int group = 0; auto& pie : pies) {
+            const Box& cell = cells[std::size_t(group)];
+            const double scale = isProportional_ && largest > 0 ? std::sqrt(pie.total / largest) : 1;
+            drawPie(group, pie, cell, fullRadius * scale);
+            canvas_.text(isOne ? Element{object::pieName} : markOf(object::pieName, none, group), pie.name,
+                         nameFont,
+                         {cell.centre() + Point{0, foot + gap / 2 + nameFont.height / 2}, Align::centre});
             ++group;
         }
     }
@@ -89,33 +112,37 @@ private:
         return label;
     }
 
-    // Answers where the pie ends below, with its labels.
-    double drawPie(int group, double total, const Box& cell, double scale) {
-        std::vector<Slice> slices;
+    void fill(Pie& pie, int group, bool hasLabels) const {
+        pie.total = pieTotal(data_, group);
         for (int series = 0; series < data_.seriesCount(); ++series) {
             const double value = data_.value(series, group).value_or(0),
-                         from = slices.empty() ? 0 : slices.back().to;
+                         from = pie.slices.empty() ? 0 : pie.slices.back().to;
             if (value > 0)
-                slices.push_back({series, value, from, std::min(360.0, from + value / total * 360), {}});
+                pie.slices.push_back(
+                    {series, value, from, std::min(360.0, from + value / pie.total * 360), {}});
         }
         // The largest slices have the first right to a label.
-        std::vector<SliceLabel> labels;
-        const bool hasLabels = hasLabels_ && cell.height() > 5 * font_.height;
-        for (const Slice& slice : slices) {
-            if (hasLabels && slice.to - slice.from > 1.5) labels.push_back(labelOf(slice, total));
+        for (const Slice& slice : pie.slices) {
+            if (hasLabels && slice.to - slice.from > 1.5) pie.labels.push_back(labelOf(slice, pie.total));
         }
-        std::ranges::stable_sort(labels, {}, [](const SliceLabel& label) { return -label.slice->value; });
-        double labelWidth = 0;
-        for (const auto& [slice, name, number] : labels)
-            labelWidth = std::max(labelWidth, canvas_.widthOf(nameWithNumber(name, number), font_) + gap);
+        std::ranges::stable_sort(pie.labels, {}, [](const SliceLabel& label) { return -label.slice->value; });
+    }
 
-        const double labelHeight = hasLabels ? font_.height + gap : 0;
+    double radiusIn(const Box& cell, const std::vector<Pie>& pies, double labelHeight) {
+        double labelWidth = 0;
+        for (const Pie& pie : pies) {
+            for (const auto& [slice, name, number] : pie.labels)
+                labelWidth = std::max(labelWidth, canvas_.widthOf(nameWithNumber(name, number), font_) + gap);
+        }
         const Box room = cell.inset(std::min(labelWidth, cell.width() * 0.27), labelHeight);
         const double margin = std::clamp<int>(graph_.get(attribute::pieMargins).words[0], 0, 48) / 64.0;
-        const double fullRadius =
-            std::max(1.0, std::min(room.width() / 2, room.height() / (2 * flatness_ + depth_)) *
-                              (1 - margin * (hasLabels ? 0.5 : 1)) / (1 + mostDetached_));
-        const Point radii = Point{1, flatness_} * (fullRadius * scale), down{0, depth_ * radii.x};
+        return std::max(1.0, std::min(room.width() / 2, room.height() / (2 * flatness_ + depth_)) *
+                                 (1 - margin * (labelHeight > 0 ? 0.5 : 1)) / (1 + mostDetached_));
+    }
+
+    void drawPie(int group, Pie& pie, const Box& cell, double radius) {
+        std::vector<Slice>& slices = pie.slices;
+        const Point radii = Point{1, flatness_} * radius, down{0, depth_ * radii.x};
         const Point centre = cell.centre() - down * 0.5;
         for (Slice& slice : slices)
             slice.centre = onEllipse(centre, radii * detachmentOf(slice.series), slice.middle());
@@ -132,8 +159,7 @@ private:
                          ringSector(slice.centre, radii, hole_, slice.from, slice.to), paint.brush(),
                          paint.edge(between));
         }
-        for (const SliceLabel& label : labels) drawLabel(group, label, radii, down, cell);
-        return cell.centre().y + fullRadius * (flatness_ * (1 + mostDetached_) + depth_ / 2) + labelHeight;
+        for (const SliceLabel& label : pie.labels) drawLabel(group, label, radii, down, cell);
     }
 
     void drawWalls(int group, const std::vector<Slice>& slices, Point radii, Point down) {

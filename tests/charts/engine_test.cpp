@@ -142,6 +142,22 @@ TEST(ChartEngine, BarsAreAsLongAsTheirValuesAndAreHitThere) {
     }
 }
 
+TEST(ChartEngine, SeveralPiesAreEquallyLargeOrAsTheirTotalsAreWhateverTextsTheyHave) {
+    for (const auto& [type, ratio] :
+         {std::pair{EngineType{4, 2}, 1.0}, {{4, 3}, 2}, {{4, 4}, 1}, {{4, 5}, 2}}) {
+        EngineGraph chart(type, u"DefaultPieChart");
+        chart.set(attribute::sliceLabelMode, {allSeries, showsName});
+        chart.fill({{400, {}, {}}, {{}, {}, 400}, {{}, {}, {}}, {{}, 100, {}}});
+        SetGraphGroupsLabel(chart.graph, 2, u"");
+        chart.picture();
+        const double large = chart.boundsOf({object::slice, 0, 0}).width(),
+                     small = chart.boundsOf({object::slice, 3, 1}).width(),
+                     nameless = chart.boundsOf({object::slice, 1, 2}).width();
+        EXPECT_NEAR(large / small, ratio, 0.01) << type.minor;
+        EXPECT_NEAR(large / nameless, 1, 0.01) << type.minor;
+    }
+}
+
 TEST(ChartEngine, TextsThatWouldNotHelpAreLeftOutAndThoseThatAreNeededHaveRoom) {
     const auto has = [](EngineGraph& chart, Element element) {
         Node node;
