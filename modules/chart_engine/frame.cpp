@@ -90,15 +90,22 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     }
     plan.width = spacing - gap;
     const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
-    bool fits = plan.stride == 1;
-    for (std::size_t i = 0; fits && i < axis.ticks.size(); ++i) {
-        const auto lines = canvas_.wrapped(axis.ticks[i].text, font, plan.width, mostLines, &fits);
+    int fewestLines = mostLines;  // of the names that would be shortened
+    bool fit = true;
+    for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
+        bool isWhole = true;
+        const auto lines = canvas_.wrapped(axis.ticks[i].text, font, plan.width, mostLines, &isWhole);
         plan.lines = std::max(plan.lines, int(lines.size()));
+        if (!isWhole) fewestLines = std::min(fewestLines, int(lines.size()));
+        fit &= isWhole;
     }
-    // Where the room is wide, a few lines show more than a slanted one would.
-    const double slantedWidth = std::min(widest, std::max(mostHeight / slantShare - font.height, 0.0));
-    if (fits || (plan.stride == 1 && widest > slantedWidth && plan.width * mostLines > 1.5 * slantedWidth)) {
-        if (!fits) plan.lines = mostLines;
+    // Slanted names may take more height where that shows them whole.
+    const double wholeHeight = (widest + font.height) * slantShare;
+    const double slantedWidth =
+        wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
+    // Where the room is wide, level lines show more of a name, though those after the first are rarely full.
+    const double levelWidth = plan.width * (fewestLines + 1) / 2;
+    if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;
     } else {
         plan.isSlanted = true;

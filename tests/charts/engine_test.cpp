@@ -181,6 +181,24 @@ TEST(ChartEngine, TextsThatWouldNotHelpAreLeftOutAndThoseThatAreNeededHaveRoom) 
     EXPECT_TRUE(has(risers, {object::seriesLabel3D, 1}));
 }
 
+TEST(ChartEngine, NamesOfOneWordKeepNoRoomForFurtherLinesAndAreWholeWhereTheChartIsHighEnough) {
+    for (LONG height : {1500, 2000, 2500, 3600}) {
+        EngineGraph chart({2, 8});
+        chart.set(attribute::chartSize, {5000, height});
+        chart.fill({{4200, 3100, 5600, 2400}});
+        for (short group = 0;
+             const char16_t* name : {u"Elektronik", u"Haushaltswaren", u"Lebensmittel", u"Schreibwaren"})
+            SetGraphGroupsLabel(chart.graph, group++, name);
+        SetGraphGroupsTitle(chart.graph, u"Product");
+        chart.picture();
+        const RECT title = chart.boundsOf({object::groupsTitle}),
+                   longest = chart.boundsOf({object::groupLabel, none, 1}),
+                   shorter = chart.boundsOf({object::groupLabel, none, 2});
+        EXPECT_LT(title.top - longest.bottom, title.height()) << height;
+        EXPECT_TRUE(height < 2500 || longest.height() > shorter.height() * 1.1) << height;
+    }
+}
+
 TEST(ChartEngine, AttributesFallBackFromElementToSeriesToGraph) {
     EngineGraph chart({3, 0});
     chart.set(attribute::markerShape, 5, {object::marker, 1});
