@@ -187,6 +187,19 @@ TEST(ChartAdapter, AnAxisThatFindsItsRangeAgainHasItsOwnFormatAgain) {
     }
 }
 
+TEST(ChartAdapter, TheLegendOfAPieShowsItsAmountsInTheirFormatWhateverItsSlicesShow) {
+    for (const auto shown : {ChartDataPoint::none, ChartDataPoint::label, ChartDataPoint::value}) {
+        SalesChart sales(plainPie);
+        sales.style.legendLayout = PieLegendLayout::amount;
+        sales.style.dataPoint = shown;
+        sales.style.applyToGraph();
+        const std::size_t before = sales.pictureHash();
+        sales.style.dataValueNumberFormat = ChartNumberFormat::currencyTwoDecimals;
+        sales.style.applyToGraph();
+        EXPECT_NE(sales.pictureHash(), before) << int(shown);
+    }
+}
+
 TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
     SalesChart sales(plainBars);
     sales.range = {1, 1, 3, 3};

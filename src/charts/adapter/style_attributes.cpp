@@ -51,13 +51,16 @@ void applyDataPoints(ChartGraphHolder& graph, const RDChartStyle& style) {
     const ChartDataPoint shown = style.dataPoint;
     if (shown < ChartDataPoint::none || shown >= ChartDataPoint::mixed) return;
     const bool isPie = chart::isPieType(graph.type());
+    const auto named = toEngineFormat(style.dataValueNumberFormat);
+    const chart::NumberFormat format = named.value_or(graph.get(chart::attribute::valueLabelFormat));
     short mode = shown == ChartDataPoint::label ? chart::showsName : 0;
     if (shown == ChartDataPoint::value) {
-        const chart::NumberFormat format = toEngineFormat(style.dataValueNumberFormat)
-                                               .value_or(graph.get(chart::attribute::valueLabelFormat));
         mode = chart::showsValue;
         if (chart::isBubbleType(graph.type())) mode |= chart::showsThirdValue;
         if (isPie && format.kind == chart::FormatKind::percent) mode |= chart::showsShare;
+    }
+    // The legend of a pie may show amounts where its slices don't.
+    if (shown == ChartDataPoint::value || (isPie && named)) {
         if (isPie) graph.set(chart::attribute::sliceLabelFormat, format);
         graph.set(chart::attribute::valueLabelFormat, format);
     }
