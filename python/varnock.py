@@ -245,6 +245,9 @@ def _write(variant, value):
         if any('\udc80' <= letter <= '\udcff' for letter in text):
             # What os.listdir makes of such a name would be saved under another one.
             raise Error(0x80070057, 'A text is not UTF-8. If it names a file, rename that first.')
+        if '\0' in text:
+            # What checks the end of a file's name would see another one than the file gets.
+            raise Error(0x80070057, 'A text has a zero character in it.')
         units = text.encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
     elif isinstance(value, (datetime.date, datetime.time)):

@@ -17,9 +17,12 @@ namespace varnock {
 
 namespace {
 
+const RDNumericFieldFormatInstance* numberFormatOf(ValueType type, const RDFieldFormatInstance& format) {
+    return type == ValueType::currency ? format.currency() : isNumericType(type) ? format.number() : nullptr;
+}
+
 bool isSuppressedZero(ValueType type, const void* value, const RDFieldFormatInstance& format) {
-    const RDNumericFieldFormatInstance* number =
-        type == ValueType::currency ? format.currency() : format.number();
+    const RDNumericFieldFormatInstance* number = numberFormatOf(type, format);
     if (!number || !number->suppressIfZero) return false;
     return isIntegerType(type) ? readStoredInteger(type, value).value == 0 : readStored<double>(value) == 0;
 }
@@ -67,6 +70,12 @@ bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstanc
 
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept {
     return !cursor.hasShown(object.getSection());
+}
+
+bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
+                         const RDFieldFormatInstance& format) {
+    const RDNumericFieldFormatInstance* const number = numberFormatOf(type, format);
+    return !number || !number->useOneSymbolPerPage || cursor.isFirstAmount(place);
 }
 
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,

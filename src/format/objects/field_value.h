@@ -21,8 +21,12 @@ bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstanc
                       const RDReportDefinition* report);
 
 // Until the object's section has shown details since the top of the page and the last header or footer,
-// values are shown even when they repeat, and amounts have their symbols.
+// values are shown even when they repeat.
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept;
+// Where only one amount of a page has a currency symbol, it is the first that the object or text element
+// shows since then.
+bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
+                         const RDFieldFormatInstance& format);
 
 // That of the current record. The name of a group of dates or numbers is a text that is written in the
 // format, and stands in `name`.

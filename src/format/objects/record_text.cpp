@@ -137,8 +137,9 @@ private:
             return errors::none;
         }
         ValueFormatter& formatter = environment_.valueFormatter();
-        error = formatter.formatForFieldElement(nullptr, *field, current, *format,
-                                                showsValuesInFull(cursor_, object_));
+        error = formatter.formatForFieldElement(
+            nullptr, *field, current, *format,
+            showsCurrencySymbol(cursor_, &element, current.valueType(), *format));
         if (!error)
             text_.append(wholeOrMarked(formatter.getFormattedText(), current.valueType(), *format, style),
                          style);

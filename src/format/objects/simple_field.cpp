@@ -44,7 +44,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
         return errors::none;
     }
 
-    showsCurrencySymbol_ = showsValuesInFull(arguments.cursor, reportObject());
+    showsCurrencySymbol_ = showsCurrencySymbol(arguments.cursor, &reportObject(), valueType(), fieldFormat());
     if (arguments.plan && arguments.plan->isFound && writePlainly(*arguments.plan, *context))
         return errors::none;
     const RECT content = getContentRect({});

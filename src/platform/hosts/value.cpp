@@ -17,6 +17,8 @@ namespace {
 // Letters of another encoding would be lost, and different names become one.
 CString wideText(std::string_view text) {
     if (!isUtf8(text)) throw host::Error(E_INVALIDARG, "A text is not UTF-8. Convert it first.");
+    // What checks the end of a file's name would see another one than the file gets.
+    if (text.find('\0') != text.npos) throw host::Error(E_INVALIDARG, "A text has a zero character in it.");
     return fromUtf8(text);
 }
 

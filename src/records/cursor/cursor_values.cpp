@@ -162,6 +162,14 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
     return error;
 }
 
+bool RecordCursor::isFirstAmount(const void* place) {
+    const auto known = std::ranges::find(symbols_, place, &std::pair<const void*, DWORD>::first);
+    // A section that is laid out anew shows the same record again.
+    if (known != symbols_.end()) return known->second == recordCounter_;
+    symbols_.emplace_back(place, recordCounter_);
+    return true;
+}
+
 // --- What is computed while printing
 
 void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,

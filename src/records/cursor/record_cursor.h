@@ -100,9 +100,14 @@ public:
     // --- What repeats. Sections of details may leave out what the last record that they have shown had as
     // well. There is no such record at the top of a page and after headers and footers.
     void noteShown(const RDSection& section);
-    void forgetShown() noexcept { shown_.clear(); }
+    void forgetShown() noexcept {
+        shown_.clear();
+        symbols_.clear();
+    }
     bool hasShown(const RDSection* section) const noexcept;
     ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
+    // Whether the object or text element, which shows an amount now, did so for no record since then.
+    bool isFirstAmount(const void* place);
 
     // --- Formulas that run while printing, and their variables, which are the data source's.
     // Runs those of the section, in their order, and keeps their results with the current record.
@@ -176,6 +181,8 @@ private:
     // By RecordPlace.
     std::array<Record, 3> records_;
     std::vector<ShownRecord> shown_;  // by the index of the details section
+    // What has shown an amount, with the record for which it did so first.
+    std::vector<std::pair<const void*, DWORD>> symbols_;
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;

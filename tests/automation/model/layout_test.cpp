@@ -357,6 +357,17 @@ TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
     EXPECT_EQ(again.ConditionFormula(qvEnableSuppressConditionFormulaType), "");
 }
 
+TEST_F(HostLayout, TheFirstAmountThatAPageShowsHasTheOnlyCurrencySymbol) {
+    report = newReport({"Orders"});
+    report.RecordSelectionFormula("{Orders.Id} < 10005");
+    addFormula(report, "Credit", "if {Orders.Id} mod 2 = 0 then CCur({Orders.Id}) else CCur(0)");
+    const auto credit = sectionOf(report, "D").AddFieldObject("{@Credit}", 0, 0);
+    credit.SuppressIfZero(true).UseOneSymbolPerPage(true);
+    EXPECT_EQ(printedRows(report),
+              sqlRows("SELECT iif(Id = 10002, '$', '') || printf('%,d.00', Id) FROM Orders "
+                      "WHERE Id < 10005 AND Id % 2 = 0 ORDER BY Id"));
+}
+
 TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
     const auto full = fullReport();
     const auto deleteSection = [&](const char* area) { areaOf(full, area).Sections().Delete(1); };

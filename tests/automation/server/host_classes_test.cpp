@@ -42,6 +42,8 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
     EXPECT_EQ(failureOf([] { Value(2025y / February / 29); }).result, E_INVALIDARG);
     static_assert(!std::constructible_from<Value, std::filesystem::file_time_type>);
     EXPECT_THAT(failureOf([] { Value("M\xFCller"); }).text, HasSubstr("not UTF-8"));
+    EXPECT_THAT(failureOf([] { Value(std::string("other.txt\0.rpt", 14)); }).text,
+                HasSubstr("zero character"));
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
     EXPECT_EQ(failureOf([] { Value("x").as<std::vector<int>>(); }).result, DISP_E_TYPEMISMATCH);

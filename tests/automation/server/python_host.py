@@ -264,6 +264,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
                 (lambda: report.Save(), TypeError, 'missing .* argument'),
                 (lambda: report.Save(os.fsdecode(b'M\xfcller.rpt')), varnock.Error, 'not UTF-8'),
+                (lambda: report.Save('other.txt\0.rpt'), varnock.Error, 'zero character'),
                 (lambda: report.Sections.Item(None), varnock.Error, 'Item: .* wrong type'),
                 (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: An argument is missing'),
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
