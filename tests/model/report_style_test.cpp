@@ -235,6 +235,33 @@ TEST_F(ReportStyles, KeepHeadingsFromTheTopOfThePageOverWholeValues) {
     }
 }
 
+TEST_F(ReportStyles, KeepTotalsAndTheirLabelWholeOnAFullPage) {
+    constexpr LONG numberWidth = 1300;
+    for (const RDSection* section : report.sections()) {
+        for (const auto& object : section->objects()) object->setLeft(object->getPosition().x + 1000);
+    }
+    RDSection& details = made.section(AreaPairKind::details, true);
+    const auto addNarrow = [&](LONG x) -> const RDFieldObject& {
+        return made.addField(details, made.document->field(u"Orders.Amount"), {x, 0, x + 400, 220});
+    };
+    const RDFieldObject& narrow = addNarrow(0);
+    addNarrow(500);
+    for (LONG x = 6000; x < 9000; x += 1000)
+        made.addField(details, made.document->field(u"Orders.City"), {x, 0, x + 900, 220});
+    RDFieldObject& total = *made.section(AreaPairKind::report, false).findFieldObject(made.total(0));
+    total.setWidth(numberWidth);
+    for (int times = 0; times < 3; ++times) {
+        apply(QVReportFormatStyle::standard);
+        EXPECT_GE(total.getWidth(), numberWidth);
+        const RDTextObject* label = findTotalLabel();
+        ASSERT_TRUE(label);
+        EXPECT_EQ(label->getPosition().x, narrow.getPosition().x);
+        EXPECT_LT(narrow.getWidth(), widthOfWords(*label));
+        EXPECT_GE(label->getWidth(), widthOfWords(*label));
+        EXPECT_LE(details.getObjectsRight(), report.page().getPrintableSize().cx);
+    }
+}
+
 TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {
     made.document->summaryInfo()->setTitle(u"Sales");
     apply(QVReportFormatStyle::table);

@@ -53,6 +53,21 @@ LONG leastWidthOf(const RDReportObject& object) {
     return isKnown ? widthOfUsualValues(static_cast<const RDFieldObject&>(object), type, 0) : 0;
 }
 
+// A number without room shows only marks. But whoever made it narrow knows that its values are short.
+LONG numberWidthOf(const RDReportObject& object) {
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    if (!field || !isNumericType(field->valueType())) return 0;
+    return std::min(widthOfUsualValues(static_cast<const RDFieldObject&>(object), field->valueType(), 0),
+                    object.getWidth());
+}
+
+// A text that begins at the left, and needn't be as narrow as the column it stands in.
+bool isLabel(const RDReportObject& object) {
+    const QVAlignment alignment = object.getObjectFormat().horAlignment;
+    return object.isTextObject() && object.getObjectFormat().rotation == 0 &&
+           (alignment == QVAlignment::standard || alignment == QVAlignment::left);
+}
+
 }  // namespace
 
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
@@ -64,7 +79,9 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     assignElements();
     const LONG usableWidth = shownWidthOf(*details) - gap;
     setColumnWidths(usableWidth);
-    keepValuesWhole(usableWidth);
+    // Where there is no room for numbers of the usual length, shorter ones may still fit.
+    LONG tenthsOfNumbers = 10;
+    while (!keepValuesWhole(usableWidth, tenthsOfNumbers) && tenthsOfNumbers > 0) --tenthsOfNumbers;
     placeColumns(usableWidth, columns);
     if (RDPageAreaPair* page = report_.getPageAreaPair()) {
         alignSingleObjects(lastSection(page->headerArea()), header);
@@ -117,26 +134,30 @@ void ColumnGuidelineBuilder::collect() {
 void ColumnGuidelineBuilder::makeColumns() {
     for (const LayoutElement& element : elements_) {
         if (element.guideline == reference_)
-            columns_.push_back(
-                {element.centre, element.measuredWidth, leastWidthOf(*element.object), 0, {}, {}});
+            columns_.push_back({element.centre, element.object->getPosition().x, element.measuredWidth});
     }
 }
 
-// To the nearest column that has no element of the same guideline. Elements that find none stay where they
-// are.
+// To the nearest column that has no element of the same guideline; labels, however long, to the one with
+// which they begin. Elements that find none stay where they are.
 void ColumnGuidelineBuilder::assignElements() {
     for (const LayoutElement& element : elements_) {
         Column* nearest = nullptr;
         std::int64_t smallest = 0;
         for (Column& column : columns_) {
             if (element.guideline && column.guidelines.contains(element.guideline)) continue;
-            const std::int64_t distance = std::abs(std::int64_t{column.centre} - element.centre);
+            const bool beginsHere = isLabel(*element.object) &&
+                                    std::abs(column.left - element.object->getPosition().x) <= smallestOffset;
+            const std::int64_t distance =
+                beginsHere ? 0 : std::abs(std::int64_t{column.centre} - element.centre);
             if (nearest && distance >= smallest) continue;
             nearest = &column;
             smallest = distance;
         }
         if (!nearest) continue;
         nearest->members.push_back(&element);
+        nearest->leastWidth = std::max(nearest->leastWidth, leastWidthOf(*element.object));
+        nearest->numberWidth = std::max(nearest->numberWidth, numberWidthOf(*element.object));
         if (element.guideline) nearest->guidelines.insert(element.guideline);
     }
 }
@@ -165,23 +186,32 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     }
 }
 
-// Columns grow to their `leastWidth`: from free room first, then at the cost of the other columns, unless
-// these would lose more than half.
-void ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth) {
+// Columns grow to the width of their values: from free room first, then at the cost of the other columns.
+// False when one of these would lose more than half, or cut its own values; nothing is changed then.
+bool ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth, LONG tenthsOfNumbers) {
+    const auto leastOf = [&](const Column& column) {
+        return std::max(column.leastWidth,
+                        static_cast<LONG>(std::int64_t{column.numberWidth} * tenthsOfNumbers / 10));
+    };
+    const auto spareOf = [&](const Column& column) {
+        return std::max(column.width - std::max(leastOf(column), column.width / 2), LONG{0});
+    };
     std::int64_t missing = 0;
-    std::int64_t others = 0;
+    std::int64_t spare = 0;
     for (const Column& column : columns_) {
-        missing += std::max(column.leastWidth - column.width, LONG{0});
-        if (column.leastWidth == 0) others += column.width;
+        missing += std::max(leastOf(column) - column.width, LONG{0});
+        spare += spareOf(column);
     }
-    const std::int64_t free = usableWidth - widthOfAll() - static_cast<std::int64_t>(columns_.size()) * gap;
+    const auto count = static_cast<std::int64_t>(columns_.size());
+    const std::int64_t free = usableWidth - widthOfAll() - count * gap;
     const std::int64_t owed = std::max<std::int64_t>(missing - std::max<std::int64_t>(free, 0), 0);
-    if (owed > others / 2) return;
+    // Widths that fitted once do so again, but for the twips lost in rounding.
+    if (owed > spare + count) return false;
     for (Column& column : columns_) {
-        column.width = column.leastWidth > 0
-                           ? std::max(column.width, column.leastWidth)
-                           : column.width - static_cast<LONG>(others ? column.width * owed / others : 0);
+        const std::int64_t given = spare > 0 ? spareOf(column) * owed / spare : 0;
+        column.width = std::max(column.width - static_cast<LONG>(given), leastOf(column));
     }
+    return true;
 }
 
 void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alignment) {
@@ -212,12 +242,24 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
     }
 }
 
+// Labels reach over the next columns where nothing stands beside them.
+LONG ColumnGuidelineBuilder::widthFor(const LayoutElement& element, const Column& column) const {
+    if (!isLabel(*element.object)) return column.width;
+    LONG room = column.width;
+    for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
+        if (next->guidelines.contains(element.guideline)) break;
+        room = next->x + next->width - column.x;
+    }
+    const LONG words = widthOfWords(static_cast<const RDTextObject&>(*element.object));
+    return std::max(column.width, std::min(words, room));
+}
+
 void ColumnGuidelineBuilder::applyColumns() const {
     for (const Column& column : columns_) {
         for (const LayoutElement* element : column.members) {
             RDReportObject& object = *element->object;
             if (element->kind == LayoutElement::Kind::object) {
-                object.setWidth(column.width);
+                object.setWidth(widthFor(*element, column));
                 object.setLeft(column.x);
                 continue;
             }

@@ -41,11 +41,14 @@ private:
     };
     struct Column {
         LONG centre;
+        LONG left;  // before it is placed
         LONG width;
-        LONG leastWidth;  // 0 for values of any length
+        // Of the values of its members. 0 for values of any length.
+        LONG leastWidth = 0;
+        LONG numberWidth = 0;
         LONG x = 0;
-        std::vector<const LayoutElement*> members;
-        std::unordered_set<const RDHorizontalGuideline*> guidelines;
+        std::vector<const LayoutElement*> members{};
+        std::unordered_set<const RDHorizontalGuideline*> guidelines{};
     };
 
     void collect();
@@ -53,9 +56,10 @@ private:
     void makeColumns();
     void assignElements();
     void setColumnWidths(LONG usableWidth);
-    void keepValuesWhole(LONG usableWidth);
+    bool keepValuesWhole(LONG usableWidth, LONG tenthsOfNumbers);
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
+    LONG widthFor(const LayoutElement& element, const Column& column) const;
     void applyColumns() const;
     void attachColumns() const;
     std::int64_t widthOfAll() const;
