@@ -427,6 +427,22 @@ TEST(Pages, HaveTheBackgroundOfATextThatGoesOnBesideOneThatDoesNot) {
     EXPECT_GT(cuts, 0u);
 }
 
+TEST(Pages, HaveTightFramesAroundTheWordsOfFieldsAndTexts) {
+    designs::Sales sales(1);
+    RDReportObject* const objects[] = {
+        &sales.addField(sales.addFormula(u"Words", u"'some words'"), sales.details(), column(0, 3000)),
+        &sales.addText(u"some words", sales.details(), column(0, 3000))};
+    for (RDReportObject* object : objects) object->borderToChange().tightHorizontal = true;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        std::vector<RECT> frames;
+        for (const auto& section : page.sections())
+            for (const auto& object : section->objects()) frames.push_back(object->getBounds());
+        ASSERT_EQ(frames.size(), 2u);
+        EXPECT_LT(frames[0].width(), 1500);
+        EXPECT_EQ(frames[0], frames[1]);
+    });
+}
+
 TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
     for (const ReportKind kind : {ReportKind::columnar, ReportKind::multiColumn, ReportKind::label}) {
         for (const auto direction : {ColumnDirection::acrossThenDown, ColumnDirection::downThenAcross}) {
