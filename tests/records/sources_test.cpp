@@ -125,6 +125,19 @@ TEST(DrillDown, ShowsOneGroupAndFollowsIt) {
     EXPECT_NE(north->createDrillDown(GroupPath(std::array{9}), nowhere), errors::none);
 }
 
+TEST(DrillDown, HasTheValueThatAParameterHasWhenItComesIntoUse) {
+    SalesReport sales(30);
+    RDPromptingVarFieldDefinition& parameter = sales.addParameter(u"Mark", ValueType::string);
+    RDFormulaFieldDefinition& mark = sales.addFormula(u"Mark", u"'none'");
+    sales.show(mark, sales.details());
+    const auto shown = [&] { return walk(preparedSource(*drillInto(sales.parameters(), {1})), {&mark}); };
+    sales.parameters().parameters().ownSet()->valueOf(parameter).setSingleValue(u"old");
+    ASSERT_TRUE(shown().starts_with("none\n"));
+    sales.report().setFormulaText(mark, u"{?Mark}", QVFormulaSyntax::varnock);
+    giveText(sales.parameters(), u"new");
+    EXPECT_TRUE(shown().starts_with("new\n"));
+}
+
 TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     SalesReport sales(1500);
     while (!sales.details().objects().empty())

@@ -170,6 +170,7 @@ ErrorNumber DataSourceManager::createDataSources(const DSDataSourceParameters& p
         DSDataSet& dataSet = *nodeOf(*source)->dataSet;
         source = &addDataSource(std::make_unique<DSDrillDownDataSource>(source->recordHolder(), parameters),
                                 dataSet);
+        source->dropUnusedValues();
     }
     for (WORD level = source->parameters().groupPath().count() + 1; level <= path.count(); ++level) {
         DSDataSourceParameters ofLevel = parameters;
@@ -221,6 +222,7 @@ ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& paramet
         source =
             &addDataSource(std::make_unique<DSDataSource>(document_, dataSet.context(), ofGroup), dataSet);
     }
+    source->dropUnusedValues();
     return errors::none;
 }
 

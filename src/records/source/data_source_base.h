@@ -61,6 +61,8 @@ public:
     bool serves(const DSDataSourceParameters& run);
     // Those of parameters that have come into use since the records were read.
     void takeMissingValues(const DSDataSourceParameters& run);
+    // Should their parameters come into use, the run's values count.
+    void dropUnusedValues() { parameters_.dropUnusedValues(); }
     // Unique in the process, and rising; function libraries know the source by it.
     DWORD handle() const noexcept { return handle_; }
 
