@@ -435,6 +435,21 @@ TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     EXPECT_EQ(walk(sales.runToEnd(), {&sales.field(u"Orders.Region")}), "West\nSouth\nNorth\nEast\n");
 }
 
+TEST(KeptRecords, OfTheServersGroupsGiveWayToThoseWithANewTotal) {
+    SalesReport sales(50, 1);
+    sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
+    sales.report().setGroupingOnServer(true);
+    // The server gives each group's, of which it is made.
+    RDFieldDefinition& largest =
+        sales.show(sales.total(0, u"Orders.Id", QVSummaryType::maximum), sales.footer(0));
+    const std::string id = walk(sales.runToEnd(), {&largest}, lastOfGroups(1));
+    sales.saveWithData();
+    ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+    sales.show(sales.total(1, u"Orders.City", QVSummaryType::maximum), sales.footer(1));
+    EXPECT_EQ(
+        walk(sales.runToEnd(), {&sales.total(0, u"Orders.Id", QVSummaryType::maximum)}, lastOfGroups(1)), id);
+}
+
 TEST(KeptRecords, WithTheirDetailsStayWhereTheServerCouldGroup) {
     SalesReport sales(300, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());

@@ -33,10 +33,10 @@ LONG DSReportContext::findSummaryIndex(const RDSummaryFieldDefinition& summary, 
     return found == list.end() ? -1 : static_cast<LONG>(found - list.begin());
 }
 
-DSReportContext::Summaries DSReportContext::findMissingLevelSummaries() const {
+DSReportContext::Summaries DSReportContext::findMissingLevelSummaries(bool withAdded) const {
     Summaries missing;
     if (includesDetails_) return missing;
-    const Summaries present = collectGroupSummaries(lastLevel_);
+    const Summaries present = collectGroupSummaries(lastLevel_, withAdded);
     for (RDSummaryFieldDefinition* summary : collectSummaries(false)) {
         if (!summary->areaPair() || summary->getGroupLevel() == lastLevel_ ||
             summary->getGroupLevel() < rangeStart_)
@@ -48,14 +48,21 @@ DSReportContext::Summaries DSReportContext::findMissingLevelSummaries() const {
 }
 
 bool DSReportContext::hasMissingLevelSummaries() const {
-    return !findMissingLevelSummaries().empty();
+    return !findMissingLevelSummaries(true).empty();
 }
 
 void DSReportContext::rebuildLevelSummaries() {
+    RDAreaPair* const pair = report_.getAreaPairForLevel(lastLevel_);
+    const Summaries needed = findMissingLevelSummaries(false);
+    const auto isAdded = [pair](const auto& added, const RDSummaryFieldDefinition* model) {
+        return added->areaPair() == pair && added->computation() == model->computation();
+    };
+    // Those who have looked at the report before have them in their layouts.
+    if (std::ranges::equal(addedSummaries_, needed, isAdded)) return;
     fields_->releaseExtraFields();
     addedSummaries_.clear();
-    for (const RDSummaryFieldDefinition* model : findMissingLevelSummaries()) {
-        const SummarySettings settings{.areaPair = report_.getAreaPairForLevel(lastLevel_),
+    for (const RDSummaryFieldDefinition* model : needed) {
+        const SummarySettings settings{.areaPair = pair,
                                        .field = model->getSummarizedField(),
                                        .operation = model->operation(),
                                        .secondField = model->getSecondaryField(),

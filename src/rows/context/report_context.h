@@ -111,7 +111,7 @@ private:
     void collectObjects();
     void registerFields();
     void dropIdleOrderFormulas();
-    Summaries findMissingLevelSummaries() const;
+    Summaries findMissingLevelSummaries(bool withAdded) const;
 
     RDReportDefinition& report_;
     WORD firstLevel_ = 0;
