@@ -392,6 +392,25 @@ TEST(KeptRecords, AreReadAnewWhenTheirSelectionComparesTextsInAnotherWay) {
     }
 }
 
+TEST(KeptRecords, StandAsInTheDatabaseAgainOnceNothingSortsThem) {
+    SalesReport sales(20, 0);
+    // For it the database sorts.
+    RDFieldDefinition& number = sales.show(
+        sales.addFormula(u"Number", u"WhileReadingRecords; NumberVar n := n + 1"), sales.details());
+    const auto rows = [&] { return walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &number}); };
+    const std::string unsorted = rows();
+    const std::pair<std::function<void()>, std::function<void()>> orders[] = {
+        {[&] { sales.sortBy(u"Orders.City"); }, [&] { sales.report().recordSort().remove(0); }},
+        {[&] { sales.report().addGroup(sales.field(u"Orders.City")); },
+         [&] { sales.report().deleteGroup(*sales.report().getGroupAreaPair(0)); }}};
+    for (const auto& [sort, takeBack] : orders) {
+        sort();
+        EXPECT_NE(rows(), unsorted);
+        takeBack();
+        EXPECT_EQ(rows(), unsorted);
+    }
+}
+
 TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     SalesReport sales(500, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());

@@ -41,14 +41,13 @@ public:
                 report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
                 if (!isThere) report.DiscardSavedData();
             }).readsAnew = true;
-        // Databases sort for formulas that count, and records without an order stay so. Distinct ones differ
-        // by what they are sorted by, and a report that shows no column has records only when it sorts.
+        // Databases sort for formulas that count, and then only they know the order of their rows.
         add("sorting", [this](bool isThere) {
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
             for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                 report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));
             if (isThere) report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
-        }).isLasting = isCounted();
+        }).readsAnew = isCounted();
         if (!design.alert.empty())
             add("alert", [this](bool isThere) {
                 if (isThere) {
@@ -236,7 +235,7 @@ private:
                         [&] { area.KeepGroupTogether(isThere && group.keepsTogether); }});
         };
         add("options of " + name, setOptions, {number});
-        // Databases sort for formulas that count, and then only they know the order of their rows.
+        // As that of the records.
         if (group.isOriginal)
             add("original order of " + name,
                 [this, &group, number](bool isThere) {

@@ -74,11 +74,12 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // A selection that counts takes others in another order. Groups in the database's order are made of its
-    // rows as it has them, and grouped records lack the fields by which it has selected them.
+    // A selection that counts takes others in another order. Records and groups in the database's order are
+    // its rows as it has them, and grouped records lack the fields by which it has selected them.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
-        lacksColumns || (records && records->cameSorted() && !layout.groupOrdinals().empty()) ||
+        lacksColumns ||
+        (records && records->cameSorted() && (keys.empty() || !layout.groupOrdinals().empty())) ||
         (countsOtherwise && plan.selectsByVariables) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
