@@ -63,6 +63,12 @@ void expectSame(const char* what, const Trial::Print& shown, const Trial::Print&
 
 namespace {
 
+Report reopened(const Trial& trial, Report what) {
+    const std::string file = trial.folder.path("saved.rpt");
+    what.Save(file);
+    return Application().OpenReport(file, qvOpenReportByTempCopy).DisplayProgressDialog(false);
+}
+
 // Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
 // names. Texts that go on there are put together.
 Figures shownOnce(const Trial& trial, Figures figures) {
@@ -242,19 +248,14 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
 
 void filesGiveReportsBack(Trial& trial) {
     const Report report = trial.report();
-    const std::string file = trial.folder.path("saved.rpt");
-    const auto reopened = [&](Report what) {
-        what.Save(file);
-        return Application().OpenReport(file, qvOpenReportByTempCopy).DisplayProgressDialog(false);
-    };
-    const Report empty = reopened(report);
+    const Report empty = reopened(trial, report);
     const auto& expected = trial.expected();
     trial.print(report);
     expectSame("saved without data", trial.print(empty), expected);
-    const Report full = reopened(report);
+    const Report full = reopened(trial, report);
     const Trial::Away away(trial);
     expectSame("saved with data", trial.print(full), expected);
-    expectSame("saved again", trial.print(reopened(full)), expected);
+    expectSame("saved again", trial.print(reopened(trial, full)), expected);
 }
 
 void pagesMayBeAskedForInAnyOrder(Trial& trial) {
@@ -384,8 +385,9 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
     std::vector<Design> designs{trial.design, summaryOf(trial.design)};
     if (designs.back().groups.empty()) designs.pop_back();
     for (const Design& design : designs) {
-        const Report report = Building(design, tables).whole();
-        report.Areas().Item("D").HideForDrillDown(true);
+        Building building(design, tables);
+        Report& report = building.report;
+        building.whole().Areas().Item("D").HideForDrillDown(true);
         const int groups = static_cast<int>(design.groups.size());
         for (int level = 1 + trial.below(design.groups.size() + 1); level <= groups; ++level) {
             for (const char* area : {"GH", "GF"})
@@ -406,6 +408,18 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         });
         if (surelyGroups && !asksRecords && report.SQLQueryString().find("GROUP BY") == std::string::npos)
             throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
+        // The kept groups lack what comes only now.
+        std::vector<const Building::Step*> later;
+        for (const auto& step : building.steps) {
+            if (step.isLasting || trial.below(2) == 0) continue;
+            later.push_back(&step);
+            trial.history += "no " + step.name + "; ";
+            step.set(false);
+        }
+        trial.print(report);
+        report = reopened(trial, report);
+        for (const auto* step : later) step->set(true);
+        expectSameButCounts(design, "changed when the server had grouped", trial.print(report), expected);
         report.PerformGroupingOnServer(false);
         expectSame("no more grouped on the server", trial.print(report), expected);
     }
