@@ -29,10 +29,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     takeDesignedBounds(arguments);
     wholeHeight_ = object.getHeight();
     if (!isVisible() || !object.getSection() || !cursor.dataSource()) return errors::none;
-    if (arguments.allowsPlaceholder) {
-        markPlaceholder();
-        return errors::none;
-    }
+    if (arguments.isWithoutPage) return errors::none;
     const SectionCode& place = object.getSection()->code();
     if (place.kind == AreaPairKind::details || arguments.environment.countingOnly) return errors::none;
 

@@ -116,9 +116,8 @@ ErrorNumber RowWalk::runObjects(const PFSectionWorkEntry& section) {
         std::unique_ptr<PFFormattedReportObject> formatted;
         if (ErrorNumber error = createFormattedObject(*object, cursor_, formatted)) return error;
         if (!formatted) continue;
-        // As a placeholder, a subreport, grid or chart has its formats alone.
         if (ErrorNumber error =
-                formatted->format({.cursor = cursor_, .environment = environment, .allowsPlaceholder = true}))
+                formatted->format({.cursor = cursor_, .environment = environment, .isWithoutPage = true}))
             return error;
         if (!object->isSubreportObject() || !formatted->objectFormat().visible) continue;
         if (ErrorNumber error = runSubreport(static_cast<RDSubreportObject&>(*object), *run_, cursor_))

@@ -202,7 +202,6 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .continuation = continuation,
         .atColumnTop = atColumnTop,
         .mayContinue = !isLabel && !run.isRepeated,
-        .allowsPlaceholders = setup_.options.allowsPlaceholders && !setup_.countingOnly,
         .mustFormat = !watched_.empty(),
         .plans = watched_.empty() && !entry.hasSubreports
                      ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
@@ -227,8 +226,6 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         cursor_.noteShown(*entry.section);
         if (!run.firstIndex) run.firstIndex = index;
     }
-    page_->traits.overflows = result.endsPage;
-    if (result.endsPage) return errors::none;
     if (goesOn) return breakInSection(run, options, mark, result);
     if (run.isRepeated) return errors::none;
 

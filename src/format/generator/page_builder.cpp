@@ -109,7 +109,7 @@ ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
 }
 
 bool PageBuilder::makesNoProgress() const {
-    return !page_->traits.overflows && break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
+    return break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
 }
 
 // What has no room below repeated headers may have some on a page without them.
@@ -176,21 +176,17 @@ ErrorNumber PageBuilder::layoutColumns() {
 }
 
 ErrorNumber PageBuilder::endPage() {
-    // A page that ends at a placeholder gets neither a footer nor a next page, until it is asked for without
-    // placeholders.
-    if (!page_->traits.overflows) {
-        isStuck_ = makesNoProgress();
-        if (isStuck_) return errors::none;
-        page_->traits.isLastPage = !break_;
-        if (!break_ && !isPageHeaderDone_) {
-            if (ErrorNumber error = layoutPageHeader()) return error;
-        }
-        if (break_) {
-            if (ErrorNumber error = restoreVariables(break_->point.variables)) return error;
-        }
-        if (hasPageHeader_) {
-            if (ErrorNumber error = layoutPageFooter()) return error;
-        }
+    isStuck_ = makesNoProgress();
+    if (isStuck_) return errors::none;
+    page_->traits.isLastPage = !break_;
+    if (!break_ && !isPageHeaderDone_) {
+        if (ErrorNumber error = layoutPageHeader()) return error;
+    }
+    if (break_) {
+        if (ErrorNumber error = restoreVariables(break_->point.variables)) return error;
+    }
+    if (hasPageHeader_) {
+        if (ErrorNumber error = layoutPageFooter()) return error;
     }
     if (!setup_.countingOnly || setup_.isSubreport) {
         if (ErrorNumber error = page_->finish(*lists_, state_.start.drawings)) return error;
@@ -199,7 +195,7 @@ ErrorNumber PageBuilder::endPage() {
         const EventScope event(*this, cursor_);
         document_.fireAfterFormatPage(state_.pageNumber, cursor_);
     }
-    return page_->traits.overflows ? errors::none : makeNextState();
+    return makeNextState();
 }
 
 ErrorNumber PageBuilder::makeNextState() {

@@ -43,7 +43,7 @@ public:
 
     // None when a host has turned down a report without records.
     std::unique_ptr<PFFormattedPage> takePage() noexcept { return std::move(page_); }
-    // None after the last page, and after one that ends at a placeholder.
+    // None after the last page.
     std::shared_ptr<PFPageFormatState> takeNextState() noexcept { return std::move(next_); }
     // The next page would begin where this one does.
     bool isStuck() const noexcept { return isStuck_; }
@@ -97,7 +97,7 @@ private:
     ErrorNumber restoreVariables(const CountedPtr<FLFormulaVariableSet>& variables);
     ErrorNumber makeMark(RDSection& section, Mark& mark);
     void breakAt(Mark mark, bool mayStartColumn);
-    bool hasEnded() const noexcept { return break_ || page_->traits.overflows; }
+    bool hasEnded() const noexcept { return break_.has_value(); }
 
     // --- record_areas.cpp: which areas a record has.
     ErrorNumber layoutRecords(const ResumePoint* resume);

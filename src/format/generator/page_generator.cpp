@@ -51,7 +51,7 @@ ErrorNumber PFPageGenerator::getPage(DWORD& number, std::shared_ptr<const PFForm
     if (!error) error = reachPage(number, state);
     if (!error) {
         number = state->pageNumber;
-        page = store_->findDrillableEntry(number, options);
+        page = store_->findUsableEntry(number, options);
         if (page) return errors::none;
         error = finishPage(state, page);
     }

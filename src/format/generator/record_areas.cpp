@@ -144,8 +144,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const LONG designed = following == report_.sections().end() ? 0 : (*following)->getHeight();
     const LONG needed = std::max<LONG>(std::min(designed, setup_.contentSize.cy / 2), 1);
     const SectionPlace place{.level = static_cast<WORD>(own + 1), .isInColumns = resumed.isInColumnLayout()};
-    if (page_->traits.overflows || (!break_ && page_->flow().getRoom(place).cy >= needed))
-        return errors::none;
+    if (!break_ && page_->flow().getRoom(place).cy >= needed) return errors::none;
     const auto& sections = page_->sections();
     const auto first =
         std::ranges::find_if(sections, [](const auto& section) { return section->isRepeated(); });

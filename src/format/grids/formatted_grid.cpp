@@ -61,11 +61,7 @@ ErrorNumber PFFormattedGridObject::format(const FormatArguments& arguments) {
                              TimingCategory::grid, {.counted = !arguments.state});
     if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) return error;
     takeDesignedBounds(arguments);
-    if (!isVisible()) return errors::none;
-    if (arguments.allowsPlaceholder && !isSplitAtTop() && !arguments.environment.countingOnly) {
-        markPlaceholder();
-        return errors::none;
-    }
+    if (!isVisible() || arguments.isWithoutPage) return errors::none;
     if (ErrorNumber error = findContent(arguments); error || !content_) return error;
     return placeContent(arguments);
 }

@@ -17,7 +17,7 @@ public:
     ErrorNumber format(const FormatArguments& arguments) final;
     std::unique_ptr<PFFormattedReportObject> takeNextPiece() final;
     bool needsNewPage() const final { return needsNewPage_; }
-    bool isShownOnPage() const final { return isPlaceholder() || (isVisible() && !isSplitAtTop()); }
+    bool isShownOnPage() const final { return isVisible() && !isSplitAtTop(); }
     bool hasContentOnPage() const final { return true; }
     bool isLeafObject() const final { return false; }
     bool isGridObject() const final { return true; }

@@ -135,7 +135,6 @@ ErrorNumber ExportPageJobContext::makePageData(const PageDataRequest& request, G
     const PageOptions former = std::exchange(
         options, {.allowsMissingPageCount = isSet(pageOption::placeholders,
                                                   pageOption::delayPageCount | pageOption::allowPlaceholders),
-                  .allowsPlaceholders = isSet(pageOption::placeholders, pageOption::allowPlaceholders),
                   .rawOutput = isSet(pageOption::values, pageOption::rawValues)});
     result = {};
     DWORD number = request.pageNumber;

@@ -69,8 +69,8 @@ struct FormatArguments {
     const PFFormattedReportObjectState* state = nullptr;
     // No later page has more room, so something must be placed even when it doesn't fit.
     bool atColumnTop = false;
-    // What takes long to make may be left for a later request.
-    bool allowsPlaceholder = false;
+    // No page is made: subreports, grids and charts evaluate their formats alone.
+    bool isWithoutPage = false;
     // The section goes when all its objects are blank.
     bool decidesSection = false;
     // Formulas of the section may set variables, so none may be skipped while pages are counted.

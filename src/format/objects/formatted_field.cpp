@@ -129,11 +129,11 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     }
     takeDesignedBounds(arguments);
 
-    if (arguments.allowsPlaceholder &&
+    if (!hasValue_ || !objectFormat().visible) return errors::none;
+    if (arguments.isWithoutPage &&
         object.isSummaryInHeader(arguments.cursor.dataSource()->isDataComplete())) {
-        markPlaceholder();
+        return errors::none;
     }
-    if (!hasValue_ || !objectFormat().visible || isPlaceholder()) return errors::none;
     if (!isPlanned && object.getObjectFormat().hasConditions()) {
         const RDFormulaFieldDefinition* formula =
             object.getObjectFormat().getConditionFormula(ConditionId::displayString);

@@ -126,7 +126,6 @@ bool PFFormattedReportObject::containsPoint(POINT point) const {
 void PFFormattedReportObject::drawAt(CZDrawContext& context, POINT origin) const {
     if (!isVisible()) return;
     if (formats_.hasBorder) drawBorder(context, origin);
-    if (isPlaceholder_) return;
     drawContent(context, origin);
     if (!objectFormat().hyperlinkText.empty() && isLeafObject() && !isBlank())
         context.addLink(getContentRect(origin), getResolvedLinkText());

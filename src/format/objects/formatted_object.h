@@ -86,12 +86,8 @@ public:
     const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
     virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
-    // It has its designed size, and its content comes with a later request.
-    bool isPlaceholder() const noexcept { return isPlaceholder_; }
-    // It is a placeholder, or holds one.
-    virtual bool isDrillable() const { return isPlaceholder_; }
-    // It is a placeholder or, like pictures, is left out of a page that is asked for in a hurry.
-    virtual bool isShownOnPage() const { return isPlaceholder_; }
+    // Where a viewer allows placeholders, it gets one for the object, as for pictures.
+    virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }
     // Subreports and grids hold formatted objects of their own.
     virtual bool isLeafObject() const { return true; }
@@ -150,7 +146,6 @@ protected:
     void continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept;
     // For an object that must be cut: the height that it may keep above the limit.
     LONG roomAbove(LONG bottomLimit) const;
-    void markPlaceholder() noexcept { isPlaceholder_ = true; }
 
     // Pieces of page records: what they begin with, the two link texts, and the record of the link formulas.
     void writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry, POINT offset = {}) const;
@@ -170,7 +165,6 @@ private:
     LONG consumed_ = 0;
     bool isSplitAtTop_ = false;
     bool isSplitAtBottom_ = false;
-    bool isPlaceholder_ = false;
 };
 
 }  // namespace varnock

@@ -199,7 +199,7 @@ bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {
 }
 
 void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) {
-    if (!borderFormat().tightHorizontal || !isVisible() || !value() || isPlaceholder() || isClipped_ ||
+    if (!borderFormat().tightHorizontal || !isVisible() || !value() || isClipped_ ||
         objectFormat().horAlignment == QVAlignment::justified) {
         return;
     }

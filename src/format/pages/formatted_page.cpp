@@ -39,13 +39,6 @@ bool meets(const RECT& a, const RECT& b) {
     return a.left <= b.right && b.left <= a.right && a.top <= b.bottom && b.top <= a.bottom;
 }
 
-template <class Test>
-bool anyObjectOnPage(const PFFormattedPage::Sections& sections, Test&& test) {
-    return std::ranges::any_of(sections, [&](const auto& section) {
-        return std::ranges::any_of(section->objects(), [&](const auto& object) { return test(*object); });
-    });
-}
-
 }  // namespace
 
 SIZE contentSizeOf(const RDReportDefinition& report) {
@@ -77,15 +70,9 @@ DSDataSourceBase* PFFormattedPage::dataSource() const noexcept {
 }
 
 bool PFFormattedPage::hasPageTimeObjects() const {
-    return traits.overflows || anyObjectOnPage(sections_, [](const PFFormattedReportObject& object) {
-               return object.isShownOnPage();
-           });
-}
-
-bool PFFormattedPage::hasDrillableObjects() const {
-    return traits.overflows || anyObjectOnPage(sections_, [](const PFFormattedReportObject& object) {
-               return object.isDrillable();
-           });
+    return std::ranges::any_of(sections_, [](const auto& section) {
+        return std::ranges::any_of(section->objects(), &PFFormattedReportObject::isShownOnPage);
+    });
 }
 
 std::optional<DWORD> PFFormattedPage::firstRecordNumber() const noexcept {

@@ -50,15 +50,12 @@ public:
         bool isLastPage = false;
         // It shows the page count, and was made before the pages were counted.
         bool isMissingPageCount = false;
-        // It ends at a placeholder whose height nobody knows yet.
-        bool overflows = false;
         bool rawOutput = false;
         bool isSubreportPage = false;
     };
     Traits traits;
     bool isLastPage() const noexcept { return traits.isLastPage; }
     bool hasPageTimeObjects() const;
-    bool hasDrillableObjects() const;
     // Of its first and its last section, in print order; none on a page without sections.
     std::optional<DWORD> firstRecordNumber() const noexcept;
     std::optional<DWORD> lastRecordNumber() const noexcept;

@@ -97,13 +97,12 @@ void FormattedPageCache::endAt(DWORD number) {
     hasCountedPages_ = true;
 }
 
-PFPageCache::PagePtr FormattedPageCache::findDrillableEntry(DWORD number, const PageOptions& options) {
+PFPageCache::PagePtr FormattedPageCache::findUsableEntry(DWORD number, const PageOptions& options) {
     PFPageCache::PagePtr page = pages_.find(number);
     if (!page) return nullptr;
     const bool lacksCount =
         page->traits.isMissingPageCount && (!options.allowsMissingPageCount || hasCountedPages_);
-    if (!lacksCount && (options.allowsPlaceholders || !page->hasDrillableObjects()) &&
-        (!options.rawOutput || page->traits.rawOutput)) {
+    if (!lacksCount && (!options.rawOutput || page->traits.rawOutput)) {
         return page;
     }
     pages_.drop(number);
@@ -124,7 +123,7 @@ void FormattedPageCache::discardEntriesFrom(DWORD number) {
 void FormattedPageCache::renderFirstPage() {
     const PFPageCache::PagePtr page = pages_.find(1);
     // The pages are of use without the picture.
-    if (page && !isDrillDownView() && !page->hasDrillableObjects()) page->renderThumbnail().ignore();
+    if (page && !isDrillDownView()) page->renderThumbnail().ignore();
 }
 
 }  // namespace varnock

@@ -23,7 +23,6 @@ class RDFormulaFieldDefinition;
 struct PageOptions {
     // It needn't wait until all pages are counted, and then has no "of M".
     bool allowsMissingPageCount = false;
-    bool allowsPlaceholders = false;
     bool rawOutput = false;
 };
 
@@ -89,7 +88,7 @@ public:
     // --- Finished pages.
     PFPageCache::PagePtr findEntry(DWORD number) { return pages_.find(number); }
     // None when the page lacks something that the options don't allow it to lack; it then leaves the cache.
-    PFPageCache::PagePtr findDrillableEntry(DWORD number, const PageOptions& options);
+    PFPageCache::PagePtr findUsableEntry(DWORD number, const PageOptions& options);
     void storePage(PFPageCache::PagePtr page);
     void discardEntriesFrom(DWORD number);
     // Of a page that is hardly wanted again. Page 1 may still become the preview picture.

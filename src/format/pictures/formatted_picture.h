@@ -21,7 +21,7 @@ public:
     ErrorNumber format(const FormatArguments& arguments) override;
     // As an empty text field is; its frame alone doesn't keep a section.
     bool isBlank() const final;
-    bool isShownOnPage() const override { return isPlaceholder() || isVisible(); }
+    bool isShownOnPage() const override { return isVisible(); }
     void drawContent(CZDrawContext& context, POINT origin) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 

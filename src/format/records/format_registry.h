@@ -78,7 +78,7 @@ public:
                           const PageRequestContext* context, const RequestOrigin* origin);
     // What has been written; the registry is of no further use.
     ErrorNumber takeBytes(GlobalBlockPtr& block);
-    // Placeholders and pictures were left out.
+    // Placeholders stand for pictures and the like.
     bool hasPageTimeObjects() const noexcept { return hasPageTimeObjects_; }
     bool wroteBitmap() const noexcept { return wroteBitmap_; }
     bool wroteMetafile() const noexcept { return wroteMetafile_; }

@@ -114,7 +114,6 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .sliceOffset = carried_,
             .state = state,
             .atColumnTop = !request_.mayContinue || request_.atColumnTop,
-            .allowsPlaceholder = request_.allowsPlaceholders && !request_.options->suppressIfBlank,
             .decidesSection = isSuppressedIfBlank(),
             .mayChangeVariables = request_.entry.usesVariables};
 }
@@ -223,7 +222,6 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
         return errors::none;
     }
     for (const auto& object : section_->objects_) {
-        if (!object->isLeafObject() && object->isDrillable()) result.endsPage = true;
         if (!object->isSplitAtBottom()) continue;
         std::unique_ptr<PFFormattedReportObjectState> state = object->takeContinuation();
         if (!state) continue;

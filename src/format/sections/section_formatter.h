@@ -22,7 +22,6 @@ struct SectionRequest {
     bool atColumnTop = false;
     // Off, what doesn't fit is cut off: in page areas, repeated headers and labels.
     bool mayContinue = true;
-    bool allowsPlaceholders = false;
     // A host may have changed what the work lists say.
     bool mustFormat = false;
     // Of the entry's objects; none while hosts listen.
@@ -38,8 +37,6 @@ struct SectionResult {
     bool isCut = false;
     LONG carriedHeight = 0;
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
-    // It holds a placeholder whose height nobody knows.
-    bool endsPage = false;
 };
 
 // One serves one request.

@@ -63,10 +63,7 @@ ErrorNumber PFFormattedSubReportObject::format(const FormatArguments& arguments)
     takeDesignedBounds(arguments);
     if (!isVisible()) return errors::none;
 
-    if (arguments.allowsPlaceholder && !object.isOnDemandSubreport() && !arguments.state) {
-        markPlaceholder();
-        return errors::none;
-    }
+    if (arguments.isWithoutPage && !object.isOnDemandSubreport()) return errors::none;
     error = evaluateSubreportText(object.tabTextFormula(), cursor, tabText_);
     tabText_.trim();
     if (!error) error = formatSubreport(arguments);

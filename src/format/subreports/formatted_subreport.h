@@ -47,9 +47,9 @@ public:
     bool needsNewPage() const override { return needsNewPage_; }
     bool isVisible() const override { return hasContent_ && objectFormat().visible; }
     bool isBlank() const override { return isEmpty_ || !isVisible(); }
-    bool isDrillable() const override;
     bool mayLeaveSheet() const override { return isWidened_; }
-    bool hasContentOnPage() const override { return isPlaceholder() || page_; }
+    bool isShownOnPage() const override { return isVisible() && !isSplitAtTop(); }
+    bool hasContentOnPage() const override { return page_ != nullptr; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
     // `position` is the number of an object in the subreport, in reading order.

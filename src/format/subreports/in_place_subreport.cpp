@@ -172,10 +172,6 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     return errors::none;
 }
 
-bool PFFormattedInPlaceSubReportObject::isDrillable() const {
-    return isPlaceholder() || (page_ && page_->hasDrillableObjects());
-}
-
 bool PFFormattedInPlaceSubReportObject::findText(const TextSearch& search, LONG& position) const {
     LONG number = 0;
     if (!page_) return false;

@@ -285,6 +285,27 @@ TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
     }
 }
 
+TEST_F(Viewers, GetTheSamePagesWithPlaceholdersWhateverWasAskedBefore) {
+    const auto crossTab = sectionOf(report, "RH").AddCrossTabObject(0, 0);
+    crossTab.RowGroups().Add("{Orders.Product}");
+    crossTab.SummaryFields().Add("Sum({Orders.Quantity})");
+    const auto subreport = sectionOf(report, "GH1").AddSubreportObject("Names", 3000, 0).OpenSubreport();
+    tablesOf(subreport).Add(database, "Customers");
+    show(subreport, "D", {"{Customers.Name}"});
+    const std::string file = folder.path("placeholders.rpt");
+    report.Save(file);
+    std::vector<std::string> pages;
+    for (const bool isCounted : {false, true}) {
+        const Report opened = application.OpenReport(file, qvOpenReportByTempCopy);
+        opened.PageEngine().PlaceHolderOptions(qvAllowPlaceHolders);
+        const PageGenerator view = opened.PageEngine().CreatePageGenerator(arrayOf());
+        if (isCounted) view.Pages().Count();
+        pages.push_back(firstPageOf(view));
+    }
+    EXPECT_THAT(pages[0], HasSubstr("10,005.00"));
+    EXPECT_EQ(pages[0], pages[1]);
+}
+
 TEST_F(Viewers, DrillIntoAGroupOfASubreport) {
     report.AddGroup(0, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
     const auto inner = sectionOf(report, "RH").AddSubreportObject("Regions", 0, 0).OpenSubreport();
