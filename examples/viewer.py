@@ -17,16 +17,21 @@ FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
 <iframe title="Pages" name="VarnockViewerPageFrame" src="?cmd=page&page=1"></iframe>"""
 
 
+# The views of subreports that were clicked. After a refresh, the same point may lead to another subreport.
+subreports = {}
+
+
 def path_of(text):
     return [int(number) for number in text.split('-') if number]
 
 
 def open_view(engine, group, subreport):
-    """A group's view, or the whole. `subreport` tells where one was clicked: its view, page, x and y."""
+    """A group's view, or the whole: of the report, or of a subreport that was clicked."""
     if not subreport:
         return engine.CreatePageGenerator(group)
-    view, *place = subreport.split('.')
-    opened = engine.CreatePageGenerator(path_of(view)).DrillOnSubreport(*map(int, place))
+    if subreport not in subreports:
+        raise ValueError('Open the subreport again from its page.')
+    opened = subreports[subreport]
     return opened.CreateSubreportPageGenerator(group) if group else opened
 
 
@@ -54,8 +59,10 @@ def answer(report, query):
 
     subreport = query.get('in', '')
     if command == 'drill' and 'x' in query:
-        subreport = '.'.join(query[name] for name in ('view', 'page', 'x', 'y'))
-        group, page = [], 1
+        opened = engine.CreatePageGenerator(path_of(query['view'])).DrillOnSubreport(
+            *(int(query[name]) for name in ('page', 'x', 'y')))
+        subreport, group, page = str(len(subreports) + 1), [], 1
+        subreports[subreport] = opened
     if command == 'refresh':
         refresh(report)
     view = open_view(engine, [] if command == 'goto' else group, subreport)

@@ -136,6 +136,7 @@ struct GeneratorMembers {
         view.drillPageNumber = generator.view.drillPageNumber;
         view.containingGroupPath = generator.view.containingGroupPath;
         view.drillPoint = generator.view.drillPoint;
+        view.linkedValues = generator.view.linkedValues;
         return createGenerator(generator.engine, std::move(view));
     }
 

@@ -123,8 +123,7 @@ ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, 
     {
         ExportPageJobContext job(source(), parameters());
         const ActiveJob active(*this, job);
-        if (ErrorNumber error = job.makeSubreportParametersAt(view.drillPageNumber, view.drillPoint, values))
-            return error;
+        if (ErrorNumber error = job.makeSubreportParameters(view, values)) return error;
     }
     auto found = std::make_unique<DSReportParameters>(values.document());
     found->replaceParameterSet(values);

@@ -112,13 +112,13 @@ ErrorNumber ExportPageJobContext::drillDownAt(DWORD pageNumber, POINT point, Pag
     return causeOf(pointNotServed, guarded([&] { return page->drillDownAt(point, target); }));
 }
 
-ErrorNumber ExportPageJobContext::makeSubreportParametersAt(DWORD pageNumber, POINT point,
-                                                            DSDataSourceParameters& subreportParameters) {
+ErrorNumber ExportPageJobContext::makeSubreportParameters(const PageRequestContext& view,
+                                                          DSDataSourceParameters& subreportParameters) {
     if (!parameters()) return setError(errors::notSupported);
     std::shared_ptr<const PFFormattedPage> page;
-    if (ErrorNumber error = getPageAt(pageNumber, point, page)) return error;
+    if (ErrorNumber error = getPageAt(view.drillPageNumber, view.drillPoint, page)) return error;
     return causeOf(pointNotServed, guarded([&] {
-                       return page->makeSubreportParametersAt(point, *parameters(), subreportParameters);
+                       return page->makeSubreportParameters(view, *parameters(), subreportParameters);
                    }));
 }
 

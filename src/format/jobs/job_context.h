@@ -88,8 +88,8 @@ public:
 
     // Points are twips from the corner of the page's content.
     ErrorNumber drillDownAt(DWORD pageNumber, POINT point, PageRequestContext& target);
-    // The values with which the subreport at that point is run.
-    ErrorNumber makeSubreportParametersAt(DWORD pageNumber, POINT point, DSDataSourceParameters& parameters);
+    // The values with which the view's subreport is run. It fails when the subreport stands elsewhere by now.
+    ErrorNumber makeSubreportParameters(const PageRequestContext& view, DSDataSourceParameters& parameters);
 
     // The request's options decide how the page is wanted. The data goes to the file's present position, or
     // into a new block.

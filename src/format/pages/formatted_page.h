@@ -77,8 +77,9 @@ public:
     // --- Searching (page_search.cpp).
     const PFFormattedReportObject* hitTest(POINT point) const;
     ErrorNumber drillDownAt(POINT point, PageRequestContext& target) const;
-    ErrorNumber makeSubreportParametersAt(POINT point, const DSReportParameters& run,
-                                          DSDataSourceParameters& parameters) const;
+    // Of the subreport that the view shows, which must stand where it did.
+    ErrorNumber makeSubreportParameters(const PageRequestContext& view, const DSReportParameters& run,
+                                        DSDataSourceParameters& parameters) const;
     // From the position on, which moves to the match.
     bool findText(const TextSearch& search, bool backward, PagePosition& position) const;
     // The next object that is shown for the record.

@@ -15,6 +15,7 @@ namespace {
 constexpr ErrorNumber drillDownFailed{31559};
 constexpr ErrorNumber hitTestFailed{31560};
 constexpr ErrorNumber noObjectAtPoint{31561};
+constexpr ErrorNumber subreportIsElsewhere{31444};
 
 // Visits the objects from the position on, until the test answers true for one. The character counts only in
 // the object at which the walk begins.
@@ -72,11 +73,17 @@ ErrorNumber PFFormattedPage::drillDownAt(POINT point, PageRequestContext& target
     return !error || error == errors::userCancelled ? error : setError(drillDownFailed, error);
 }
 
-ErrorNumber PFFormattedPage::makeSubreportParametersAt(POINT point, const DSReportParameters& run,
-                                                       DSDataSourceParameters& parameters) const {
-    const PFFormattedReportObject* const object = hitTest(point);
-    return object ? object->makeSubreportParameters(run, parameters)
-                  : setError(hitTestFailed, setError(noObjectAtPoint));
+ErrorNumber PFFormattedPage::makeSubreportParameters(const PageRequestContext& view,
+                                                     const DSReportParameters& run,
+                                                     DSDataSourceParameters& parameters) const {
+    const PFFormattedReportObject* const object = hitTest(view.drillPoint);
+    if (number_ != view.drillPageNumber || !object || !object->reportObject().isSubreportObject())
+        return setError(subreportIsElsewhere);
+    PageRequestContext found;
+    if (ErrorNumber error = object->getDrillDownTarget({}, found)) return error;
+    const bool isSame = view.reportName == found.reportName && view.linkedValues == found.linkedValues;
+    if (view.linkedValues && !isSame) return setError(subreportIsElsewhere);
+    return object->makeSubreportParameters(run, parameters);
 }
 
 bool PFFormattedPage::findText(const TextSearch& search, bool backward, PagePosition& position) const {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "platform/text/string.h"
@@ -22,6 +23,9 @@ struct PageRequestContext {
     std::vector<LONG> containingGroupPath;
     CString containingGroupName;
     POINT drillPoint{noCoordinate, noCoordinate};
+    // What its links took from the record there, as another record may have that place after changes. None
+    // where a viewer gives only the place.
+    std::optional<CString> linkedValues;
 
     bool isOfSubreport() const noexcept {
         return drillPageNumber > 0 && drillPoint.x != noCoordinate && drillPoint.y != noCoordinate;

@@ -2,11 +2,13 @@
 #include "format/subreports/formatted_subreport.h"
 
 #include "fields/definitions/formula_field.h"
+#include "fields/values/value_formatter.h"
 #include "format/records/format_registry.h"
 #include "format/sections/formatted_section.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/areas/section.h"
+#include "model/objects/subreport_links.h"
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
@@ -82,6 +84,24 @@ ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestCon
     target.drillPoint = {section->position().x + bounds.left + bounds.width() / 2,
                          section->position().y + bounds.top + bounds.height() / 2};
     target.groupPath.clear();
+    return describeLinkedValues(target.linkedValues.emplace());
+}
+
+// Parameters are left out: a host may give them other values, and the subreport follows.
+ErrorNumber PFFormattedSubReportObject::describeLinkedValues(CString& text) const {
+    const RDPromptingVarLinkObject* const links = subreportObject().links();
+    if (!links) return errors::none;
+    RecordCursor* cursor = nullptr;
+    if (ErrorNumber error = getPageContent()->makeRecordCursor(cursor)) return error;
+    for (const auto& link : links->links()) {
+        const RDFieldDefinition* const field = link->mainField();
+        if (!field || field->getKind() == FieldKind::parameter) continue;
+        const void* value = nullptr;
+        if (ErrorNumber error = cursor->getValue(RecordPlace::current, *field, value)) return error;
+        CString shown;
+        if (value) formatValueToText(field->recordValueType(), value, shown, valueTextFlag::allDecimals);
+        text += (value ? u"=" : u"") + shown + u"\n";
+    }
     return errors::none;
 }
 

@@ -34,6 +34,8 @@ protected:
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
 
 private:
+    ErrorNumber describeLinkedValues(CString& text) const;
+
     CountedPtr<const RDFontColourInstance> fontColour_;
     CString tabText_;
 };

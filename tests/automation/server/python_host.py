@@ -192,13 +192,18 @@ class PythonHost(unittest.TestCase):
         spec.loader.exec_module(viewer)
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
         self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)
+        subreport = self.report.Sections['RH'].AddSubreportObject('Names', 0, 0).OpenSubreport()
+        subreport.Database.Tables.Add(database, 'Customers')
+        subreport.Sections['RH'].AddTextObject('All customers', 0, 0)
         self.parameter(varnock.qvNumberField).AddCurrentValue(2025)
         for link, expected in (('', 'VarnockViewerPageFrame'), ('cmd=tree', 'cmd=goto&amp;group=6'),
                                ('cmd=drill&group=1', 'Assam'), ('cmd=goto&group=6', 'Wildflower'),
                                ('cmd=last', 'Wildflower'), ('cmd=refresh', 'Arabica'),
+                               ('cmd=drill&view=&page=1&x=100&y=100', 'All customers'),
+                               ('cmd=refresh&in=1', 'All customers'),
                                ('cmd=search&page=1&text=Wildflower', 'Wildflower')):
             with self.subTest(link=link):
-                self.assertIn(expected, viewer.answer(self.report, dict(urllib.parse.parse_qsl(link))).decode())
+                self.assertIn(expected, viewer.answer(self.report, dict(urllib.parse.parse_qsl(link, True))).decode())
 
     def test_the_example_of_a_viewer_serves_on_whatever_browsers_do(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Product}', 0, 0)

@@ -329,6 +329,32 @@ TEST_F(Viewers, DrillIntoAGroupOfASubreport) {
     EXPECT_THAT(groups, testing::SizeIs(testing::Gt(2)));
 }
 
+TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
+    const auto object = sectionOf(report, "GH1").AddSubreportObject("Sales", 3000, 0);
+    const Report sales = object.OpenSubreport();
+    tablesOf(sales).Add(database, "Orders");
+    show(sales, "RH", {"{Orders.Product}"});
+    sectionOf(sales, "D").Suppress(true);
+    object.Links().Add("{Orders.Product}", "{Orders.Product}");
+    sectionOf(report, "D").Suppress(true);
+    PageGenerator opened = nullptr;
+    for (LONG y = 0; !opened || firstPageOf(opened).find("Assam") == std::string::npos; y += 100) {
+        ASSERT_LT(y, 9000);
+        failureOf([&] { opened = whole.DrillOnSubreport(1, 3500, y); });
+    }
+    report.DiscardSavedData();
+    EXPECT_THAT(firstPageOf(opened), HasSubstr("Assam"));
+
+    const std::initializer_list<std::function<void()>> changes{
+        [&] { runSqlite(database, "UPDATE Orders SET Product = 'Aaa' WHERE Id = 10001"); },
+        [&] { sectionOf(report, "PH").Height(6000); }, [&] { sectionOf(report, "GH1").Suppress(true); }};
+    for (const auto& change : changes) {
+        change();
+        report.DiscardSavedData();
+        EXPECT_THAT(failureOf([&] { firstPageOf(opened); }).text, HasSubstr("Open it again"));
+    }
+}
+
 TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
     tablesOf(subreport).Add(database, "Customers");
