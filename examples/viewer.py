@@ -43,6 +43,8 @@ def refresh(report):
                    for number in range(1, field.NumberOfCurrentValues + 1)]
         values += [(field.AddCurrentRange, field.GetNthCurrentRange(number))
                    for number in range(1, field.NumberOfCurrentRanges + 1)]
+        if not field.NeedsCurrentValue and not field.IsCurrentValueSet:
+            values.append((field.SetCurrentValue, [None]))
     report.DiscardSavedData()
     for add, value in values:
         add(*value)

@@ -196,6 +196,8 @@ class PythonHost(unittest.TestCase):
         subreport.Database.Tables.Add(database, 'Customers')
         subreport.Sections['RH'].AddTextObject('All customers', 0, 0)
         self.parameter(varnock.qvNumberField).AddCurrentValue(2025)
+        self.report.ParameterFields.Add('Nothing', varnock.qvNumberField).SetCurrentValue(None)
+        self.report.RecordSelectionFormula = '{?Given} = 2025 and IsNull({?Nothing})'
         for link, expected in (('', 'VarnockViewerPageFrame'), ('cmd=tree', 'cmd=goto&amp;group=6'),
                                ('cmd=drill&group=1', 'Assam'), ('cmd=goto&group=6', 'Wildflower'),
                                ('cmd=last', 'Wildflower'), ('cmd=refresh', 'Arabica'),
