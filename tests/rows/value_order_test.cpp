@@ -206,7 +206,13 @@ protected:
             records[i].storeValue(*layout->find(amount), row.amount ? &*row.amount : nullptr);
             records[i].storeValue(*layout->find(region), row.region);
             records[i].storeValue(*layout->find(city), row.city);
-            maker.append(records[i].images(), bytes[i]);
+            // In files, records may begin at odd addresses.
+            const DWORD length = layout->databaseLength();
+            std::vector<BYTE> stored(length + 1);
+            RecordImages images = records[i].images();
+            std::copy_n(images.database, length, stored.begin() + 1);
+            images.database = stored.data() + 1;
+            maker.append(images, bytes[i]);
         }
         const int order = keys.compareRecords(records[0].images(), records[1].images());
         EXPECT_EQ(signOfOrder(bytes[0] <=> bytes[1]), order);

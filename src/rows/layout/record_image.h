@@ -70,7 +70,9 @@ struct ValuePlace {
     }
     // Whether what `find` gives is the value as it stands.
     bool isReadInPlace(const BYTE* image) const noexcept {
-        return type != ValueType::string || ((offset & 1) == 0 && !holdsLongText(image));
+        return type != ValueType::string ||
+               (reinterpret_cast<std::uintptr_t>(image + offset) % alignof(char16_t) == 0 &&
+                !holdsLongText(image));
     }
 };
 
