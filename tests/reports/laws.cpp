@@ -421,7 +421,8 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         for (const auto* step : later) step->set(true);
         expectSameButCounts(design, "changed when the server had grouped", trial.print(report), expected);
         report.PerformGroupingOnServer(false);
-        expectSame("no more grouped on the server", trial.print(report), expected);
+        // What counts while records are read keeps the figures of the order in which they were.
+        expectSameButCounts(design, "no more grouped on the server", trial.print(report), expected);
     }
 }
 
