@@ -1,6 +1,7 @@
 // When a field's value is shown at all; the same for field objects and for fields inside texts.
 #pragma once
 
+#include "fields/value_types.h"
 #include "foundation/errors/error_number.h"
 #include "platform/text/string.h"
 
