@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <stdexcept>
 
 #include "platform/drawing/device_context.h"
 #include "platform/fonts/font_catalogue.h"
@@ -58,9 +59,11 @@ CairoTarget::~CairoTarget() {
     cairo_destroy(context_);
 }
 
-// After a failed step, Cairo silently draws nothing more.
-void CairoTarget::checkMemory() const {
-    if (cairo_status(context_) == CAIRO_STATUS_NO_MEMORY) throw std::bad_alloc();
+// After a failed step, Cairo silently draws nothing more: the page would look whole.
+void CairoTarget::requireSuccess() const {
+    const cairo_status_t status = cairo_status(context_);
+    if (status == CAIRO_STATUS_NO_MEMORY) throw std::bad_alloc();
+    if (status != CAIRO_STATUS_SUCCESS) throw std::runtime_error(cairo_status_to_string(status));
 }
 
 void CairoTarget::setColour(COLORREF colour) {
@@ -121,7 +124,7 @@ void CairoTarget::fill(const Path& path, FillMode mode, const Brush& brush, POIN
     } else {
         cairo_fill(context_);
     }
-    checkMemory();
+    requireSuccess();
 }
 
 void CairoTarget::invert(const RECT& box) {
@@ -131,14 +134,14 @@ void CairoTarget::invert(const RECT& box) {
     cairo_set_operator(context_, CAIRO_OPERATOR_DIFFERENCE);
     addBox(context_, box);
     cairo_fill(context_);
-    checkMemory();
+    requireSuccess();
 }
 
 void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {
     setColour(pen.colour);
     cairo_set_miter_limit(context_, std::max(1.0, miterLimit));
     strokeWith(path, strokeStyleOf(pen, path, screenPixel_));
-    checkMemory();
+    requireSuccess();
 }
 
 void CairoTarget::strokeWith(const Path& path, const StrokeStyle& style) {
@@ -192,7 +195,7 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         }
         first = end;
     }
-    checkMemory();
+    requireSuccess();
 }
 
 void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
@@ -220,7 +223,7 @@ void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const REC
     }
     cairo_paint(context_);
     cairo_surface_destroy(image);
-    checkMemory();
+    requireSuccess();
 }
 
 DeviceContextPtr createBitmapContext(BitmapPtr bitmap, const DeviceContext* like) {

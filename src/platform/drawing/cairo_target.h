@@ -24,7 +24,7 @@ public:
     void invert(const RECT& box) override;
 
 private:
-    void checkMemory() const;
+    void requireSuccess() const;
     void setColour(COLORREF colour);
     void addPath(const Path& path, PathPoint shift = {});
     void strokeWith(const Path& path, const StrokeStyle& style);
