@@ -75,7 +75,7 @@ bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object)
 bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
                          const RDFieldFormatInstance& format) {
     const RDNumericFieldFormatInstance* const number = numberFormatOf(type, format);
-    return !number || !number->useOneSymbolPerPage || cursor.isFirstAmount(place);
+    return !number || !number->useOneSymbolPerPage || cursor.noteAmount(place);
 }
 
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,

@@ -162,11 +162,11 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
     return error;
 }
 
-bool RecordCursor::isFirstAmount(const void* place) {
-    const auto known = std::ranges::find(symbols_, place, &std::pair<const void*, DWORD>::first);
+bool RecordCursor::noteAmount(const void* place) {
+    const auto known = std::ranges::find(amounts_, place, &std::pair<const void*, DWORD>::first);
     // A section that is laid out anew shows the same record again.
-    if (known != symbols_.end()) return known->second == recordCounter_;
-    symbols_.emplace_back(place, recordCounter_);
+    if (known != amounts_.end()) return known->second == recordCounter_;
+    amounts_.emplace_back(place, recordCounter_);
     return true;
 }
 

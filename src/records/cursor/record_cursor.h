@@ -102,12 +102,13 @@ public:
     void noteShown(const RDSection& section);
     void forgetShown() noexcept {
         shown_.clear();
-        symbols_.clear();
+        amounts_.clear();
     }
     bool hasShown(const RDSection* section) const noexcept;
     ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
-    // Whether the object or text element, which shows an amount now, did so for no record since then.
-    bool isFirstAmount(const void* place);
+    // The object or text element shows an amount for the current record; whether that is its first since
+    // then.
+    bool noteAmount(const void* place);
 
     // --- Formulas that run while printing, and their variables, which are the data source's.
     // Runs those of the section, in their order, and keeps their results with the current record.
@@ -182,7 +183,7 @@ private:
     std::array<Record, 3> records_;
     std::vector<ShownRecord> shown_;  // by the index of the details section
     // What has shown an amount, with the record for which it did so first.
-    std::vector<std::pair<const void*, DWORD>> symbols_;
+    std::vector<std::pair<const void*, DWORD>> amounts_;
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;

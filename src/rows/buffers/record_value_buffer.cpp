@@ -67,9 +67,8 @@ ErrorNumber DSRecordValueBuffer::readValue(const FieldPlace& place, const void*&
         value = place.nullValue;
     } else {
         const BYTE* bytes = image(place.area).data();
-        const bool isOddText = place.type == ValueType::string && (place.offset & 1) != 0;
-        value =
-            isOddText && isValuePresent(bytes, place.presenceBit) ? alignedText(place) : place.find(bytes);
+        const bool isInPlace = place.isReadInPlace(bytes) || !isValuePresent(bytes, place.presenceBit);
+        value = isInPlace ? place.find(bytes) : alignedText(place);
     }
     return errors::none;
 }
