@@ -68,12 +68,14 @@ private:
         RECT insets;
         std::span<const PageTextLine> lines;
         bool isOfField = false;
+        TextView subreport;  // the name of its object
     };
     static constexpr LONG hasGeometry = 4;  // in the flags of an object's record
     static constexpr LONG beforeCells = -1, behindCells = std::numeric_limits<LONG>::max();
     struct Object : PageItem {
         std::optional<LONG> image;
         std::optional<LONG> subreportPage;
+        TextView subreportName;
         // Where its section ends.
         LONG rightEdge = std::numeric_limits<LONG>::max();
         // Of a cell. Backgrounds of a grid stand before all cells, its lines behind them.
@@ -129,6 +131,11 @@ private:
             description.rect = record.placeAndSize();
             description.insets = {record.p31(), record.p31(), record.p31(), record.p31()};
             description.isOfField = record.tag == fieldDescriptionTag;
+            if (record.tag == subreportDescriptionTag) {
+                record.str();
+                record.str();
+                description.subreport = texts_.keep(record.utf8());
+            }
             texts_.beginText(description.lines);
         } else {
             return false;
@@ -209,7 +216,7 @@ private:
     }
 
     void readSection(DataRecord& record) {
-        constexpr LONG groupHeader = 1, groupFooter = 2, details = 64;
+        constexpr LONG groupHeader = 1, groupFooter = 2;
         Object background;
         background.rect = record.placeAndSize();
         background.border.background = readBackground(record);
@@ -217,9 +224,7 @@ private:
         sectionRight_ = background.rect.right;
         gridDescription_ = -1;
         const LONG kind = record.u8() & 0x7F;
-        isInDetails_ = kind == details && reportNumber_ == 0;
-        isOfGroup_ = kind == groupHeader || kind == groupFooter;
-        const LONG group = isOfGroup_ ? record.p15() : -1;
+        const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
         sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
                                                                           : std::span<const LONG>();
         if (background.border.background) content().backgrounds.push_back(std::move(background));
@@ -324,22 +329,19 @@ private:
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
         object.insets = description.insets;
         object.isField = description.isOfField;
-        object.isPictureField = record.tag == blobTag || record.tag == frameTag;
+        object.designedLeft = description.rect.left;
+        object.designedRight = description.rect.right;
         object.isHidden = !(flags & isVisible) && !(object.isField && format.isVisible);
         object.rotation = format.rotation;
         object.styleName = format.styleName;
         object.groupPath = sectionGroup_;
-        object.isInDetails = isInDetails_;
-        object.isOfGroup = isOfGroup_;
-        object.report = reportNumber_;
         object.rightEdge = sectionRight_;
         readOwnFields(record, object, format, description);
         object.toolTip = texts_.keep(record.utf8());
         object.link = texts_.keep(record.utf8());
         unplacedLines_ = {};
         texts_.beginText(takesPlace ? object.lines : unplacedLines_);
-        if (!(flags & isVisible) && object.lines.empty() && !object.isPictureField)
-            object.lines = {&emptyLine, 1};
+        if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 
     // What stands between the fields of all objects and the tool tip.
@@ -355,6 +357,7 @@ private:
         } else if (tag == subreportObjectTag) {
             record.p15();
             object.subreportPage = record.p15();
+            object.subreportName = description.subreport;
         } else if (tag == captionEndTag) {
             record.p15();
             record.str();
@@ -385,12 +388,15 @@ private:
         return frame || object.rect.right > clip.right ? std::optional(clip) : std::nullopt;
     }
 
-    // Subreports hold no subreports. `frame` is the inside of the one that is placed.
-    void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {}) {
+    // Subreports hold no subreports. `frame` is the inside of the one that is placed, and `name` its
+    // object's.
+    void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {},
+               TextView name = {}) {
         for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
             for (Object& object : std::exchange(*layer, {})) {
                 object.rect = movedBy(object.rect, corner);
                 object.clip = clipOf(object, corner, frame);
+                object.subreport = name;
                 if (object.image) object.packedBitmap = owner.bitmaps[*object.image];
                 RECT inside = object.inside();
                 if (object.clip) inside.right = std::min(inside.right, object.clip->right);
@@ -400,7 +406,8 @@ private:
                 page_.items.push_back(object);
                 if (subreport == reportOfSubreportPage_.end()) continue;
                 Report& inner = reports_[subreport->second];
-                place(inner, inner.contents[subreport->first], {inside.left, inside.top}, inside);
+                place(inner, inner.contents[subreport->first], {inside.left, inside.top}, inside,
+                      object.subreportName);
             }
         }
     }
@@ -425,8 +432,6 @@ private:
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
-    bool isInDetails_ = false;
-    bool isOfGroup_ = false;
     LONG gridDescription_ = -1;
     PageGrid* grid_ = nullptr;   // none outside of a piece
     std::size_t gridStart_ = 0;  // among the objects

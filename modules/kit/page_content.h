@@ -115,14 +115,11 @@ struct PageItem {
     bool opensSubreport = false;
     // Its lines are one value, and no text of the design.
     bool isField = false;
-    // The picture may be missing.
-    bool isPictureField = false;
-    // Lists have their values in the details, below one another. Nobody can tell where those of a subreport
-    // are.
-    bool isInDetails = false;
-    // It stands in a group's header or footer.
-    bool isOfGroup = false;
-    LONG report = 0;  // the number of the subreport that it belongs to; 0 for the main one
+    // The edges that it has in the design, counted from those of its section.
+    LONG designedLeft = 0;
+    LONG designedRight = 0;
+    // The name of the subreport object inside which it stands; empty in the main report.
+    TextView subreport;
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;
     // Of which it is a cell, in that column; none for others.

@@ -21,6 +21,7 @@ enum PageTag : WORD {
     runTag = 35,
     tabTag = 36,
     firstOtherDescriptionTag = 38,
+    subreportDescriptionTag = 42,
     lastOtherDescriptionTag = 45,
     sectionTag = 46,
     fieldTag = 48,

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "kit/column_places.h"
 #include "kit/plain_values.h"
 
 namespace varnock::kit {
@@ -184,34 +183,6 @@ private:
     std::vector<std::vector<TableCell>> read_;
 };
 
-// Lines may stand a little closer than their objects are high. What ends together with a tall object is still
-// beside it.
-bool startsBelow(const ExportObjectRecord& object, const ExportObjectRecord& other) {
-    const std::int64_t shared = std::int64_t{other.top} + other.height - object.top;
-    return object.top > other.top && shared <= std::min(object.height, other.height) / 4;
-}
-
-// A line goes on until something starts below what ends first in it, so a tall text stands in the first of
-// the lines beside it.
-template <class Objects>
-std::vector<Objects> linesOf(Objects objects) {
-    std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
-    const auto endOf = [](const ExportObjectRecord* object) {
-        return std::int64_t{object->top} + object->height;
-    };
-    std::vector<Objects> lines;
-    const ExportObjectRecord* endsFirst = nullptr;
-    for (const ExportObjectRecord* object : objects) {
-        if (!endsFirst || startsBelow(*object, *endsFirst)) {
-            lines.emplace_back();
-            endsFirst = object;
-        }
-        lines.back().push_back(object);
-        endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
-    }
-    return lines;
-}
-
 }  // namespace
 
 std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
@@ -219,74 +190,18 @@ std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
     return GridReader(grid, table).read();
 }
 
-TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSectionRecord& section) {
-    const auto [known, isNew] = plans_.try_emplace(&section);
-    Plan& plan = known->second;
-    if (!isNew) return plan;
-    Objects cells;
-    for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
-        const bool isCaption = object->kind == exportSubreportObject &&
-                               static_cast<const ExportSubreportRecord*>(object->kindRecord)->isOnDemand;
-        if (object->kind == exportFieldObject || object->kind == exportTextObject || isCaption) {
-            cells.push_back(object);
-        } else if (object->kind == exportGridObject || object->kind == exportSubreportObject) {
-            plan.blocks.push_back(object);
-        }
+const TableDesign& TableJob::designOf(const ExportReportRecord& report) {
+    const auto [known, isNew] = designs_.try_emplace(&report, report);
+    if (isNew) {
+        leaveOut(report, known->second);
+        known->second.placeCells();
     }
-    // What is never shown has no column, and takes none from a picture.
-    std::erase_if(cells, [](const ExportObjectRecord* cell) { return !mayBeShown(*cell->format); });
-    // Each record stays one row, however its details are laid out. A picture beside them leaves its column
-    // empty.
-    if (area.code == exportDetails) {
-        for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
-            const auto hasItsPlace = [object](const ExportObjectRecord* cell) {
-                return standInOnePlace(*object, *cell);
-            };
-            if (object->kind == exportBlobObject && mayBeShown(*object->format) && !cells.empty() &&
-                std::ranges::none_of(cells, hasItsPlace))
-                cells.push_back(object);
-        }
-        plan.rows.push_back(std::move(cells));
-    } else {
-        plan.rows = linesOf(std::move(cells));
-    }
-    for (Objects& row : plan.rows) {
-        std::ranges::stable_sort(
-            row, {}, [](const ExportObjectRecord* object) { return std::pair(object->left, object->top); });
-    }
-    std::ranges::stable_sort(plan.blocks, {}, [](const ExportObjectRecord* object) {
-        return std::pair(object->top, object->left);
-    });
-    return plan;
-}
-
-std::vector<TableJob::Row> TableJob::rowsOf(const ExportReportRecord& report) {
-    std::vector<Row> rows;
-    forEachPlan(report, [&](const ExportAreaRecord& area, const Plan& plan) {
-        for (const Objects& objects : plan.rows) rows.emplace_back(&area, objects);
-    });
-    return rows;
-}
-
-TableJob::Objects TableJob::fullestOf(const std::vector<Row>& rows,
-                                      const std::function<bool(const ExportAreaRecord&)>& isMeant) {
-    const Objects* fullest = nullptr;
-    for (const auto& [area, objects] : rows) {
-        if (isMeant(*area) && (!fullest || objects.size() > fullest->size())) fullest = &objects;
-    }
-    return fullest ? *fullest : Objects();
-}
-
-TableJob::Objects TableJob::columnsOf(const std::vector<Row>& rows, const Objects& others) {
-    const Objects ofDetails = fullestOf(rows, [](const auto& area) { return area.code == exportDetails; });
-    if (!ofDetails.empty()) return ofDetails;
-    return others.empty() ? fullestOf(rows, [](const auto&) { return true; }) : others;
+    return known->second;
 }
 
 TableCell TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
     TableCell cell;
     cell.object = &object;
-    // An object that only the present record hides keeps its column.
     if (!services.formatOf(object).shown || object.kind == exportBlobObject) return cell;
     text_.clear();
     if (object.kind == exportFieldObject) {
@@ -315,24 +230,35 @@ TableCell TableJob::cellOf(const Services& services, const ExportObjectRecord& o
 void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                             const ExportSectionRecord& section,
                             const ExportSectionOptionsRecord& sectionOptions) {
-    if (begun_.insert(&walker.report()).second) beginReport(walker.report());
     const Services& services = walker.services();
-    const Plan& plan = planOf(area, section);
+    const TableDesign::Section* plan = designOf(walker.report()).find(section);
+    if (!plan) return;
     // With the colour as it is now, since a subreport asks for the options of its own sections.
-    const RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
+    RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const TableCell cell = cellOf(services, *object);
         return !cell.value && cell.text.value_or(u"").find_first_not_of(u' ') == TextView::npos;
     };
-    const auto isBlankRow = [&](const Objects& row) { return std::ranges::all_of(row, isBlank); };
-    const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan.rows, isBlankRow);
-    for (const Objects& row : isSuppressed ? std::span<const Objects>() : std::span(plan.rows)) {
-        if (row.empty()) continue;
+    const auto isBlankRow = [&](const TableDesign::Row& row) {
+        return std::ranges::all_of(row.objects, isBlank);
+    };
+    const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan->rows, isBlankRow);
+    for (const auto& [objects, columns] :
+         isSuppressed ? std::span<const TableDesign::Row>() : std::span(plan->rows)) {
+        origin.cellCount = columns.size();
+        origin.width = columns.back() + 1;
         beginRow(origin);
-        for (const ExportObjectRecord* object : row) writeCell(services, cellOf(services, *object));
+        for (std::size_t i = 0; i < objects.size(); ++i) {
+            // Another may take its turn in the column of one that the present record hides.
+            if (!services.formatOf(*objects[i]).shown) continue;
+            TableCell cell = cellOf(services, *objects[i]);
+            cell.column = columns[i];
+            writeCell(services, cell);
+        }
         endRow();
     }
-    for (const ExportObjectRecord* object : plan.blocks) {
+    origin.cellCount = origin.width = 0;
+    for (const ExportObjectRecord* object : plan->blocks) {
         if (!services.formatOf(*object).shown) continue;
         if (object->kind == exportSubreportObject) {
             walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object->kindRecord));

@@ -2,11 +2,10 @@
 // the fields and texts from left to right, and below them the section's cross-tabs and subreports.
 #pragma once
 
-#include <functional>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "kit/area_walker.h"
+#include "kit/table_design.h"
 
 namespace varnock::kit {
 
@@ -23,6 +22,8 @@ struct TableCell {
     // The grid that it belongs to, and the colour of its groups there, which lies behind its own.
     const ExportObjectRecord* grid = nullptr;
     std::uint32_t groupColour = noColour;
+    // Cells of grids follow each other.
+    std::size_t column = 0;
 
     std::uint16_t valueType() const { return field->field->valueType; }
 };
@@ -38,6 +39,9 @@ struct RowOrigin {
     const ExportAreaRecord& area;
     const ExportSectionRecord& section;
     std::uint32_t backColour;  // the section's at the present record
+    // Those that it may have at any record, and the column behind the last; 0 for rows of grids.
+    std::size_t cellCount = 0;
+    std::size_t width = 0;
 };
 
 class TableJob : public RecordJob {
@@ -48,51 +52,19 @@ protected:
     // What the cell points to lasts for the call.
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;
-    // Before the first section of the report, or of a subreport.
-    virtual void beginReport(const ExportReportRecord&) {}
 
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
 
-    using Objects = std::vector<const ExportObjectRecord*>;
-    // The fields and texts from left to right in each row; the grids and subreports from top to bottom.
-    struct Plan {
-        std::vector<Objects> rows;
-        Objects blocks;
-    };
-    // Stays as the job leaves it.
-    Plan& planOf(const ExportAreaRecord& area, const ExportSectionRecord& section);
-    // Of the sections that may be shown.
-    template <class Visit>
-    void forEachPlan(const ExportReportRecord& report, Visit visit) {
-        for (const ExportAreaRecord* area : std::span(report.areas, report.areaCount)) {
-            const ExportSectionOptionsRecord& options = *area->options;
-            const bool waitsForUser = !options.shownWithoutDrillDown && !options.shownWithoutDrillDownFormula;
-            if (waitsForUser || !mayBeShown(options)) continue;
-            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                if (mayBeShown(*section->options)) visit(*area, planOf(*area, *section));
-            }
-        }
-    }
-
-    struct Row {
-        const ExportAreaRecord* area;
-        Objects objects;
-    };
-    // With those objects that may be shown.
-    std::vector<Row> rowsOf(const ExportReportRecord& report);
-    // The objects of the row that has the most, in the areas that are meant.
-    static Objects fullestOf(const std::vector<Row>& rows,
-                             const std::function<bool(const ExportAreaRecord&)>& isMeant);
-    // Those that make the table's columns: of the details, or where these show nothing, `others` or any.
-    static Objects columnsOf(const std::vector<Row>& rows, const Objects& others = {});
+    // For jobs that have only some rows of the report, or of a subreport.
+    virtual void leaveOut(const ExportReportRecord&, TableDesign&) {}
+    const TableDesign& designOf(const ExportReportRecord& report);
 
 private:
     // Lasts until the next one is asked for.
     TableCell cellOf(const Services& services, const ExportObjectRecord& object);
 
-    std::unordered_map<const ExportSectionRecord*, Plan> plans_;
-    std::unordered_set<const ExportReportRecord*> begun_;
+    std::unordered_map<const ExportReportRecord*, TableDesign> designs_;
     std::u16string text_;
 };
 

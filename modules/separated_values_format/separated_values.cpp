@@ -3,7 +3,6 @@
 #define KIT_RECORD_POSITIONS
 #include <algorithm>
 
-#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
@@ -35,69 +34,22 @@ public:
     }
 
 private:
-    // The cells of a row follow each other, but totals stand below their values, and headings above them.
-    // Labels without a column before these go behind the table.
-    void beginReport(const ExportReportRecord& begun) override {
-        const std::vector<Row> rows = rowsOf(begun);
-        const Objects columns = columnsOf(rows);
-        std::ptrdiff_t width = std::ssize(fullestOf(rows, [](const auto&) { return true; }));
-        const auto place = [&](const Objects& row) {
-            const std::vector<std::ptrdiff_t> places = placesOf(row, columns);
-            for (std::size_t i = 0; i < row.size(); ++i) columns_[row[i]] = places[i];
-            const std::ptrdiff_t missing = std::max<std::ptrdiff_t>(-std::ranges::min(places), 0);
-            const std::ptrdiff_t end = std::max(std::ssize(columns), places.back() + 1);
-            widths_[row.back()].ofTable = end;
-            width = std::max(width, end + missing);
-        };
-        for (const auto& [area, objects] : rows) {
-            if (area->code != exportDetails && (hasTotal(objects) || isValueOfGroup(*area, objects)))
-                place(objects);
-        }
-        Objects lastHeadings;
-        for (const ExportAreaRecord* area : std::span(begun.areas, begun.areaCount)) {
-            const bool isHeader = area->code == exportReportHeader || area->code == exportPageHeader ||
-                                  area->code == exportGroupHeader;
-            if (!isHeader) continue;
-            const Objects headings = fullestOf(rows, [area](const auto& other) { return &other == area; });
-            if (headings.size() < 2) continue;
-            place(headings);
-            lastHeadings.push_back(headings.back());
-        }
-        // Some programs read no row that is wider than the headings.
-        for (const ExportObjectRecord* last : lastHeadings) widths_[last].whole = width;
-    }
-
-    // Such as its name, which the details may have, too. A text that stands alone is a title.
-    static bool isValueOfGroup(const ExportAreaRecord& area, const Objects& row) {
-        const bool isOfGroup = area.code == exportGroupHeader || area.code == exportGroupFooter;
-        return isOfGroup && row.size() == 1 && row[0]->kind == exportFieldObject;
-    }
-
     void beginRow(const RowOrigin& origin) override {
-        isDetail_ = origin.area.code == exportDetails;
         row_.clear();
-        behind_.clear();
-        cellsBehind_ = 0;
         column_ = 0;
+        const std::uint16_t area = origin.area.code;
+        const bool isHeader =
+            area == exportReportHeader || area == exportPageHeader || area == exportGroupHeader;
+        // Some programs read no row that is wider than the headings. What stands alone is a title or a name.
+        width_ = isHeader && origin.cellCount > 1 ? designOf(origin.report).width() : origin.width;
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
-        last_ = cell.object;
-        const auto own = isDetail_ ? columns_.end() : columns_.find(cell.object);
-        const std::ptrdiff_t column = own == columns_.end() ? 0 : own->second;
-        if (column < 0) {
-            const std::size_t start = row_.size();
-            appendCell(services, cell);
-            behind_.append(separator_).append(row_, start);
-            row_.resize(start);
-            ++cellsBehind_;
-            return;
-        }
-        beginCells(std::max(column_, column) + 1);
+        beginCells(std::max(cell.column, column_) + 1);
         appendCell(services, cell);
     }
     // All but the last of them stay empty.
-    void beginCells(std::ptrdiff_t end) {
+    void beginCells(std::size_t end) {
         for (; column_ < end; ++column_) {
             if (column_ > 0) row_ += separator_;
         }
@@ -121,12 +73,8 @@ private:
     }
 
     void endRow() override {
-        if (const auto wide = isDetail_ ? widths_.end() : widths_.find(last_); wide != widths_.end()) {
-            if (cellsBehind_ > 0) beginCells(wide->second.ofTable);
-            row_ += behind_;
-            column_ += cellsBehind_;
-            beginCells(wide->second.whole);
-        }
+        // A row of which a formula hides everything is an empty line.
+        if (column_ > 0) beginCells(width_);
         out() << row_ << "\r\n";
     }
 
@@ -155,19 +103,9 @@ private:
     bool quotesTexts_;
     bool plainValuesNeedCare_;
     std::string row_;
-    std::string behind_;  // what follows its columns
-    std::ptrdiff_t cellsBehind_ = 0;
     std::u16string shown_;
-    // Of those that are placed; below 0 behind the row.
-    std::unordered_map<const ExportObjectRecord*, std::ptrdiff_t> columns_;
-    struct Width {
-        std::ptrdiff_t ofTable = 0;  // without the labels behind it
-        std::ptrdiff_t whole = 0;
-    };
-    std::unordered_map<const ExportObjectRecord*, Width> widths_;  // of rows that end with that object
-    const ExportObjectRecord* last_ = nullptr;
-    bool isDetail_ = false;
-    std::ptrdiff_t column_ = 0;  // of the next cell
+    std::size_t column_ = 0;  // of the next cell
+    std::size_t width_ = 0;   // which the row has at least
 };
 
 constexpr ExportFormat commas = formatEntry(u"Comma-separated values (CSV)", byCommas, exportKindRecords);

@@ -7,10 +7,10 @@
 #include <map>
 #include <utility>
 
-#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
 #include "kit/page_thread.h"
+#include "kit/table_design.h"
 #include "platform/text/cell_width.h"
 
 namespace varnock::kit {
@@ -34,10 +34,6 @@ struct Fragment {
     const PageItem* item;
 };
 
-bool haveOneColumn(const PageItem& one, const PageItem& other) {
-    return standInOnePlace(one.rect.left, one.rect.right, other.rect.left, other.rect.right);
-}
-
 bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
@@ -55,8 +51,6 @@ public:
         for (const PageItem& item : page.items) {
             const LONG top = item.rect.top + item.insets.top - page.margins.y;
             const LONG left = item.rect.left + item.insets.left - page.margins.x;
-            if (item.isPictureField && item.isInDetails)
-                pictures.push_back({top, item.rect.height(), left, left, PageAlignment::left, {}, &item});
             if (item.lines.empty()) continue;
             const LONG right = item.rect.right - item.insets.right - page.margins.x;
             if (betweenTabs && item.isField) {
@@ -70,7 +64,6 @@ public:
     }
 
     KeptVector<Fragment> all;
-    KeptVector<Fragment> pictures;  // those of lists, without a text
 
 private:
     void addValue(const PageItem& item, LONG top, LONG left) {
@@ -165,7 +158,7 @@ private:
 
 class TextJob final : public FormatJob {
 public:
-    TextJob(std::uint32_t index, const void* given)
+    TextJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
         : FormatJob({u"Text", u"text/plain", u"txt"},
                     Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
           index_(index) {
@@ -176,6 +169,7 @@ public:
                            wanted.charactersPerInch <= twipsPerInch;
         charactersPerInch_ = isOwn ? wanted.charactersPerInch : usualCharactersPerInch;
         linesPerPage_ = index == paginated ? wanted.linesPerPage : 0;
+        if (index == withTabs) findColumns(report, {});
     }
 
 private:
@@ -200,12 +194,10 @@ private:
 
     void writePage(const PageContent& page, bool isLast) {
         PageFragments ofPage(page, index_ == withTabs);
-        pictures_ = ofPage.pictures;
         grids_.clear();
         for (const PageItem& item : page.items) {
             if (item.grid && index_ == withTabs) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
         }
-        if (index_ == withTabs) forEachRow(ofPage.all, [this](std::span<Fragment> row) { findColumns(row); });
         // A text beside a grid stands in one of its rows, but moves them all, and the grids behind it.
         for (movesGrids_ = !grids_.empty(); movesGrids_;) {
             movesGrids_ = false;
@@ -240,104 +232,56 @@ private:
     }
 
     void joinByTabs(std::span<Fragment> row) {
-        const std::vector<std::ptrdiff_t> places = placeAmongValues(row);
-        line_.clear();
-        const PageItem* before = nullptr;
-        std::int64_t column = 0;
-        for (std::size_t i = 0; i < cells_.size(); ++i) {
-            const PageItem& item = *cells_[i]->item;
-            const std::int64_t next = places.empty() ? columnBehind(before, column, item) : places[i];
-            line_.append(static_cast<std::size_t>(next - column), u'\t').append(cells_[i]->text);
-            before = &item;
-            column = next;
-        }
-    }
-
-    // From left to right.
-    void findCells(std::span<Fragment> row) {
         // Grids that reach into each other's room follow one another.
         sortFragments(row, [this](const Fragment& fragment) {
             const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
             return std::pair(cell ? grids_[cell->grid].left : fragment.left, cell);
         });
-        cells_.clear();
+        // What stands beside a grid or another report follows it.
+        const auto isOfSameList = [&](const Fragment& fragment) {
+            return !fragment.item->grid && fragment.item->subreport == row.front().item->subreport;
+        };
+        const bool isOfOneList = std::ranges::all_of(row, isOfSameList);
+        if (isOfOneList) sortFragments(row, [this](const Fragment& one) { return columnOf(*one.item); });
+        line_.clear();
+        const PageItem* before = nullptr;
+        std::int64_t column = 0;
+        std::int64_t last = 0;  // of what this record hides, too
         for (const Fragment& fragment : row) {
-            // What a formula hides keeps its place, unless another cell has it.
-            const auto hasItsPlace = [&](const Fragment& other) {
-                return (!other.item->isHidden || &other < &fragment) &&
-                       haveOneColumn(*other.item, *fragment.item);
-            };
-            if (!fragment.item->isHidden || std::ranges::none_of(row, hasItsPlace))
-                cells_.push_back(&fragment);
+            const PageItem& item = *fragment.item;
+            if (isOfOneList) last = std::max(last, columnOf(item));
+            if (item.isHidden) continue;
+            const std::int64_t next = isOfOneList ? std::max(columnOf(item), before ? column + 1 : 0)
+                                                  : columnBehind(before, column, item);
+            line_.append(static_cast<std::size_t>(next - column), u'\t').append(fragment.text);
+            before = &item;
+            column = next;
         }
-        // A picture leaves its column empty in all rows beside it.
-        const Fragment& first = row.front();
-        const LONG middle = first.top + first.height / 2;
-        for (const Fragment& picture : pictures_) {
-            const bool isBeside =
-                first.item->isInDetails && middle >= picture.top && middle < picture.top + picture.height;
-            const auto hasItsPlace = [&](const Fragment* cell) {
-                return haveOneColumn(*cell->item, *picture.item);
-            };
-            if (isBeside && std::ranges::none_of(cells_, hasItsPlace))
-                cells_.insert(std::ranges::upper_bound(cells_, picture.left, {}, &Fragment::left), &picture);
-        }
+        if (last > column) line_.append(static_cast<std::size_t>(last - column), u'\t');
     }
 
-    static ColumnItem columnItemOf(const Fragment* cell) {
-        const bool isRight = cell->alignment == PageAlignment::right;
-        const RECT& rect = cell->item->rect;
-        return {rect.left, rect.right, isRight, isRight && cell->item->isField};
-    }
-    // A list is as wide as the fullest row of its details, or of all rows where nobody sees any details.
-    void findColumns(std::span<Fragment> row) {
-        const PageItem& first = *row.front().item;
-        Columns& columns = columns_[first.report];
-        if (columns.areOfDetails && !first.isInDetails) return;
-        const std::size_t known = columns.areOfDetails == first.isInDetails ? columns.items.size() : 0;
-        if (row.size() + pictures_.size() <= known) return;
-        findCells(row);
-        if (cells_.size() > known && (first.isInDetails || areOfOneList()))
-            columns = {itemsOfCells(), first.isInDetails};
-    }
-    std::vector<ColumnItem> itemsOfCells() const {
-        std::vector<ColumnItem> items(cells_.size());
-        std::ranges::transform(cells_, items.begin(), columnItemOf);
-        return items;
-    }
-    bool areOfOneList() const {
-        return std::ranges::all_of(cells_, [this](const Fragment* cell) {
-            return !cell->item->grid && cell->item->report == cells_.front()->item->report;
-        });
-    }
-    // The columns of the row's cells, if they are totals of a list or headings. Others follow each other.
-    std::vector<std::ptrdiff_t> placeAmongValues(std::span<Fragment> row) {
-        findCells(row);
-        const Columns& columns = columns_[cells_.front()->item->report];
-        const auto isInDetails = [](const Fragment* cell) { return cell->item->isInDetails; };
-        if (columns.items.empty() || !areOfOneList() || std::ranges::any_of(cells_, isInDetails)) return {};
-        const std::vector<ColumnItem> items = itemsOfCells();
-        // A text that stands alone is a title, but a field that does so may be the name of a group, which the
-        // details may have, too.
-        const PageItem& first = *cells_.front()->item;
-        const bool hasColumn = items[0].mayBeTotal || (first.isField && first.isOfGroup);
-        if (items.size() == 1 && !hasColumn) return {};
-        std::vector<std::ptrdiff_t> places = placesOf(items, columns.items);
-        // Those without a column go behind the others.
-        std::vector<const Fragment*> behind;
-        std::size_t kept = 0;
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            if (places[i] < 0) {
-                behind.push_back(cells_[i]);
-            } else {
-                places[kept] = places[i];
-                cells_[kept++] = cells_[i];
+    // By the names of their objects; the main report has none.
+    void findColumns(const ExportReportRecord& report, TextView name) {
+        TableDesign design(report, TableDesign::Details::haveLines);
+        design.placeCells();
+        auto& columns = columns_[std::u16string(name)];
+        for (const TableDesign::Section& section : design.sections()) {
+            for (const auto& [objects, places] : section.rows) {
+                for (std::size_t i = 0; i < objects.size(); ++i)
+                    columns.try_emplace({objects[i]->left, objects[i]->left + objects[i]->width}, places[i]);
+            }
+            for (const ExportObjectRecord* block : section.blocks) {
+                if (block->kind != exportSubreportObject) continue;
+                const auto* inner = static_cast<const ExportSubreportRecord*>(block->kindRecord)->report;
+                if (inner) findColumns(*inner, block->name);
             }
         }
-        std::ranges::copy(behind, cells_.begin() + kept);
-        for (; kept < places.size(); ++kept)
-            places[kept] = kept > 0 ? places[kept - 1] + 1 : std::ssize(columns.items);
-        return places;
+    }
+    std::int64_t columnOf(const PageItem& item) const {
+        const auto ofReport = columns_.find(item.subreport);
+        if (ofReport == columns_.end()) return 0;
+        const auto column = ofReport->second.find({item.designedLeft, item.designedRight});
+        return column == ofReport->second.end() ? 0 : column->second;
     }
 
     void placeInCells(std::span<Fragment> row) {
@@ -373,13 +317,8 @@ private:
         std::int64_t start = 0;  // its first column
     };
     std::map<const PageGrid*, GridPlace> grids_;  // of the page
-    std::span<const Fragment> pictures_;          // of the page
-    std::vector<const Fragment*> cells_;          // of a row
-    struct Columns {
-        std::vector<ColumnItem> items;
-        bool areOfDetails = false;
-    };
-    std::map<LONG, Columns> columns_;  // of the list that each report shows, as far as it is known
+    // Of each report, by the edges that objects have in the design.
+    std::map<std::u16string, std::map<std::pair<LONG, LONG>, std::int64_t>, std::less<>> columns_;
     bool movesGrids_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{
@@ -394,10 +333,10 @@ constexpr const ExportFormat* formats[] = {&cells, &tabs, &pages};
 
 }  // namespace
 
-const FormatModule formatModule{
-    0x0806, formats,
-    [](const ExportReportRecord&, std::uint32_t index, const void* options) -> std::unique_ptr<FormatJob> {
-        return std::make_unique<TextJob>(index, options);
-    }};
+const FormatModule formatModule{0x0806, formats,
+                                [](const ExportReportRecord& report, std::uint32_t index,
+                                   const void* options) -> std::unique_ptr<FormatJob> {
+                                    return std::make_unique<TextJob>(report, index, options);
+                                }};
 
 }  // namespace varnock::kit

@@ -6,7 +6,6 @@
 #include <map>
 #include <ranges>
 
-#include "kit/column_places.h"
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
@@ -57,9 +56,7 @@ public:
 
 private:
     void start() override {
-        if (isTabular_) keepOnlyTable();
-        const Objects columns = placeObjects(report());
-        columnWidths_ = widthsOf(columns);
+        columnWidths_ = widthsOf(designOf(report()));
         workbook_.emplace(columnWidths_);
     }
     // A page takes all columns, as in the report; only a cross-tab wider than all other rows may take several
@@ -84,39 +81,62 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
+    void leaveOut(const ExportReportRecord& ofReport, TableDesign& design) override {
+        if (isTabular_ && &ofReport == &report()) keepOnlyTable(design);
+        for (TableDesign::Section& section : design.sections()) {
+            if (isWanted(*section.area)) continue;
+            section.rows.clear();
+            section.blocks.clear();
+        }
+    }
+
     // The tabular form is the details below one row of headings. What else stands above or between them, such
     // as titles and subreports, doesn't belong into columns that are added up or filtered.
-    void keepOnlyTable() {
-        const std::size_t columnCount =
-            fullestOf(rowsOf(report()), [](const auto& area) { return area.code == exportDetails; }).size();
-        Objects headings;
-        const Plan* planOfHeadings = nullptr;
-        forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
+    void keepOnlyTable(TableDesign& design) {
+        ObjectRow values;
+        std::size_t columnCount = 0;
+        for (const TableDesign::Section& section : design.sections()) {
+            if (section.area->code != exportDetails) continue;
+            for (const ObjectRow& row : section.rows | std::views::transform(&TableDesign::Row::objects)) {
+                values.insert(values.end(), row.begin(), row.end());
+                columnCount = std::max(columnCount, row.size());
+            }
+        }
+        const auto isAboveNothing = [&](const ExportObjectRecord* heading) {
+            return !values.empty() && std::ranges::none_of(values, [&](const auto* value) {
+                return standInOnePlace(*heading, *value);
+            });
+        };
+        ObjectRow headings;
+        for (TableDesign::Section& section : design.sections()) {
+            const ExportAreaRecord& area = *section.area;
             if (area.code == exportDetails) {
                 // Where the details have nothing else, the subreports are the table.
-                if (columnCount > 0) plan.blocks.clear();
-                return;
+                if (columnCount > 0) section.blocks.clear();
+                continue;
             }
             const bool isOfPage = area.code == exportPageHeader;
-            if (!isOfPage && area.code != exportReportHeader && area.code != exportGroupHeader) return;
-            for (const Objects& row : plan.rows) {
-                Objects texts = row;
+            const bool isHeader =
+                isOfPage || area.code == exportReportHeader || area.code == exportGroupHeader;
+            for (TableDesign::Row& row : section.rows) {
+                ObjectRow texts = std::move(row.objects);
                 std::erase_if(texts, [&](const auto* one) { return !mayBeHeading(*one, area); });
                 // Outside of the page header, a few texts are rather a title or the name of a group.
-                if (texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
+                if (!isHeader || texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
                 if (texts.size() < headings.size() || (texts.size() == headings.size() && !isOfPage))
                     continue;
                 headings = std::move(texts);
-                planOfHeadings = &plan;
                 headingArea_ = &area;
+                headingSection_ = section.record;
             }
-        });
-        forEachPlan(report(), [&](const ExportAreaRecord& area, Plan& plan) {
-            if (&area != headingArea_) return;
-            plan.rows.clear();
-            plan.blocks.clear();
-            if (&plan == planOfHeadings) plan.rows.push_back(headings);
-        });
+            section.rows.clear();
+            section.blocks.clear();
+        }
+        std::erase_if(headings, isAboveNothing);
+        for (TableDesign::Section& section : design.sections()) {
+            if (section.record == headingSection_ && !headings.empty())
+                section.rows.emplace_back(std::move(headings));
+        }
     }
     // A field above a group is rather the group's name.
     static bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area) {
@@ -125,82 +145,45 @@ private:
                isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
     }
 
-    // Gives the report's objects their columns, and answers the objects that give these their widths.
-    Objects placeObjects(const ExportReportRecord& ofReport) {
-        std::vector<Row> rows = rowsOf(ofReport);
-        std::erase_if(rows, [this](const Row& row) { return !isWanted(*row.area); });
-        const Objects named = fullestOf(rows, [this](const auto& area) { return isNamed(area); });
-        Objects columns = columnsOf(rows, named);
-        Objects inFront = withoutColumn(rows, columns);
-        // Those that stand apart, such as headings of groups, are columns like the others: the names of the
-        // groups stand below them.
-        Objects apart = inFront;
-        std::erase_if(apart, [&](const auto* one) { return one->left >= columns.front()->left; });
-        const auto hasPlaceOfFirst = [&](const auto* one) { return standInOnePlace(*one, *columns.front()); };
-        if (std::ranges::none_of(apart, hasPlaceOfFirst)) {
-            columns.insert(columns.begin(), apart.begin(), apart.end());
-            inFront = withoutColumn(rows, columns);
+    // In which columns each object may show what it has.
+    void findRoom(const ExportReportRecord& ofReport) {
+        const TableDesign& design = designOf(ofReport);
+        for (const TableDesign::Section& section : design.sections()) {
+            // Texts of details take one column each, so that their rows can be sorted.
+            const bool mayGrow = section.area->code != exportDetails;
+            for (const auto& [objects, columns] : section.rows) {
+                // Where nothing stands beside it, a text may reach beyond the table.
+                std::size_t next = Workbook::columnsInSheet;
+                for (std::size_t i = objects.size(); i-- > 0; next = columns[i]) {
+                    const bool growsLeft = mayGrow && isAlignedRight(*objects[i]);
+                    places_[objects[i]] = {columns[i], mayGrow && !growsLeft ? next : columns[i] + 1,
+                                           growsLeft};
+                }
+            }
         }
-        for (const Row& row : rows) placeRow(row, columns, std::ssize(inFront));
-        columns.insert(columns.begin(), inFront.begin(), inFront.end());
-        // Cells are written from left to right.
-        forEachPlan(ofReport, [this](const auto&, Plan& plan) {
-            for (Objects& row : plan.rows)
-                std::ranges::stable_sort(row, {}, [this](const auto* object) { return columnOf(*object); });
-        });
-        for (const ExportObjectRecord* column : columns)
+        for (const ExportObjectRecord* column : design.columns())
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
-        for (const ExportObjectRecord* object : named) {
-            const std::size_t column = places_[object].column;
-            columns.resize(std::max(columns.size(), column + 1));
-            columns[column] = object;
+    }
+
+    // The objects that give the columns their widths: those of the area that the options name, else of the
+    // table.
+    ObjectRow columnsOf(const TableDesign& design) const {
+        const TableDesign::Row* fullest = nullptr;
+        for (const TableDesign::Section& section : design.sections()) {
+            for (const TableDesign::Row& row : section.rows) {
+                if (isNamed(*section.area) && (!fullest || row.objects.size() > fullest->objects.size()))
+                    fullest = &row;
+            }
+        }
+        ObjectRow columns = design.columns();
+        for (std::size_t i = 0; fullest && i < fullest->objects.size(); ++i) {
+            columns.resize(std::max(columns.size(), fullest->columns[i] + 1), fullest->objects[i]);
+            columns[fullest->columns[i]] = fullest->objects[i];
         }
         return columns;
     }
-    void beginReport(const ExportReportRecord& begun) override {
-        if (&begun != &report()) placeObjects(begun);
-    }
 
-    // Of the row that has the most: labels that would push others away from the values above or below them.
-    static Objects withoutColumn(const std::vector<Row>& rows, const Objects& columns) {
-        Objects most;
-        for (const auto& [area, objects] : rows) {
-            const std::vector<std::ptrdiff_t> places = placesOf(objects, columns);
-            Objects found;
-            for (std::size_t i = 0; i < places.size(); ++i) {
-                if (places[i] < 0) found.push_back(objects[i]);
-            }
-            if (found.size() > most.size()) most = std::move(found);
-        }
-        return most;
-    }
-    std::size_t columnOf(const ExportObjectRecord& object) const {
-        const auto own = places_.find(&object);
-        return own == places_.end() ? 0 : own->second.column;
-    }
-    void placeRow(const Row& row, const Objects& columns, std::ptrdiff_t inFront) {
-        const std::vector<std::ptrdiff_t> places = placesOf(row.objects, columns);
-        std::map<std::ptrdiff_t, const ExportObjectRecord*> placed;
-        for (std::size_t i = 0; i < places.size(); ++i) placed[places[i]] = row.objects[i];
-        // Where nothing stands beside it, a text may reach beyond the table.
-        std::size_t next = Workbook::columnsInSheet;
-        for (const auto& [place, object] : std::views::reverse(placed)) {
-            // Texts of details take one column each, so that their rows can be sorted.
-            const bool mayGrow = row.area->code != exportDetails;
-            const bool growsLeft = mayGrow && isAlignedRight(*object);
-            const std::size_t column = inFront + place;
-            places_[object] = {column, mayGrow && !growsLeft ? next : column + 1, growsLeft};
-            next = column;
-        }
-    }
-
-    bool hasTablesInside() {
-        bool hasTables = false;
-        forEachPlan(report(), [&](const auto&, const Plan& plan) { hasTables |= !plan.blocks.empty(); });
-        return hasTables;
-    }
-
-    std::vector<LONG> widthsOf(const Objects& columns) {
+    std::vector<LONG> widthsOf(const TableDesign& design) const {
         // Far wider than a column can be, and still small enough to be added up.
         constexpr LONG widest = 1'000'000;
         if (wanted_.useConstantColumnWidth) {
@@ -208,13 +191,14 @@ private:
                         ? static_cast<LONG>(std::min<double>(wanted_.constantColumnWidth, widest))
                         : 720};
         }
+        const ObjectRow columns = columnsOf(design);
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns)
             widths.push_back(std::clamp(column->width, 0, widest));
         // A title runs on over the columns beside it, and the labels below need less room.
         constexpr LONG roomForALabel = 2880;
         if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
-            hasTablesInside())
+            std::ranges::any_of(design.sections(), [](const auto& one) { return !one.blocks.empty(); }))
             widths[0] = std::min(widths[0], roomForALabel);
         // Further columns are those of cross-tabs.
         constexpr LONG roomForANumber = 1440;
@@ -229,10 +213,9 @@ private:
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
-        if (!isWanted(area)) return;
-        TableJob::writeSection(walker, area, section, sectionOptions);
         // A group's header comes again, but the headings in it stand above the whole table.
-        if (&area == headingArea_) planOf(area, section).rows.clear();
+        if (&section == headingSection_ && std::exchange(hasHeadings_, true)) return;
+        TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
     void beginRow(const RowOrigin& origin) override {
@@ -243,6 +226,7 @@ private:
                 if (object->kind == exportBoxObject) boxes_.push_back(object);
             }
         }
+        if (!middlesOf_.contains(&origin.report)) findRoom(origin.report);
         middles_ = middlesOf_[&origin.report];
         sectionColour_ = origin.backColour;
         isRowOfGrid_ = false;
@@ -453,7 +437,10 @@ private:
 
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
-    const ExportAreaRecord* headingArea_ = nullptr;  // of the tabular form, unless it has no headings
+    // Of the tabular form, unless it has no headings.
+    const ExportAreaRecord* headingArea_ = nullptr;
+    const ExportSectionRecord* headingSection_ = nullptr;
+    bool hasHeadings_ = false;
     std::optional<Workbook> workbook_;
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
@@ -464,7 +451,7 @@ private:
     // Of the present row.
     std::span<const std::int64_t> middles_;
     const ExportSectionRecord* section_ = nullptr;
-    Objects boxes_;
+    ObjectRow boxes_;
     COLORREF sectionColour_ = noColour;
     bool isRowOfGrid_ = false;
     std::optional<COLORREF> gridColour_;  // behind its groups

@@ -505,11 +505,11 @@ TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
     sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), {4500, 0, 7200, 300});
     EXPECT_EQ(
         sales.textAs(commaSeparatedValues),
-        "\"City\",\"Number\",,\"Area\",\"Region\"\r\n\"North\"\r\n\"Rome\",1,5\r\n\"all:\",1,,\"In\"\r\n");
+        "\"Region\",\"City\",\"Number\",,\"Area\"\r\n\"North\"\r\n,\"Rome\",1,5\r\n\"In\",\"all:\",1\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
-              "City\tNumber\tArea\tRegion\r\nNorth\r\nRome\t1.00\t5.00\r\nall:\t1.00\tIn\r\n");
+              "Region\tCity\tNumber\t\tArea\r\nNorth\r\n\tRome\t1.00\t5.00\r\nIn\tall:\t1.00\r\n");
     EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
-              "Area|Region|City|Number|\n|North|||\n||Rome|1.0|5.0\nIn|all:||1.0|\n");
+              "Region|City|Number||Area\nNorth||||\n|Rome|1.0|5.0|\nIn|all:|1.0||\n");
 }
 
 TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals) {
@@ -526,13 +526,13 @@ TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals)
     sales.addText(u"Sum:", sales.footer(0), designs::column(4));
     sales.addField(sales.total(0, u"Orders.Amount"), sales.footer(0), designs::column(5));
     EXPECT_EQ(sales.textAs(commaSeparatedValues),
-              "\"City\",\"Number\",\"Amount\",\"Region\",\"Paid\",\"Signed\"\r\n\"North\"\r\n"
-              "\"Rome\",1,5\r\n,1,5,\"Sum:\"\r\n");
+              "\"Region\",\"City\",\"Number\",\"Signed\",\"Amount\",\"Paid\"\r\n\"North\"\r\n"
+              ",\"Rome\",1,,5\r\n,,1,\"Sum:\",5\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
-              "City\tNumber\tAmount\tRegion\tPaid\tSigned\r\nNorth\r\n"
-              "Rome\t1.00\t5.00\r\n\t1.00\t5.00\tSum:\r\n");
+              "Region\tCity\tNumber\tSigned\tAmount\tPaid\r\nNorth\r\n"
+              "\tRome\t1.00\t\t5.00\r\n\t\t1.00\tSum:\t5.00\r\n");
     EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
-              "Paid|Signed|Region|City|Number|Amount\n||North|||\n|||Rome|1.0|5.0\n|Sum:|||1.0|5.0\n");
+              "Region|City|Number|Signed|Amount|Paid\nNorth|||||\n|Rome|1.0||5.0|\n||1.0|Sum:|5.0|\n");
 }
 
 TEST(RecordExports, PutAColumnThatOnlyTotalsFillBesideTheOthers) {
@@ -547,12 +547,12 @@ TEST(RecordExports, PutAColumnThatOnlyTotalsFillBesideTheOthers) {
     sales.addField(sales.total(1, u"Orders.City", QVSummaryType::count), sales.footer(1), designs::column(1));
     sales.addField(sales.total(1, u"Orders.Amount"), sales.footer(1), designs::column(3));
     EXPECT_EQ(sales.textAs(commaSeparatedValues),
-              "\"City\",\"Number\",\"Amount\",\"Count\"\r\n"
-              "\"Rome\",1,5\r\n\"North\",,5,1\r\n");
+              "\"City\",\"Count\",\"Number\",\"Amount\"\r\n"
+              "\"Rome\",,1,5\r\n\"North\",1,,5\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText),
-              "City\tNumber\tAmount\tCount\r\nRome\t1.00\t5.00\r\nNorth\t\t5.00\t1\r\n");
+              "City\tCount\tNumber\tAmount\r\nRome\t\t1.00\t5.00\r\nNorth\t1\t\t5.00\r\n");
     EXPECT_EQ(rowsOfSheet(sales.folder, sales.exportAs(excel97)),
-              "Count|City|Number|Amount\n|Rome|1.0|5.0\n1.0|North||5.0\n");
+              "City|Count|Number|Amount\nRome||1.0|5.0\nNorth|1.0||5.0\n");
 }
 
 TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {

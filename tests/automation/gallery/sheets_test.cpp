@@ -45,7 +45,7 @@ TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
     exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
     EXPECT_EQ(
         runShell("tr -d '\"\r' <" + folder.path("out")),
-        "Orders\nHarbour Lane 5\nPortsmouth,Invoice\nOur terms,30 days\nNumber,Product,Quantity,Price\n" +
+        "Orders\nHarbour Lane 5\nPortsmouth,,Invoice,\n,,Our terms,30 days\nNumber,Product,Quantity,Price\n" +
             runSqlite(database,
                       ".separator ,\nSELECT Id, Product, Quantity, Price FROM Orders "
                       "WHERE Id < 10004") +
@@ -291,15 +291,16 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     const std::string columns = "for row in sheet.get_rows(): print(*(cell.ctype for cell in row))";
     for (const auto area : {host::qvDetail, host::qvGroupFooter}) {
         report.ExportOptions().ExcelAreaType(area);
-        EXPECT_EQ(read(columns), "0 0 1 0 0\n0 1 2 2 0\n1 1 2 0 2\n0 1 2 0 0\n");
+        EXPECT_EQ(read(columns), "0 0 1 0 0\n0 1 2 2 0\n1 1 2 0 2\n1 2 0 0 0\n");
     }
 
     exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
     EXPECT_EQ(folder.read("out"),
-              "\"Sold\"\r\n\"Wildflower honey, 6 kg\",21,10001\r\n"
-              "\"Wildflower honey, 6 kg\",21,,100,\"Total of\"\r\n\"Page\",1\r\n");
+              ",,\"Sold\"\r\n,\"Wildflower honey, 6 kg\",21,10001\r\n"
+              "\"Total of\",\"Wildflower honey, 6 kg\",21,,100\r\n\"Page\",1\r\n");
     exportTo(report, folder.path("out"), host::qvEFTTabSeparatedText);
-    EXPECT_THAT(folder.read("out"), testing::HasSubstr("honey, 6 kg\t21.00\t\t100.00%\tTotal\r\n"));
+    EXPECT_THAT(folder.read("out"),
+                testing::HasSubstr("Total\tWildflower honey, 6 kg\t21.00\t\t100.00%\r\n"));
 
     // Details that nobody sees have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
@@ -350,7 +351,7 @@ TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
     details.AddBlobFieldObject("{Photos.Photo}", 0, 0).Width(2800).Height(1400);
     for (const auto& [format, rows] :
          {std::pair(host::qvEFTCommaSeparatedValues, "1,,5.5,5.5\r\n2,,7,7\r\n"),
-          {host::qvEFTTabSeparatedText, "1.00\t\t5.50\r\n\t5.50\r\n2.00\t\t7.00\r\n\t7.00\r\n"}}) {
+          {host::qvEFTTabSeparatedText, "1.00\t\t5.50\r\n\t\t5.50\r\n2.00\t\t7.00\r\n\t\t7.00\r\n"}}) {
         exportTo(photos, folder.path("out"), format);
         EXPECT_EQ(folder.read("out"), rows);
     }

@@ -64,7 +64,8 @@ TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
 
             const std::string file = folder.path("values");
             exportTo(report, file, qvEFTCommaSeparatedValues);
-            EXPECT_EQ(rowsOfText(runShell("tr -d '\"\r' <" + file + " | tr , '|'")), printedRows(report));
+            EXPECT_EQ(rowsOfText(runShell("tr -d '\"\r' <" + file + " | sed 's/^,*//' | tr , '|'")),
+                      printedRows(report));
             EXPECT_EQ(report.GetNextRows(4, 1).result.as<std::vector<Value>>().back().as<std::string>(),
                       "Sum 4");
         }

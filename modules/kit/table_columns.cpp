@@ -1,0 +1,219 @@
+// Which column each object of a design gets.
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <tuple>
+
+#include "kit/plain_values.h"
+#include "kit/table_design.h"
+
+namespace varnock::kit {
+
+namespace {
+
+const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
+    return object.kind == exportFieldObject
+               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
+               : nullptr;
+}
+std::int64_t rightOf(const ExportObjectRecord& object) {
+    return std::int64_t{object.left} + object.width;
+}
+std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return std::min(rightOf(one), rightOf(other)) - std::max(one.left, other.left);
+}
+
+// What an object is to the values above and below it.
+enum class Role { word, value, figure };
+
+Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
+    const ExportDescriptorRecord* field = fieldOf(object);
+    // The number of a page has nothing to do with what stands above it.
+    if (object.kind != exportBlobObject && (!field || field->kind == exportSpecialVariable))
+        return Role::word;
+    if (field && isNumber(field->valueType)) return Role::figure;
+    // Formulas make titles and headings there.
+    const bool isAroundPages =
+        area.code == exportReportHeader || area.code == exportPageHeader || area.code == exportPageFooter;
+    return field && isText(field->valueType) && isAroundPages ? Role::word : Role::value;
+}
+
+struct Cell {
+    const ExportObjectRecord* object;
+    Role role;
+};
+
+// Whether formulas show now the one, now the other in the same place.
+bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    const auto shareHeight = [&] {
+        return std::int64_t{one.top} + one.height > other.top &&
+               std::int64_t{other.top} + other.height > one.top;
+    };
+    return one.format->shownFormula && other.format->shownFormula && standInOnePlace(one, other) &&
+           shareHeight();
+}
+
+// How well the cell stands in the column of `maker`, if it shares its place; 0 for not at all.
+std::int64_t fitOf(const Cell& cell, const ExportObjectRecord& maker) {
+    constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameEdges = 1'000;
+    constexpr std::int64_t sameEdge = 50;
+    const ExportObjectRecord& object = *cell.object;
+    const auto nearness = [](std::int64_t distance) { return sameEdges * 240 / (240 + distance); };
+    const std::int64_t leftEdges = std::abs(std::int64_t{object.left} - maker.left);
+    const std::int64_t rightEdges = std::abs(rightOf(object) - rightOf(maker));
+    if (!standInOnePlace(object, maker)) {
+        // A word stands wherever there is room for it, and no value in the column of another. Two words with
+        // some room are better than one with the nearest.
+        const std::int64_t gap = std::max<std::int64_t>(-sharedWidth(object, maker), 0);
+        return cell.role == Role::word ? sameEdges + nearness(gap) : 0;
+    }
+    const ExportDescriptorRecord* field = fieldOf(object);
+    const bool isTotal = field && field->kind == exportSummaryField &&
+                         static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(maker);
+    if (cell.role == Role::figure && !isTotal) {
+        // Of several figures below a wide text, only one at its edge belongs to it.
+        const ExportDescriptorRecord* above = fieldOf(maker);
+        const bool covers = object.left <= maker.left && rightOf(object) >= rightOf(maker);
+        const bool isBelowFigure = above && isNumber(above->valueType);
+        if (!covers && !isBelowFigure && std::min(leftEdges, rightEdges) > sameEdge) return 0;
+    }
+    return sharedPlace + (isTotal ? sameField : 0) + nearness(std::min(leftEdges, rightEdges)) +
+           nearness(isAlignedRight(object) ? rightEdges : leftEdges) / 10;
+}
+
+using Places = std::vector<std::optional<std::size_t>>;
+
+// The columns of a row's cells, which keep their order. Figures choose first, then other values, then words.
+Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
+    constexpr std::int64_t weights[] = {1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
+    const auto gainOf = [&](const Cell& cell, const ExportObjectRecord& maker) {
+        return cell.object == &maker ? ofOwnColumn
+                                     : fitOf(cell, maker) * weights[static_cast<std::size_t>(cell.role)];
+    };
+    const std::size_t width = columns.size() + 1;
+    // Of the best way to place the cells up to each one in the columns up to each one.
+    std::vector<std::int64_t> before(width), fits(width);
+    enum class Step : char { leaveColumn, leaveCell, place };
+    std::vector<Step> steps(row.size() * width, Step::leaveCell);
+    for (std::size_t i = 0; i < row.size(); ++i) {
+        fits[0] = 0;
+        for (std::size_t j = 0; j < columns.size(); ++j) {
+            const std::int64_t gain = gainOf(row[i], *columns[j]);
+            Step& step = steps[i * width + j + 1];
+            fits[j + 1] = before[j + 1];
+            if (fits[j] > fits[j + 1]) {
+                fits[j + 1] = fits[j];
+                step = Step::leaveColumn;
+            }
+            if (gain > 0 && before[j] + gain > fits[j + 1]) {
+                fits[j + 1] = before[j] + gain;
+                step = Step::place;
+            }
+        }
+        std::swap(before, fits);
+    }
+    Places places(row.size());
+    for (std::size_t i = row.size(), j = columns.size(); i > 0;) {
+        const Step step = steps[(i - 1) * width + j];
+        if (step == Step::place) places[i - 1] = j - 1;
+        if (step != Step::leaveColumn) --i;
+        if (step != Step::leaveCell) --j;
+    }
+    return places;
+}
+
+// Makes a column for each cell that has none, between those of its neighbours.
+bool insertMissing(ObjectRow& columns, const std::vector<Cell>& row) {
+    Places places = placesIn(columns, row);
+    const std::size_t known = columns.size();
+    std::size_t next = 0;  // the first column behind the cells before
+    for (std::size_t i = 0; i < row.size(); ++i) {
+        const std::size_t made = columns.size() - known;
+        if (places[i]) {
+            next = *places[i] + made + 1;
+            continue;
+        }
+        if (std::ranges::find(columns, row[i].object) != columns.end()) continue;
+        const auto placed = std::find_if(places.begin() + i, places.end(),
+                                         [](const auto& place) { return place.has_value(); });
+        const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
+        while (next < end && columns[next]->left <= row[i].object->left) ++next;
+        columns.insert(columns.begin() + next++, row[i].object);
+    }
+    return columns.size() > known;
+}
+
+}  // namespace
+
+bool isAlignedRight(const ExportObjectRecord& object) {
+    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
+    const ExportDescriptorRecord* field = fieldOf(object);
+    return field && isNumber(field->valueType);
+}
+
+bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return sharedWidth(one, other) > std::min(one.width, other.width) / 2;
+}
+
+void TableDesign::placeCells() {
+    struct Cells {
+        bool areDetails, haveValues;
+        Row* row;
+        std::vector<Cell> cells;
+        std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
+    };
+    std::vector<Cells> rows;
+    for (Section& section : sections_) {
+        for (Row& row : section.rows) {
+            Cells& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
+            for (const ExportObjectRecord* object : row.objects) {
+                const auto before = std::ranges::find_if(
+                    made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
+                if (before != made.cells.end()) {
+                    made.others.emplace_back(object, before - made.cells.begin());
+                    continue;
+                }
+                made.cells.emplace_back(object, roleOf(*object, *section.area));
+                made.haveValues |= made.cells.back().role != Role::word;
+            }
+        }
+    }
+    // The fullest row of details makes the first columns, or that of values where nobody sees any details.
+    std::ranges::stable_sort(rows, std::greater(), [](const Cells& one) {
+        return std::tuple(one.areDetails, one.haveValues, one.cells.size());
+    });
+    if (!rows.empty()) insertMissing(columns_, rows.front().cells);
+    // Labels take what room the values of all rows leave them. A column that comes later may suit the cells
+    // of an earlier row better, and leave others without one.
+    for (const bool alsoForWords : {false, true}) {
+        for (bool hasMore = true; std::exchange(hasMore, false);) {
+            for (const Cells& one : rows) {
+                if (!one.areDetails && !one.haveValues) continue;
+                std::vector<Cell> cells = one.cells;
+                if (!alsoForWords)
+                    std::erase_if(cells, [](const Cell& cell) { return cell.role == Role::word; });
+                hasMore |= insertMissing(columns_, cells);
+            }
+        }
+    }
+    width_ = columns_.size();
+    for (Cells& one : rows) {
+        const Places places = placesIn(columns_, one.cells);
+        std::multimap<std::size_t, const ExportObjectRecord*> placed;
+        std::vector<std::size_t> columns;
+        std::size_t behind = columns_.size();
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            columns.push_back(places[i] ? *places[i] : behind++);
+            placed.emplace(columns[i], one.cells[i].object);
+        }
+        for (const auto& [object, cell] : one.others) placed.emplace(columns[cell], object);
+        width_ = std::max(width_, behind);
+        *one.row = {};
+        for (const auto& [column, object] : placed) {
+            one.row->objects.push_back(object);
+            one.row->columns.push_back(column);
+        }
+    }
+}
+
+}  // namespace varnock::kit

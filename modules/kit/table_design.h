@@ -1,0 +1,59 @@
+// The sections of a report as rows of cells, which all stand in the same columns: those that paper shows.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "export/protocol/report_records.h"
+
+namespace varnock::kit {
+
+using ObjectRow = std::vector<const ExportObjectRecord*>;
+
+bool isAlignedRight(const ExportObjectRecord& object);
+// By half of the narrower one at least, as neighbours may overlap a little.
+bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other);
+
+class TableDesign {
+public:
+    struct Row {
+        ObjectRow objects;                 // from left to right
+        std::vector<std::size_t> columns;  // of each
+    };
+    struct Section {
+        const ExportAreaRecord* area;
+        const ExportSectionRecord* record;
+        std::vector<Row> rows;  // of fields and texts
+        ObjectRow blocks;       // grids and subreports, from top to bottom
+    };
+    // Each record is one row, however its details are laid out, or has a row for each of their lines.
+    enum class Details { areOneRow, haveLines };
+
+    explicit TableDesign(const ExportReportRecord& report, Details details = Details::areOneRow);
+
+    // Those that may be shown. What has no place in the table is taken out before `placeCells`.
+    std::vector<Section>& sections() noexcept { return sections_; }
+    const std::vector<Section>& sections() const noexcept { return sections_; }
+
+    // From now on, rows have their columns. These are those of the fullest row of details, and between them
+    // one for each value that stands beside all of these, and for each label that finds no room beside the
+    // figures of its row. Words for which there is no room stand behind them.
+    void placeCells();
+    // The objects that gave the columns their place and width.
+    const ObjectRow& columns() const noexcept { return columns_; }
+    // With what stands behind the columns.
+    std::size_t width() const noexcept { return width_; }
+    // None if it is never shown.
+    const Section* find(const ExportSectionRecord& section) const;
+
+private:
+    std::vector<Section> sections_;
+    std::unordered_map<const ExportSectionRecord*, std::size_t> places_;  // among these
+    ObjectRow columns_;
+    std::size_t width_ = 0;
+};
+
+}  // namespace varnock::kit
