@@ -280,7 +280,9 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
     bool hasTarget = false;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
         job.options.allowsMissingPageCount = true;
-        const ErrorNumber error = job.drillDownAt(pageNumberFrom(page), point, target);
+        ErrorNumber error = job.drillDownAt(pageNumberFrom(page), point, target);
+        if (!error && !target.groupPath.empty())
+            error = job.dataSource()->getGroupKeys(GroupPath(target.groupPath), target.groupKeys);
         hasTarget = !error && (!target.groupPath.empty() || target.isOfSubreport());
         return isJobCancelled() ? error : errors::none;
     });
@@ -291,6 +293,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, L
         PageRequestContext group = *view;
         group.groupPath = std::move(target.groupPath);
         group.groupName = std::move(target.groupName);
+        group.groupKeys = std::move(target.groupKeys);
         target = std::move(group);
     }
     target.drillDownLevel = static_cast<WORD>(target.groupPath.size() + 1);

@@ -145,8 +145,14 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
     if (!view || view->groupPath.empty()) return errors::none;
     // The group is looked up in the whole report, whose records must be read for that.
     if (ErrorNumber error = prepareSource(prompt, true)) return error;
+    const GroupPath path(view->groupPath);
+    if (!view->groupKeys.empty()) {
+        std::vector<BYTE> keys;
+        if (ErrorNumber error = source().getGroupKeys(path, keys)) return error;
+        if (keys != view->groupKeys) return setError(sourceErrors::viewIsElsewhere);
+    }
     std::unique_ptr<DSReportParametersRef> group;
-    if (ErrorNumber error = run_->createDrillDown(GroupPath(view->groupPath), group)) return error;
+    if (ErrorNumber error = run_->createDrillDown(path, group)) return error;
     setRun(document_.internSharedObject(std::move(group)));
     return errors::none;
 }

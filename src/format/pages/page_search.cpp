@@ -7,6 +7,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/areas/section.h"
 #include "records/source/data_source_base.h"
+#include "records/source/source_errors.h"
 
 namespace varnock {
 
@@ -15,7 +16,6 @@ namespace {
 constexpr ErrorNumber drillDownFailed{31559};
 constexpr ErrorNumber hitTestFailed{31560};
 constexpr ErrorNumber noObjectAtPoint{31561};
-constexpr ErrorNumber subreportIsElsewhere{31444};
 
 // Visits the objects from the position on, until the test answers true for one. The character counts only in
 // the object at which the walk begins.
@@ -78,11 +78,11 @@ ErrorNumber PFFormattedPage::makeSubreportParameters(const PageRequestContext& v
                                                      DSDataSourceParameters& parameters) const {
     const PFFormattedReportObject* const object = hitTest(view.drillPoint);
     if (number_ != view.drillPageNumber || !object || !object->reportObject().isSubreportObject())
-        return setError(subreportIsElsewhere);
+        return setError(sourceErrors::viewIsElsewhere);
     PageRequestContext found;
     if (ErrorNumber error = object->getDrillDownTarget({}, found)) return error;
     const bool isSame = view.reportName == found.reportName && view.linkedValues == found.linkedValues;
-    if (view.linkedValues && !isSame) return setError(subreportIsElsewhere);
+    if (view.linkedValues && !isSame) return setError(sourceErrors::viewIsElsewhere);
     return object->makeSubreportParameters(run, parameters);
 }
 

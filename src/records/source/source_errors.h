@@ -31,6 +31,7 @@ inline constexpr ErrorNumber savedDrillDown{29749};
 inline constexpr ErrorNumber creatingSource{29836};
 inline constexpr ErrorNumber noSuchLevel{30347};
 inline constexpr ErrorNumber searchNeedsOtherRecords{31443};
+inline constexpr ErrorNumber viewIsElsewhere{31444};
 inline constexpr ErrorNumber noRecordsToDrillInto{31635};
 inline constexpr ErrorNumber groupTree{31636};
 inline constexpr ErrorNumber groupObjects{31638};

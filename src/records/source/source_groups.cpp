@@ -58,6 +58,16 @@ bool DSDataSourceBase::getGroupPath(WORD level, DWORD record, GroupPath& path, C
     return true;
 }
 
+ErrorNumber DSDataSourceBase::getGroupKeys(const GroupPath& path, std::vector<BYTE>& keys) {
+    keys.clear();
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupForPath(path, group)) return error;
+    for (; group && group->level() > 0; group = group->getParent()) {
+        if (ErrorNumber error = group->appendKey(keys)) return error;
+    }
+    return errors::none;
+}
+
 CString DSDataSourceBase::getGroupPathText(const GroupPath& path) {
     CString text;
     for (WORD level = 1; level <= path.count(); ++level) {

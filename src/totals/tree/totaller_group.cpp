@@ -1,6 +1,9 @@
 #include "totals/tree/totaller_group.h"
 
+#include <array>
+
 #include "fields/definitions/summary_field.h"
+#include "platform/base/byte_order.h"
 #include "rows/buffers/record_value_cache.h"
 #include "rows/parameters/drill_down_parameters.h"
 #include "totals/spill/totaller_errors.h"
@@ -162,6 +165,22 @@ ErrorNumber readGroupValue(const DSGroupSubtotalInfo& level, DSRecordValueBuffer
     if (ErrorNumber error = keys.read(record, key)) return error;
     if (key.value.empty()) return errors::none;
     value = DSCachedDataValue::create(level.options.conditionField(), keys.valueType(), key.value.data());
+    return errors::none;
+}
+
+ErrorNumber TotallerGroup::appendKey(std::vector<BYTE>& bytes) const {
+    const GroupKeys keys(groupInfo(), totaller_->info().getStringCompare());
+    GroupKeyView key{groupCode::topNOthers, {}};
+    if (!isOthersGroup()) {
+        DSRecordValueCache* record = nullptr;
+        if (ErrorNumber error = readFirstRecord(record)) return error;
+        if (ErrorNumber error = keys.read(*record, key)) return error;
+    }
+    std::array<BYTE, sizeof(DWORD)> code;
+    storeBig(code.data(), static_cast<DWORD>(key.code));
+    bytes.insert(bytes.end(), code.begin(), code.end());
+    TextSortKeys texts(keys.texts());
+    keys.appendSortKey(key, texts, bytes);
     return errors::none;
 }
 

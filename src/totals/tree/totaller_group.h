@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "fields/values/data_value.h"
 #include "model/groups/group_path.h"
@@ -61,6 +62,8 @@ public:
     ErrorNumber getGroupName(CString& name) const;
     // Of the condition field; none for specified groups and the others.
     ErrorNumber getGroupValue(CString& name, CountedPtr<DSFieldDataValue>& value) const;
+    // Appends what tells it from its siblings, whatever their names and numbers.
+    ErrorNumber appendKey(std::vector<BYTE>& bytes) const;
     ErrorNumber makeDrillDown(std::unique_ptr<DSDrillDownParameters>& parameters) const;
 
     // --- Its totals.

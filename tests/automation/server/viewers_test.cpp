@@ -355,6 +355,39 @@ TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
     }
 }
 
+TEST_F(Viewers, ShowNoOtherGroupThanTheOneThatWasOpened) {
+    const Report sales = sectionOf(report, "RH").AddSubreportObject("Sales", 0, 0).OpenSubreport();
+    tablesOf(sales).Add(database, "Orders");
+    sales.AddGroup(0, columnOf(sales, "Product"), qvGCAnyValue, qvAscendingOrder);
+    show(sales, "GH1", {"{Orders.Product}"});
+    for (const Report& of : {report, sales}) {
+        sectionOf(of, "D").Suppress(true);
+        // Groups with one name are still two.
+        of.GroupNameFields()[1].GroupNameConditionFormula("'Tea'");
+    }
+    const auto openGroup = [](const PageGenerator& in, LONG y) {
+        PageGenerator opened = nullptr;
+        for (; !opened || firstPageOf(opened).find("Assam") == std::string::npos; y += 100) {
+            if (y > 15000) throw std::runtime_error("No such group");
+            failureOf([&] { opened = in.DrillOnGraph(1, 500, y); });
+        }
+        return opened;
+    };
+    const auto ofReport = openGroup(whole, 5000);
+    const auto ofSubreport = openGroup(whole.DrillOnSubreport(1, 500, 300), 0);
+
+    const auto refresh = [&](const char* change) {
+        runSqlite(database, change);
+        report.DiscardSavedData();
+    };
+    refresh("UPDATE Orders SET Quantity = Quantity + 1; DELETE FROM Orders WHERE Product LIKE 'W%'");
+    for (const PageGenerator& group : {ofReport, ofSubreport})
+        EXPECT_THAT(firstPageOf(group), HasSubstr("Assam"));
+    refresh("UPDATE Orders SET Product = 'Aaa' WHERE Id = 10005");
+    for (const PageGenerator& group : {ofReport, ofSubreport})
+        EXPECT_THAT(failureOf([&] { firstPageOf(group); }).text, HasSubstr("Open it again"));
+}
+
 TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     const auto subreport = sectionOf(report, "RF").AddSubreportObject("Tea", 0, 0).OpenSubreport();
     tablesOf(subreport).Add(database, "Customers");
