@@ -48,6 +48,7 @@ CFile::~CFile() {
 
 int CFile::checkedDescriptor() const {
     if (descriptor_ < 0) throw CFileException(CFileException::Cause::invalidFile, EBADF, path_);
+    if (process_.isInherited()) throw CFileException(CFileException::Cause::ofParentProcess, EBADF, path_);
     return descriptor_;
 }
 
@@ -79,6 +80,7 @@ CFileException::Cause CFile::takeOver(int descriptor, TextView path) {
     }
     abort();
     descriptor_ = descriptor;
+    process_ = {};
     path_ = path;
     return CFileException::Cause::none;
 }

@@ -1,8 +1,10 @@
-// The class library's files. Every operation throws CFileException on failure.
+// The class library's files. Every operation throws CFileException on failure, and so does a forked child's
+// that works on a file of its parent: both would move one position, and read each other's bytes.
 #pragma once
 
 #include "platform/objects/exceptions.h"
 #include "platform/objects/object.h"
+#include "platform/threads/forking.h"
 
 namespace varnock {
 
@@ -54,6 +56,7 @@ private:
     [[noreturn]] void fail() const;
 
     int descriptor_ = -1;
+    ProcessMark process_;
     CString path_;
 };
 

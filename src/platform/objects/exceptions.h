@@ -39,6 +39,8 @@ public:
         // Beyond the class library's own causes: these come from storages.
         fileExists = 32,
         noMoreFiles = 33,
+        // Opened before a `fork`.
+        ofParentProcess = 40,
     };
 
     explicit CFileException(Cause cause, int systemError = -1, CString fileName = {})

@@ -65,5 +65,28 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10);
 }
 
+using ForkedReports = HostTest;
+
+TEST_F(ForkedReports, LeaveRecordsInFilesToTheProcessThatReadThem) {
+    if (!childrenCanHaveThreads) GTEST_SKIP();
+    runSqlite(
+        database,
+        "CREATE TABLE Notes AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < "
+        "20000) SELECT i, printf('%0360d', i) AS Note FROM n");
+    const host::Report report = newReport({"Notes"});
+    show(report, "D", {"{Notes.i}", "{Notes.Note}"});
+    report.ReadRecords();
+    const ForkedChild child([&] {
+        report.RecordSelectionFormula("{Notes.i} < 3");
+        const HostFailure failure = failureOf([&] { exportTo(report, pdf); });
+        if (failure.text.find("forked") == std::string::npos) throw host::Error(E_FAIL, failure.text.c_str());
+        exportTo(report.DiscardSavedData(), pdf);
+    });
+    EXPECT_TRUE(child.succeeds());
+    EXPECT_EQ(rowsOfText(textOfPdf(pdf)).size(), 2u);
+    report.RecordSelectionFormula("{Notes.i} < 4");
+    EXPECT_EQ(printedRows(report).size(), 3u);
+}
+
 }  // namespace
 }  // namespace varnock
