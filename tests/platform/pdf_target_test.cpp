@@ -242,6 +242,43 @@ TEST_F(PdfTargetTest, PicturesGetTheFormThatSuitsThem) {
               "600 300 1 image no 6\n");
 }
 
+TEST_F(PdfTargetTest, WhatAClipHidesIsNotInTheFile) {
+    const RECT box{300, 300, 600, 600};
+    const struct {
+        TextView text;
+        POINT at;
+        LONG turn;
+        const char* found;
+        const char* hidden;
+    } texts[] = {{u"Only this and no word of the rest", {310, 400}, 0, "Only this and", "word"},
+                 {u"Nothing before these words", {100, 400}, 0, "before these", "Nothing"},
+                 {u"Up to the top and not beyond it", {400, 590}, 900, "Up to the top", "not"},
+                 {u"שלום לכולם ולא יותר מזה", {310, 400}, 0, "יותר", "שלום"}};
+    for (const auto& c : texts) {
+        print(1, [&](DeviceContext& context) {
+            LOGFONTW font = fontOf(u"Arial");
+            font.lfEscapement = c.turn;
+            context.intersectClip(box);
+            write(context, font, c.at, c.text);
+        });
+        EXPECT_THAT(textOfPdf(file_), AllOf(HasSubstr(c.found), Not(HasSubstr(c.hidden))));
+    }
+
+    const BitmapPtr picture = Bitmap::create(400, 300);
+    for (LONG i = 0; i < 400 * 300; ++i)
+        picture->row(i / 400)[i % 400] = 0xFF000000 | static_cast<DWORD>(i * 37);
+    const DecodedPicture photograph = decodePicture(encodeJpeg(*picture));
+    EXPECT_LT(differenceFromBitmap([&](DeviceContext& context) {
+                  context.setStretchMode(StretchMode::halftone);
+                  context.intersectClip(box);
+                  context.stretchPicture({200, 500, 600, 800}, photograph.bitmap, photograph.jpeg);
+                  context.stretchPicture({700, 250, 300, 550}, picture->toPacked());
+              }),
+              64);
+    EXPECT_EQ(runShell("pdfimages -list " + file_ + " | tail -n +3 | awk '{print $4, $5, $9}'"),
+              "301 101 jpeg\n301 251 image\n");
+}
+
 TEST_F(PdfTargetTest, AFullDiskFailsTheJobAndLeavesTheOlderFile) {
     folder_.write("out.pdf", "old");
     rlimit former;

@@ -224,12 +224,26 @@ void Page::stroke(const Path& path, const Pen& pen, double miterLimit) {
 
 void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                       Blend blend) {
-    const RECT part = intersection(source, {0, 0, bitmap.width(), bitmap.height()});
+    const auto between = [](double at, double from, double to, double start, double end) {
+        return start + (at - from) * (end - start) / (to - from);
+    };
+    RECT part = intersection(source, {0, 0, bitmap.width(), bitmap.height()});
+    // Readers can take out the pictures of a file: what the clip hides of them stays out, in whole pixels.
+    // What lies less than a unit outside is only lost to rounding.
+    const auto cut = [&](LONG RECT::*first, LONG RECT::*last) {
+        if (target.*first == target.*last || part.*first >= part.*last) return;
+        const auto pixelAt = [&](double place) {
+            return between(place, target.*first, target.*last, source.*first, source.*last);
+        };
+        const auto [low, high] = std::minmax({pixelAt(clipBox_.*first - 1.0), pixelAt(clipBox_.*last + 1.0)});
+        const RECT before = part;
+        part.*first = static_cast<LONG>(std::clamp<double>(std::floor(low), before.*first, before.*last));
+        part.*last = static_cast<LONG>(std::clamp<double>(std::ceil(high), before.*first, before.*last));
+    };
+    cut(&RECT::left, &RECT::right);
+    cut(&RECT::top, &RECT::bottom);
     if (isEmpty(part)) return;
     const auto place = [&](double x, double y) {
-        const auto between = [](double at, double from, double to, double start, double end) {
-            return start + (at - from) * (end - start) / (to - from);
-        };
         return PathPoint{between(x, source.left, source.right, target.left, target.right),
                          between(y, source.top, source.bottom, target.top, target.bottom)};
     };

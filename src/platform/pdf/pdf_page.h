@@ -62,7 +62,9 @@ private:
     void setStroke(const StrokeStyle& style, COLORREF colour, double miterLimit);
 
     const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
-    Bounds inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run);
+    Bounds inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs);
+    // The run without the ends that the clip hides; `start` moves along.
+    GlyphRun shownPart(const ScaledFont& font, PathPoint& start, const GlyphRun& run);
     void placeText(const ScaledFont& font, PathPoint start);
     void setFont(const Fonts::Font& font);
     void showGlyphs(const ScaledFont& font, const GlyphRun& run);

@@ -43,14 +43,24 @@ private:
     bool inString_ = false;
 };
 
-// The text of the glyphs from `first` to `end`, which are drawn as one piece.
+// Where the text of the glyphs from `first` to `end` ends.
+std::size_t endOfText(const GlyphRun& run, std::size_t first, std::size_t end) {
+    const std::size_t all = run.text.size();
+    if (run.rightToLeft ? first == 0 : end == run.glyphs.size()) return all;
+    return std::min(all, static_cast<std::size_t>(run.glyphs[run.rightToLeft ? first - 1 : end].unit));
+}
+
+// That of glyphs that are drawn as one piece.
 TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
     const auto start = static_cast<std::size_t>(run.glyphs[first].unit);
-    std::size_t limit = run.text.size();
-    if (run.rightToLeft ? first > 0 : end < run.glyphs.size()) {
-        limit = std::min(limit, static_cast<std::size_t>(run.glyphs[run.rightToLeft ? first - 1 : end].unit));
-    }
+    const std::size_t limit = endOfText(run, first, end);
     return start < limit ? TextView(run.text.data() + start, limit - start) : TextView();
+}
+
+std::size_t endOfPiece(std::span<const PlacedGlyph> glyphs, std::size_t start) {
+    std::size_t end = start + 1;
+    while (end < glyphs.size() && glyphs[end].unit == glyphs[start].unit) ++end;
+    return end;
 }
 
 struct ShownGlyph {
@@ -119,14 +129,14 @@ const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph
     return fallback ? fonts_.fontFor(font.withFace(FontCatalogue::fallback(fallback))) : fonts_.fontFor(font);
 }
 
-Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run) {
+Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs) {
     // From the start, in device units; the baseline counts, so that blanks have a place.
     std::int64_t left = 0, right = 0, top = 0, bottom = 0;
     std::int64_t x = 0;
     const Fonts::Font* own = nullptr;
     std::uint32_t fallback = 0;
     bool anyFallback = false;
-    for (const PlacedGlyph& placed : run.glyphs) {
+    for (const PlacedGlyph& placed : glyphs) {
         if (!own || placed.glyph >> 24 != fallback) own = &fontOf(font, placed);
         fallback = placed.glyph >> 24;
         anyFallback |= fallback != 0;
@@ -145,6 +155,30 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun
     const Transform line = Transform::alongLine(start, font.escapement);
     return Bounds::of(std::array{line.apply({ink.left, ink.top}), line.apply({ink.right, ink.top}),
                                  line.apply({ink.left, ink.bottom}), line.apply({ink.right, ink.bottom})});
+}
+
+// Readers would still find and copy what the clip hides.
+GlyphRun Page::shownPart(const ScaledFont& font, PathPoint& start, const GlyphRun& run) {
+    const Transform line = Transform::alongLine(start, font.escapement);
+    std::size_t first = 0, last = 0;
+    std::int64_t pen = 0;
+    for (std::size_t at = 0, end = 0; at < run.glyphs.size(); at = end) {
+        end = endOfPiece(run.glyphs, at);
+        const std::span piece(&run.glyphs[at], end - at);
+        const PathPoint place = line.apply({static_cast<double>(pen), 0});
+        for (const PlacedGlyph& placed : piece) pen += placed.advance;
+        if (inkOf(font, place, piece).misses(clipBox_)) continue;
+        if (last == 0) {
+            first = at;
+            start = place;
+        }
+        last = end;
+    }
+    if (last == 0) return {};
+    const auto glyphs = run.glyphs.begin();
+    return {run.text.substr(0, endOfText(run, first, last)),
+            {glyphs + static_cast<std::ptrdiff_t>(first), glyphs + static_cast<std::ptrdiff_t>(last)},
+            run.rightToLeft};
 }
 
 void Page::placeText(const ScaledFont& font, PathPoint start) {
@@ -186,8 +220,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     bool thickens = false;
     std::vector<ShownGlyph> arranged;
     for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
-        while (++end < glyphs.size() && glyphs[end].unit == glyphs[start].unit) {
-        }
+        end = endOfPiece(glyphs, start);
         const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
         if (start == 0 || piece[0].glyph >> 24 != glyphs[start - 1].glyph >> 24) {
             own = &fontOf(font, piece[0]);
@@ -280,7 +313,12 @@ void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& r
     if (run.glyphs.empty() || (isPlain(font, run) && drawPlainText(font, start, false, run.text, colour))) {
         return;
     }
-    if (!prepare(inkOf(font, start, run))) return;
+    const Bounds ink = inkOf(font, start, run.glyphs);
+    if (!prepare(ink)) return;
+    if (!ink.liesIn(clipBox_)) {
+        const GlyphRun shown = shownPart(font, start, run);
+        if (shown.glyphs.size() < run.glyphs.size()) return drawGlyphs(font, start, shown, colour);
+    }
     setFillColour(colour);
     if (std::ranges::any_of(run.glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {
         StrokeStyle outline;

@@ -35,7 +35,7 @@ TEST_F(HostFigures, AreMarkedWhereTheyDoNotFit) {
     // Whoever names the groups writes texts, of which the beginning tells enough.
     report.GroupNameFields()[1].GroupNameConditionFormula("'Room 7 and all that is in it'");
     exportTo(report, pdf);
-    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Room 7"));
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Room"));
 }
 
 TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
