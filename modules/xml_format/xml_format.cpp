@@ -5,6 +5,7 @@
 #include "kit/markup.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
+#include "platform/drawing/jpeg_files.h"
 
 namespace varnock::kit {
 
@@ -187,7 +188,8 @@ private:
         }
     }
 
-    // Bitmaps and charts become PNG files; what else a blob holds stays as it is.
+    // Bitmaps and charts become PNG files, and photographs don't tell where and by whom they were taken. What
+    // else a blob holds stays as it is.
     void writePicture(const ExportCallbacks& table, const ExportObjectRecord& object) {
         const Handle handle = askService(
             table, object.kind == exportBlobObject ? table.getBlobPicture : table.getObjectPicture, &object);
@@ -195,8 +197,9 @@ private:
             return leaf("Base64", base64(pngOf(*drawing)));
         const GlobalBlockPtr block = HandleTable::instance().take<GlobalBlock>(handle);
         if (!block) return;
-        const std::vector<BYTE> png = pngOf(block->bytes());
-        leaf("Base64", base64(png.empty() ? block->bytes() : std::span<const BYTE>(png)));
+        std::vector<BYTE> file = pngOf(block->bytes());
+        if (file.empty()) file = jpegWithoutNotes(block->bytes());
+        leaf("Base64", base64(file.empty() ? block->bytes() : std::span<const BYTE>(file)));
     }
 
     std::vector<std::string> open_;

@@ -1,6 +1,8 @@
 // The formats that are made from records.
 #include "export/exported_sales.h"
 #include "platform/com/safe_array.h"
+#include "platform/drawing/jpeg_files.h"
+#include "support/photograph.h"
 
 namespace varnock {
 namespace {
@@ -596,6 +598,32 @@ TEST(XmlExport, HasBitmapsOfBlobsAsPicturesAndOtherBytesUnchanged) {
 import base64, xml.etree.ElementTree as tree
 for blob in tree.parse(path).iterfind('.//*[@Kind="Blob"]'): print(base64.b64decode(''.join(blob.itertext()))[:5]))"),
               "b''\nb'No BM'\nb'\\x89PNG\\r'\n");
+}
+
+TEST(XmlExport, TellsNoMoreOfAPictureThanPagesDo) {
+    ExportedSales sales(1);
+    const std::vector<BYTE> picture = encodeJpeg(*Bitmap::create(200, 100));
+    std::string photo(picture.begin(), picture.end());
+    const std::string another = photo;
+    const std::vector<BYTE> upright = photograph(6);
+    photo.insert(2, std::string(upright.begin() + 2, upright.begin() + 38) + "\xFF\xFE" +
+                        std::string("\0\x08"
+                                    "At sea",
+                                    8));
+    sales.folder.write("photo", photo + another);
+    sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (readfile('" +
+                sales.folder.path("photo") + "'))");
+    sales.addTable(sales.folder.text("sales.db"), u"Photos");
+    for (const LONG cut : {0, 1000}) {
+        auto object = std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo"));
+        object->setCropAndScale({.left = cut});
+        sales.add(std::move(object), sales.details(), {0, cut, 900, cut + 600});
+    }
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(xml), R"(
+import base64, struct, xml.etree.ElementTree as tree
+whole, cut = (base64.b64decode(''.join(blob.itertext())) for blob in tree.parse(path).iterfind('.//*[@Kind="Blob"]'))
+print(whole.count(b'\xff\xd9'), b'At sea' in whole, b'Exif' in whole, struct.unpack('>2I', cut[16:24])))"),
+              "1 False True (33, 200)\n");
 }
 
 TEST(RecordStyle, HasDetailLinesOfOneWidth) {

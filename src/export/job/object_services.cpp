@@ -1,6 +1,8 @@
 // Pictures, and the cells of grids.
 #include "charts/pages/analysis_pictures.h"
 #include "export/job/export_services.h"
+#include "format/pictures/picture_blob.h"
+#include "foundation/drawing/twips_mapping.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/ole_object.h"
@@ -25,6 +27,20 @@ std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
     return blob;
 }
 
+// What the object cuts off isn't given away with the rest. None for a picture that is shown whole.
+template <class Read>
+CountedPtr<HandleObject> croppedPictureOf(const RDGraphicObject& object, Read&& read) {
+    const PictureCrop& crop = object.crop();
+    if (std::max({crop.left, crop.top, crop.right, crop.bottom}) <= 0) return nullptr;
+    const PictureObject whole = read();
+    const SIZE frame = object.getSize();
+    return whole ? croppedPicture(whole.picture,
+                                  {whole.size.cx > 0 ? whole.size.cx : frame.cx,
+                                   whole.size.cy > 0 ? whole.size.cy : frame.cy},
+                                  crop)
+                 : nullptr;
+}
+
 }  // namespace
 
 ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* picture) {
@@ -37,12 +53,17 @@ ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* 
             if (ErrorNumber error = cursor_->getBlob(*field, blob)) return giveUp(error);
         }
         if (blob.empty()) return exportDone;
-        shown = GlobalBlock::copyOf(pictureOfBlob(blob));
+        shown = croppedPictureOf(static_cast<const RDGraphicObject&>(*object),
+                                 [&] { return pictureBlobToHandle(blob); });
+        if (!shown) shown = GlobalBlock::copyOf(pictureOfBlob(blob));
     } else if (object->isOleObject()) {
         const ItemPicture content = static_cast<RDOleObject*>(object)->shownPicture();
         if (!content) return exportDone;
-        shown = content.metafile;
-        if (content.bitmap) shown = GlobalBlock::copyOf(content.bitmap->bytes());
+        shown = croppedPictureOf(static_cast<const RDGraphicObject&>(*object), [&] {
+            return PictureObject{content, hiMetricToTwips(content.extent)};
+        });
+        if (!shown && content.bitmap) shown = GlobalBlock::copyOf(content.bitmap->bytes());
+        if (!shown) shown = content.metafile;
     } else if (object->isAnalysisObject()) {
         orThrow(renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, shown));
         if (!shown) return exportDone;

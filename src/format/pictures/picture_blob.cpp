@@ -137,4 +137,26 @@ PictureObject pictureBlobToHandle(std::span<const BYTE> bytes) {
     return beginsWith(bytes, postScriptSignature) ? readPostScriptPreview(bytes) : readPlainPicture(bytes);
 }
 
+CountedPtr<HandleObject> croppedPicture(const ItemPicture& picture, SIZE size, PictureCrop crop) {
+    crop.clampCrop(size);
+    const RECT cuts{std::max(crop.left, 0), std::max(crop.top, 0), std::max(crop.right, 0),
+                    std::max(crop.bottom, 0)};
+    if (cuts == RECT()) return nullptr;
+    if (!picture.bitmap) {
+        const SIZE shown =
+            twipsToHiMetric({size.cx - cuts.left - cuts.right, size.cy - cuts.top - cuts.bottom});
+        const SIZE corner = twipsToHiMetric({cuts.left, cuts.top}), whole = twipsToHiMetric(size);
+        MetafileRecorder recorder({0, 0, shown.cx, shown.cy});
+        picture.draw(recorder.context(),
+                     {-corner.cx, -corner.cy, whole.cx - corner.cx, whole.cy - corner.cy});
+        return recorder.close();
+    }
+    const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
+    const auto across = [&](LONG cut) { return mulDiv(cut, bitmap->width(), size.cx); };
+    const auto down = [&](LONG cut) { return mulDiv(cut, bitmap->height(), size.cy); };
+    const RECT part{across(cuts.left), down(cuts.top), bitmap->width() - across(cuts.right),
+                    bitmap->height() - down(cuts.bottom)};
+    return bitmap->shrunk(part, {std::max(part.width(), 1), std::max(part.height(), 1)})->toPacked();
+}
+
 }  // namespace varnock

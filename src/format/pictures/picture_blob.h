@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "model/objects/picture_crop.h"
 #include "platform/documents/item_picture.h"
 
 namespace varnock {
@@ -20,5 +21,9 @@ struct PictureObject {
 // Packed bitmaps, metafiles, picture files, the previews of PostScript files, and objects of other programs.
 // Of those it is the stored picture: no program is started for data. An empty one for anything else.
 PictureObject pictureBlobToHandle(std::span<const BYTE> bytes);
+
+// A packed bitmap or a metafile of what the crop leaves, for those who get a picture without the object that
+// cuts it; none when it leaves all. `size` is that of the whole picture, in twips.
+CountedPtr<HandleObject> croppedPicture(const ItemPicture& picture, SIZE size, PictureCrop crop);
 
 }  // namespace varnock

@@ -124,6 +124,34 @@ int orientationOf(std::span<const BYTE> jpeg) {
     return ORIENTATION_TOPLEFT;
 }
 
+// Behind the mark that ends the picture. Cameras append others, with notes of their own.
+std::size_t endOfPixels(std::span<const BYTE> jpeg, std::size_t pixels) {
+    constexpr BYTE firstRestart = 0xD0, lastRestart = 0xD7, endOfImage = 0xD9;
+    for (std::size_t at = pixels; at + partHead <= jpeg.size();) {
+        const BYTE mark = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
+        if (mark == 0 || mark == 0xFF || (mark >= firstRestart && mark <= lastRestart)) {
+            ++at;
+        } else if (mark == endOfImage) {
+            return at + 2;
+        } else {
+            at += 2 + std::size_t{loadBig<WORD>(&jpeg[at + 2])};
+        }
+    }
+    return jpeg.size();
+}
+
+// As a camera that was held so notes it, and nothing else.
+std::vector<BYTE> noteOfOrientation(int orientation) {
+    constexpr std::string_view before(
+        "\xFF\xE1\0\x22"
+        "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0",
+        29);
+    std::vector<BYTE> note(before.begin(), before.end());
+    note.push_back(static_cast<BYTE>(orientation));
+    note.resize(note.size() + 6);
+    return note;
+}
+
 bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {
     if (setjmp(errors.escape)) return false;
     jpeg_mem_src(&picture, bytes.data(), static_cast<unsigned long>(bytes.size()));
@@ -221,6 +249,20 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     }
     decoded.jpeg = source;
     return decoded;
+}
+
+std::vector<BYTE> jpegWithoutNotes(std::span<const BYTE> file) {
+    constexpr BYTE start[] = {0xFF, 0xD8, 0xFF};
+    if (file.size() < std::size(start) || !std::equal(std::begin(start), std::end(start), file.begin()))
+        return {};
+    const std::size_t pixels = visitParts(file, [](BYTE, std::span<const BYTE>) {});
+    std::vector<BYTE> plain = withoutNotes(file.first(endOfPixels(file, pixels)));
+    const int orientation = orientationOf(file);
+    if (!plain.empty() && orientation > ORIENTATION_TOPLEFT) {
+        const std::vector<BYTE> note = noteOfOrientation(orientation);
+        plain.insert(plain.begin() + 2, note.begin(), note.end());
+    }
+    return plain;
 }
 
 std::vector<BYTE> encodeJpeg(const Bitmap& bitmap) {

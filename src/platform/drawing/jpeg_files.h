@@ -8,6 +8,9 @@ namespace varnock {
 class Bitmap;
 
 DecodedPicture decodeJpeg(std::span<const BYTE> bytes);
+// The file without what cameras and programs note in it, but for how to hold the picture; empty for one of
+// another kind.
+std::vector<BYTE> jpegWithoutNotes(std::span<const BYTE> file);
 // Small, for photographs: the eye hardly sees what it loses.
 std::vector<BYTE> encodeJpeg(const Bitmap& bitmap);
 
