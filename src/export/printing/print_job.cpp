@@ -26,10 +26,14 @@ ErrorNumber setJobError(TextView file) {
                     u"\"" + CString(file) + u"\" can't be written.");
 }
 
-// A report that a program has made has no file, and so no name but its own title.
-CString titleOf(const RDReportDocument& report) {
+// Readers of a file see it above their pages: it is the report's own, as in an exported file. A queue tells
+// whose job it is, by the file's name where the report has no title.
+CString titleOfJob(const RDReportDocument& report, bool isFile) {
+    constexpr LONG applicationName = 57344;
     const CZSummaryInfo* summary = report.summaryInfo();
-    return report.title().empty() && summary ? summary->getTitle() : report.title();
+    const CString own = summary ? summary->getTitle() : CString();
+    if (isFile) return own;
+    return messageText(applicationName) + u" - " + (report.title().empty() ? own : report.title());
 }
 
 // A job that names its file needs no printer.
@@ -74,12 +78,10 @@ ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
 
 ErrorNumber ExportPrintJobContext::printJob(const Printer& target, const PrintOptions& how,
                                             WORD printerCopies) {
-    constexpr LONG applicationName = 57344;
     const RDReportDefinition& report = *document().reportDefinition();
     const DeviceContextPtr device = createJobContext(target, how, printerCopies);
-    if (!device || !device->startJob(messageText(applicationName) + u" - " + titleOf(document().rootReport()),
-                                     how.fileName))
-        return setJobError(how.fileName);
+    const CString title = titleOfJob(document().rootReport(), !how.fileName.empty());
+    if (!device || !device->startJob(title, how.fileName)) return setJobError(how.fileName);
     PagePrinter printer(device, report);
     const WORD passes = how.collated ? how.copies : WORD{1};
     for (WORD pass = 0; pass < passes; ++pass) {

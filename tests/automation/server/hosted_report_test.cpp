@@ -334,6 +334,14 @@ TEST_F(ReportForHosts, LeavesItsTablesToWritersOnceItHasPrintedAPage) {
     EXPECT_NO_THROW(runSqlite(database, "DELETE FROM Orders"));
 }
 
+TEST_F(ReportForHosts, GivesPrintedFilesItsOwnTitle) {
+    for (const char* title : {"Invoice 12", ""}) {
+        report.ReportTitle(title).PrintOutEx(false, 1, true, 1, 1, pdf);
+        EXPECT_EQ(runShell("pdfinfo " + pdf + " | sed -n 's/Title: *//p'"),
+                  *title ? title + std::string("\n") : "");
+    }
+}
+
 TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
     const auto status = report.PrintingStatus();
     const auto read = [&] { return status.NumberOfRecordRead(); };
