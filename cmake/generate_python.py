@@ -19,6 +19,8 @@ TYPES = {
 }
 # Where an argument may be more than the answer.
 TAKEN = {'DATE': 'datetime.date | datetime.time'}
+# The library would take None for 0, False or midnight.
+NUMBERS = ('short', 'long', 'double', 'CY', 'VARIANT_BOOL', 'DATE')
 
 
 def remark(text, indent=''):
@@ -45,6 +47,14 @@ class PythonClasses:
         is_optional, is_object = passing == 'optional', type_ not in TYPES and type_ not in self.numbers
         return given + ' | None' * (is_object or is_optional and given != 'Any') + ' = None' * is_optional
 
+    def passing(self, type_):
+        """The function that an argument goes through, if any."""
+        return '_colour' if type_ == 'OLE_COLOR' else '_number' * (type_ in NUMBERS or type_ in self.numbers)
+
+    def passed(self, type_, value):
+        function = self.passing(type_)
+        return f'{function}({value})' if function else value
+
     def read(self, type_, value):
         return f'{type_}({value})' if type_ in self.numbers else value
 
@@ -54,7 +64,8 @@ class PythonClasses:
         result = get.result if get else put.parameters[-1].type
         is_indexed = get and get.parameters
         if is_indexed:
-            type_, value = f'Indexed[{self.answered(result)}]', f"Indexed(self, '{name}')"
+            taken = self.passing(result)
+            type_, value = f'Indexed[{self.answered(result)}]', f"Indexed(self, '{name}'{', ' * bool(taken)}{taken})"
         else:
             type_, value = self.answered(result), self.read(result, f"self._get('{name}')")
         lines = ['@property', f'def {name}(self) -> {type_}:', *remark((get or put).comment, '    '),
@@ -62,7 +73,7 @@ class PythonClasses:
         if put and not is_indexed:
             lines += ['', f'@{name}.setter',
                       f'def {name}(self, value: {self.taken(put.parameters[-1].type, name)}) -> None:',
-                      f"    self._put('{name}', value)"]
+                      f"    self._put('{name}', {self.passed(put.parameters[-1].type, 'value')})"]
         return lines
 
     def method(self, member):
@@ -76,7 +87,7 @@ class PythonClasses:
                 made.append(f'{passed[-1]} = _Answer({given})')
                 answers.append((p.type, f'{passed[-1]}.read()'))
             else:
-                passed.append(given)
+                passed.append(self.passed(p.type, given))
         call = f'self._call({", ".join(passed)})'
         if answers:
             made.append('result = ' * bool(member.result) + call)

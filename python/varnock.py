@@ -39,6 +39,7 @@ _IUNKNOWN, _ICLASSFACTORY, _IDISPATCH, _IENUMVARIANT = (
 _NO_ID = bytes(16)
 _METHOD, _GET, _PUT = 1, 2, 4 | 8
 _NO_MEMBER, _VALUE_OF_PUT = -1, c.c_int32(-3)
+_NO_ARGUMENT = -0x7FFDFFFC
 _NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NO_SUCH_NAME = 0x80020003, 0x80020005, 0x8002000B, 0x80047CB2
 # Failures that come without a text.
 _PLAIN_FAILURES = {
@@ -102,6 +103,7 @@ class _Exception(c.Structure):
 _I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN, _BYTE = 3, 5, 6, 7, 8, 9, 11, 12, 13, 17
 _ARRAY, _REFERENCE = 0x2000, 0x4000
 _NOTHING = (0, 1, 10)  # empty, null and left out
+_LEFT_OUT = object()
 _NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
             23: 'u4'}
 
@@ -234,7 +236,9 @@ def _write(variant, value):
     """Into an empty variant, which owns what it gets."""
     if value is None:
         return
-    if isinstance(value, bool):
+    if value is _LEFT_OUT:
+        variant.type, variant.i4 = 10, _NO_ARGUMENT
+    elif isinstance(value, bool):
         variant.type, variant.i2 = _BOOL, -value
     elif isinstance(value, numbers.Integral) and -2**31 <= value < 2**31:
         variant.type, variant.i4 = _I4, int(value)
@@ -268,6 +272,17 @@ def _write(variant, value):
             _write(element, item)
     else:
         raise TypeError(f'the library takes no {type(value).__name__}')
+
+
+def _number(value):
+    """An empty argument would become 0, False or midnight."""
+    return _LEFT_OUT if value is None else value
+
+
+def _colour(value):
+    """System colours, and 0xFFFFFFFF for none, have the highest of 32 bits, which is the sign of a number here."""
+    is_high = isinstance(value, numbers.Integral) and 2**31 <= value < 2**32
+    return value - 2**32 if is_high else _number(value)
 
 
 def _date_number(value):
@@ -432,8 +447,8 @@ class Collection(Object, Generic[_Value]):
 class Indexed(Generic[_Value]):
     """A property with an argument. It is called or indexed to read it, and written by index."""
 
-    def __init__(self, owner: Object, name: str):
-        self._owner, self._name = owner, name
+    def __init__(self, owner: Object, name: str, taken: Any = lambda value: value):
+        self._owner, self._name, self._taken = owner, name, taken
 
     def __call__(self, index: Any) -> _Value:
         return self._owner._get(self._name, index)
@@ -442,7 +457,7 @@ class Indexed(Generic[_Value]):
         return self(index)
 
     def __setitem__(self, index: Any, value: _Value) -> None:
-        self._owner._put(self._name, value, index)
+        self._owner._put(self._name, self._taken(value), index)
 
 
 class _Items:

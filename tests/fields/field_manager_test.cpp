@@ -95,7 +95,7 @@ TEST_F(FieldManager, FindsFieldsByTheirNamesInFormulas) {
     EXPECT_EQ(find(u"?rate"), parameter);
     EXPECT_EQ(find(u"%upper"), expression);
     EXPECT_EQ(find(u"#Sum"), total);
-    EXPECT_EQ(find(u"#sum"), nullptr);
+    EXPECT_EQ(find(u"#sum"), total);
     EXPECT_EQ(find(u"Orders.Amount"), find(u"Orders.Amount"));
     EXPECT_EQ(find(u"Orders.Amount"), find(u"ORDERS.amount"));
     RDFieldDefinition* unknown = total;

@@ -93,16 +93,16 @@ TEST(Parameter, SortsWhatItOffers) {
         bool byDescription;
         std::vector<CString> texts;
     } cases[]{
-        {alphanumericAscending, false, {u"10", u"9", u"east"}},
-        {alphanumericDescending, false, {u"east", u"9", u"10"}},
-        {numericAscending, false, {u"9", u"10", u"east"}},
-        {numericDescending, false, {u"east", u"10", u"9"}},
-        {alphanumericAscending, true, {u"east", u"10", u"9"}},
+        {alphanumericAscending, false, {u"1,000", u"9", u"east"}},
+        {alphanumericDescending, false, {u"east", u"9", u"1,000"}},
+        {numericAscending, false, {u"9", u"1,000", u"east"}},
+        {numericDescending, false, {u"east", u"1,000", u"9"}},
+        {alphanumericAscending, true, {u"east", u"1,000", u"9"}},
     };
     for (const auto& expected : cases) {
         ParameterSettings settings;
-        settings.defaultValues = {textValue(u"9", u"old"), textValue(u"10", u"b"), textValue(u"east", u"a"),
-                                  textValue(u"9", u"c")};
+        settings.defaultValues = {textValue(u"9", u"old"), textValue(u"1,000", u"b"),
+                                  textValue(u"east", u"a"), textValue(u"9", u"c")};
         RDPromptingVarFieldDefinition parameter(nullptr, settings);
         parameter.setPicklistSort(expected.method, expected.byDescription, true);
         EXPECT_EQ(textsOf(parameter), expected.texts);

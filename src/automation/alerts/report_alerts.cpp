@@ -152,7 +152,8 @@ struct AlertsMembers : CollectionMembers {
         return alert;
     }
     static void Delete(RDReportDefinition& report, Argument index) {
-        report.alerts().remove(&find(changeable(report), index, DISP_E_BADINDEX));
+        RDReportAlert& alert = find(changeable(report), index, DISP_E_BADINDEX);
+        reportOf(alert).alerts().remove(&alert);
         report.setModified();
     }
 };

@@ -181,10 +181,17 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
-    const DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
-    const bool isHorizontal = shape.endSection == &section && shape.start.y == shape.end.y;
-    require(isHorizontal || shape.start.x == shape.end.x, E_INVALIDARG,
-            u"Lines are horizontal or vertical: Top and Bottom must be the same, or Left and Right.");
+    // A host's rounding makes no upright line of a flat one.
+    constexpr LONG mostRounding = 20;
+    DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
+    const LONG width = std::abs(shape.end.x - shape.start.x), height = std::abs(shape.end.y - shape.start.y);
+    const bool isHorizontal =
+        shape.endSection == &section && (height == 0 || (height <= mostRounding && height < width));
+    if (isHorizontal) {
+        shape.end.y = shape.start.y;
+    } else {
+        shape.end.x = shape.start.x;
+    }
     return placeDrawing<RDLineObject>(section, shape);
 }
 
@@ -208,6 +215,8 @@ AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG
     const AreaPairKind kind = section.code().kind;
     require(kind == AreaPairKind::report || kind == AreaPairKind::group, refusal::invalidSection,
             whereTotalsGo);
+    require(reportOf(section).grids().crossTabs().size() < RDCrossTabObject::mostInReport, E_OUTOFMEMORY,
+            u"A report has 255 cross-tabs at most.");
     auto crossTab = RDCrossTabObject::create(section);
     existing(crossTab.get(), E_OUTOFMEMORY).computeLayout();
     const SIZE size{crossTab->getWidth(), crossTab->getHeight()};

@@ -109,7 +109,7 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
         announce(documentOf(area), ReportChange::drillDown, &record);
     }
 };
-using RDAreaProxy = Proxy<RDArea, IAreaFace, AreaMembers>;
+using RDAreaProxy = Proxy<RDArea, IAreaFace, AreaMembers, AreaState>;
 const ProxyRegistration<RDArea, RDAreaProxy> areaRegistration;
 
 // In the order in which hosts count them.

@@ -38,6 +38,11 @@ struct TopOrBottomN {
     RDFieldDefinition* summary = nullptr;
 };
 
+LimitToCome& limitToComeOf(const RDGroupAreaPair& group) {
+    CZProxy* const proxy = const_cast<RDArea&>(group.headerArea()).getProxy();
+    return static_cast<AreaState&>(existing(proxy, E_OUTOFMEMORY)).limitToCome;
+}
+
 bool sumsUpGroup(const RDFieldDefinition* field, const RDGroupAreaPair& group) {
     const auto* const summary = objectCast<RDSummaryFieldDefinition>(field);
     return summary && summary->areaPair() == &group;
@@ -54,17 +59,21 @@ const RDSortField* sortFieldOf(const RDReportDefinition& report, const RDGroupAr
 TopOrBottomN readTopOrBottomN(const RDArea& area) {
     const RDGroupAreaPair& group = groupOf(area);
     const RDGroupOptions& options = group.groupOptions();
-    TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
     const RDSortField* const sort = sortFieldOf(reportOf(area), group);
-    if (!sort) return state;
-    state.count = options.topN();
-    if (state.count != 0) {
+    TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
+    if (sort && options.hasLimit()) {
         const bool isTop = sort->getSortDirection() == QVSortDirection::descending;
-        state.order = isTop ? host::qvTopNGroups : host::qvBottomNGroups;
+        state.order = options.topN() == 0 ? host::qvUnknownGroupsSortOrder
+                      : isTop             ? host::qvTopNGroups
+                                          : host::qvBottomNGroups;
+        state.count = options.topN();
+        state.summary = sort->getField();
     } else {
-        state.order = options.hasLimit() ? host::qvUnknownGroupsSortOrder : host::qvAllGroupsSorted;
+        const LimitToCome& kept = limitToComeOf(group);
+        if (sort) state.order = host::qvAllGroupsSorted;
+        state.count = kept.count;
+        state.summary = kept.summary.get();
     }
-    if (options.hasLimit()) state.summary = sort->getField();
     return state;
 }
 
@@ -94,9 +103,10 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
     require(wanted.order != host::qvUnknownGroupsSortOrder, E_NOTIMPL);
     requireMember(wanted.order, refusal::invalidSortDirection);
     const bool isLimited = wanted.order == host::qvTopNGroups || wanted.order == host::qvBottomNGroups;
+    const bool isSorted = isLimited || (wanted.order == host::qvAllGroupsSorted && wanted.summary);
 
     std::unique_ptr<RDSortField> sort;
-    if (wanted.order != host::qvAllGroupsUnsorted) {
+    if (isSorted) {
         std::vector<RDFieldDefinition*> summaries;
         group.collectSummaryFields(summaries, false);
         require(!summaries.empty(), refusal::invalidSummaryField,
@@ -109,11 +119,15 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         sort = std::make_unique<RDSortField>(
             wanted.summary, descends ? QVSortDirection::descending : QVSortDirection::ascending);
     }
-    const bool isSorted = sort != nullptr;
+    LimitToCome& kept = limitToComeOf(group);
+    kept.count = isLimited ? 0 : wanted.count;
+    kept.summary.set(isSorted ? nullptr : wanted.summary);
     const auto count = static_cast<WORD>(isLimited ? std::max(wanted.count, 1) : 0);
     const auto change = [&](RDGroupOptions& options) {
-        options.setTopOrBottomN(count, isSorted && wanted.discardsOthers, 0);
-        replaceGroupSortField(reportOf(area), group, std::move(sort));
+        options.setTopOrBottomN(count, wanted.discardsOthers, 0);
+        // Groups that no summary orders stay as they are.
+        if (isSorted || wanted.order == host::qvAllGroupsUnsorted)
+            replaceGroupSortField(reportOf(area), group, std::move(sort));
     };
     changeGroupOptions(area, change, ReportChange::sortFields);
     return isSorted ? S_FALSE : S_OK;
@@ -121,13 +135,9 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
 
 template <class Value>
 HRESULT changeTopOrBottomN(RDArea& area, Value TopOrBottomN::*part, std::type_identity_t<Value> value) {
+    groupToChange(area);
     TopOrBottomN state = readTopOrBottomN(area);
     if (std::exchange(state.*part, value) == value) return S_OK;
-    // Groups without an order, or without a limit for a number, would forget it.
-    const bool isKept = state.order != host::qvAllGroupsUnsorted &&
-                        (state.count == 0 || state.order != host::qvAllGroupsSorted);
-    require(isKept || std::is_same_v<Value, host::QVTopBottomNGroupSortOrder> || value == Value(),
-            refusal::invalidSortDirection, u"Set TopOrBottomNGroupSortOrder first.");
     return applyTopOrBottomN(area, state);
 }
 
@@ -194,6 +204,9 @@ host::QVTopBottomNGroupSortOrder GroupMembers::TopOrBottomNGroupSortOrder(RDArea
 }
 
 HRESULT GroupMembers::TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order) {
+    // Whoever ends the order doesn't wait for one.
+    if (order == host::qvAllGroupsUnsorted && order != TopOrBottomNGroupSortOrder(area))
+        return applyTopOrBottomN(area, {});
     return changeTopOrBottomN(area, &TopOrBottomN::order, order);
 }
 
@@ -202,8 +215,6 @@ LONG GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area) {
 }
 
 HRESULT GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area, std::int16_t count) {
-    require(count > 0 || NumberOfTopOrBottomNGroups(area) == 0, E_INVALIDARG,
-            u"To show all groups, set TopOrBottomNGroupSortOrder to qvAllGroupsSorted.");
     return changeTopOrBottomN(area, &TopOrBottomN::count, count);
 }
 

@@ -15,6 +15,20 @@ class ISummaryFieldDefinition;
 RDGroupAreaPair& groupOf(const RDArea& area);
 RDGroupAreaPair& groupToChange(const RDArea& area);
 
+// What a host has said of the top or bottom groups before it asked for them.
+struct LimitToCome {
+    LONG count = 0;
+    FieldReference summary{FieldClaim::observe};
+};
+
+// The group's header has it for both areas.
+class AreaState : public CZProxy {
+public:
+    using CZProxy::CZProxy;
+
+    LimitToCome limitToCome;
+};
+
 template <class Value>
 struct GroupSetting {
     Value operator()(RDArea& area) const { return groupOf(area).*setting; }

@@ -23,9 +23,6 @@ FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool 
     FieldReference field = requireField(report, given);
     require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField,
             u"Groups are sorted by their totals, such as Sum({Orders.Price}, {Orders.Customer}).");
-    require(!sortsRecords || (!field->isEvaluatedWhilePrinting() && !isMemoType(field->valueType()) &&
-                              !isBlobOrGraphicType(field->valueType())),
-            E_INVALIDARG, rulesForKeys);
     return field;
 }
 

@@ -4,7 +4,6 @@
 #include "automation/charts/charts_faces.h"
 #include "automation/frame/explained_refusal.h"
 #include "model/analysis/cross_tab_value_grid.h"
-#include "model/analysis/detail_value_grid.h"
 #include "model/grids/cross_tab_object.h"
 #include "platform/locale/compare_strings.h"
 
@@ -125,9 +124,6 @@ struct ChartConditionsMembers : CollectionMembers {
             return chooseCrossTabConditions(chart, *grid, wanted);
         }
         auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
-        const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
-        require(!details || !details->isForEachRecord(), E_INVALIDARG,
-                u"A chart of each record has no groups: set EnableForEachRecord to false first.");
         const auto add = [&](const RDGroupOptions& options) {
             if (changeChartValues(chart, [&] { values.addGroupOptions(options); })) announceChart(chart);
         };

@@ -90,7 +90,7 @@ LONG Members::LegendPosition(RDChartObject& chart) {
     return host::qvPlaceRight + static_cast<LONG>(styleOf(chart).legendPosition);
 }
 
-// Older hosts count from 0: right, below, and a place that only a designer can give.
+// Older hosts count from 0: right, below, and a place that only a designer can give, which changes nothing.
 void Members::LegendPosition(RDChartObject& chart, LONG position) {
     using enum ChartLegendPosition;
     static constexpr std::pair<LONG, ChartLegendPosition> places[] = {{0, right},
@@ -103,8 +103,7 @@ void Members::LegendPosition(RDChartObject& chart, LONG position) {
     RDChartStyle& style = styleToChange(chart);
     const auto* const place = std::ranges::find(places, position, [](const auto& row) { return row.first; });
     require(place != std::end(places));
-    require(place->second != custom || style.legendPosition == custom, E_INVALIDARG,
-            u"Only a designer can give the legend a place of its own: put it to the right, left or bottom.");
+    if (place->second == custom) return;
     if (std::exchange(style.legendPosition, place->second) != place->second) showNewStyle(chart);
 }
 

@@ -49,16 +49,6 @@ struct AxisSetting {
     Value ChartAxisSettings::*member;
 };
 
-// Series have names and no scale: hosts always read 0, and may put that back.
-struct SeriesScale {
-    LONG operator()(RDChartObject&) const { return 0; }
-    void operator()(RDChartObject& chart, auto given) const {
-        styleToChange(chart);
-        require(given == decltype(given){}, E_INVALIDARG,
-                u"Series have names and no scale: set that of the data axis.");
-    }
-};
-
 struct TitleText {
     const CString& operator()(RDChartObject& chart) const { return styleOf(chart).title(which).text; }
     // The host's text stays: the system doesn't make this title any more.
@@ -77,6 +67,7 @@ struct TitleByDefault {
 using Axis = ChartAxisSettings;
 inline constexpr auto data = &ChartCommonSettings::dataAxis;
 inline constexpr auto data2 = &ChartCommonSettings::data2Axis;
+inline constexpr auto series = &ChartCommonSettings::seriesAxis;
 
 struct Members {
     static LONG GraphType(RDChartObject& chart);
@@ -121,11 +112,14 @@ struct Members {
     static constexpr AxisSetting Data2AxisNumberFormat{data2, &Axis::numberFormat};
     static constexpr AxisSetting Data2AxisGridline{data2, &Axis::gridlines};
 
-    static constexpr SeriesScale MinSeriesAxisValue{}, MaxSeriesAxisValue{};
-    static constexpr SeriesScale AutoRangeSeriesAxis{}, EnableAutoScaleSeriesAxis{};
-    static constexpr SeriesScale SeriesAxisDivisionMethod{}, SeriesAxisDivisionNumber{};
-    static constexpr SeriesScale SeriesAxisNumberFormat{};
-    static constexpr AxisSetting SeriesAxisGridline{&ChartCommonSettings::seriesAxis, &Axis::gridlines};
+    static constexpr AxisSetting MinSeriesAxisValue{series, &Axis::minimum};
+    static constexpr AxisSetting MaxSeriesAxisValue{series, &Axis::maximum};
+    static constexpr AxisSetting AutoRangeSeriesAxis{series, &Axis::autoRange};
+    static constexpr AxisSetting EnableAutoScaleSeriesAxis{series, &Axis::autoScale};
+    static constexpr AxisSetting SeriesAxisDivisionMethod{series, &Axis::divisionMethod};
+    static constexpr AxisSetting SeriesAxisDivisionNumber{series, &Axis::divisionNumber};
+    static constexpr AxisSetting SeriesAxisNumberFormat{series, &Axis::numberFormat};
+    static constexpr AxisSetting SeriesAxisGridline{series, &Axis::gridlines};
 
     static constexpr Setting GroupAxisGridline{&ChartCommonSettings::groupGridlines};
 

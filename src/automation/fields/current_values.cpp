@@ -77,23 +77,6 @@ host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefin
     return parameter.options().discreteValues ? host::qvDiscreteValue : host::qvRangeValue;
 }
 
-void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
-                                const RDPromptingVarFieldDefinition& parameter) {
-    if (!limits.rangeLimitEnabled) return;
-    const TextView advice =
-        which == Limit::minimum
-            ? u"A current value would be below MinimumValue. Change one of them first, or "
-              u"call ClearCurrentValueAndRange."
-            : u"A current value would be above MaximumValue. Change one of them first, or "
-              u"call ClearCurrentValueAndRange.";
-    for (const DSPromptingVarValue* values : findAllValues(parameter)) {
-        for (std::size_t i = 0; i < values->getValueCount(); ++i) {
-            require(isWithin(which, limits, values->valueType(), values->getValueDataAt(i)),
-                    valueBeyondLimits, advice);
-        }
-    }
-}
-
 bool CurrentValueMembers::IsCurrentValueSet(Parameter& parameter) {
     const DSPromptingVarValue* const values = findCurrentValues(parameter);
     return values && values->getValueDataAt(0);

@@ -9,12 +9,8 @@
 namespace varnock {
 
 class RDPromptingVarFieldDefinition;
-struct ParameterLimits;
 
 host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
-// Refuses limits that the values for the next run don't keep.
-void requireCurrentValuesWithin(Limit which, const ParameterLimits& limits,
-                                const RDPromptingVarFieldDefinition& parameter);
 
 struct CurrentValueMembers {
     using Parameter = RDPromptingVarFieldDefinition;

@@ -71,7 +71,7 @@ struct NamedFieldsMembers : FieldListMembers<kind> {
 protected:
     static RDFieldManager& managerFor(RDReportDefinition& report, TextView newName, bool hasText) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
-        requireNewName(newName, kind, fields.findFieldByName(kind, newName) != nullptr);
+        requireNewName(newName, fields.findFieldByName(kind, newName) != nullptr);
         require(hasText, E_INVALIDARG, u"Give it a text, such as 1. You can change it later.");
         return fields;
     }

@@ -77,8 +77,6 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         if (on == EnableRangeLimit(parameter)) return;
         ParameterLimits limits = parameter.options();
         limits.rangeLimitEnabled = on;
-        for (const Limit which : {Limit::minimum, Limit::maximum})
-            requireCurrentValuesWithin(which, limits, parameter);
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setLimits(limits); });
     }
     static constexpr ParameterLimit MinimumValue{Limit::minimum};
@@ -88,9 +86,6 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void EditMask(Parameter& parameter, TextView mask) {
         changeableReportOf(parameter);
         if (mask == EditMask(parameter).view()) return;
-        // One that an older file has for other values can still be taken away.
-        require(mask.empty() || parameter.valueType() == varnock::ValueType::string, E_INVALIDARG,
-                u"Only parameters for texts have an edit mask.");
         require(!isPasswordMask(mask) || parameter.options().parameterType == QVParameterFieldType::report,
                 E_INVALIDARG, u"What a command or a procedure asks for can't be hidden.");
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "automation/fields/current_values.h"
 #include "automation/fields/field_values.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/results.h"
@@ -201,8 +200,6 @@ void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argum
         takeMoment(limits, parameter, which, value);
     }
     limits.rangeLimitEnabled |= parameter.options().parameterType == QVParameterFieldType::report;
-    // The other limit may be yet to come.
-    requireCurrentValuesWithin(which, limits, parameter);
     parameter.setLimits(limits);
     const ValueType type = parameter.valueType();
     if (type == ValueType::date || type == ValueType::time) return;

@@ -30,16 +30,16 @@ struct SummaryBaseMembers : FieldMembers {
         return total.operationParameter();
     }
     static void SummaryOperationParameter(RDSummaryFieldDefinitionBase& total, LONG number) {
-        changeSummary(total, &SummarySettings::operationParameter, narrowed<WORD>(number), told);
+        changeSummary(total, &SummarySettings::operationParameter, static_cast<WORD>(number), told);
     }
 
     static DWORD HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total) {
         return total.hierarchicalSummaryType();
     }
-    // Also numbers that mean nothing yet are kept, as far as files hold them.
+    // Numbers that mean nothing yet are kept, too. Files hold 16 bits of them.
     static void HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total, LONG type) {
-        changeSummary(total, &SummarySettings::hierarchicalType,
-                      narrowed<DWORD>(narrowed<std::int16_t>(type)), ReportChange::areas);
+        changeSummary(total, &SummarySettings::hierarchicalType, static_cast<WORD>(type),
+                      ReportChange::areas);
     }
 };
 

@@ -164,6 +164,8 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
             ReportAreaPair* whole =
                 isNone ? nullptr : &existing(summaryNamed(summary, given).areaPair, E_INVALIDARG);
             if (whole && whole->groupLevel() <= 0) whole = nullptr;
+            require(!whole || whole->groupLevel() <= summary.areaPair()->groupLevel(), E_INVALIDARG,
+                    u"A percentage is of a group around it, or of the report.");
             changeSummary(summary, &SummarySettings::whole, whole, ReportChange::areas);
         } else if (summary.isAnyPercentage()) {
             changeSummary(summary, &SummarySettings::percentageOfLevel,
@@ -188,6 +190,7 @@ private:
         const FieldReference field = requireField(reportOf(summary), given);
         return existing(objectCast<RDSummaryFieldDefinition>(field.get()), E_INVALIDARG).settings();
     }
+    // Any other field than that of a group stands for the grand total.
     static WORD levelOfWhole(const RDSummaryFieldDefinition& summary, const Argument& given) {
         const FieldReference field = requireField(reportOf(summary), given);
         require(field->getKind() != FieldKind::summary);
@@ -196,9 +199,7 @@ private:
             return group && compareStringLocale(ignoreCase, group->getFormulaForm(),
                                                 field->getFormulaForm()) == stringsAreEqual;
         });
-        require(found != groups.end(), E_INVALIDARG,
-                u"A percentage is of a group around it: add the field to the groups first.");
-        return static_cast<WORD>(found - groups.begin());
+        return found == groups.end() ? 0 : static_cast<WORD>(found - groups.begin());
     }
 };
 

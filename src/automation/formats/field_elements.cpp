@@ -183,7 +183,6 @@ struct FieldElementsMembers : CollectionMembers {
     static void Delete(RDTextObject& text, LONG index) {
         constexpr Outcome invalidFieldNumber = Outcome::message(30410);
         RDReportDocument& document = *changeableReportOf(text).document();
-        require(Count(text) > 0, E_OUTOFMEMORY);
         RDFieldElement& element = elementAt(text, index, invalidFieldNumber);
         dropPages(document);
         text.removeElement(element);

@@ -36,12 +36,9 @@ void refuseUnknownName(TextView name, bool caseCounts) {
     refuse(refusal::invalidName, advice);
 }
 
-void requireNewName(TextView name, FieldKind kind, bool isTaken) {
+void requireNewName(TextView name, bool isTaken) {
     require(!name.empty(), E_INVALIDARG, u"Give it a name.");
     require(!isTaken, refusal::invalidName, u"There is already a \"" + CString(name) + u"\" here.");
-    // No formula could use a name with braces, and {@Amount} would not find "@Amount".
-    require(name.find_first_of(u"{}") == name.npos && !name.starts_with(namePrefixOf(kind)),
-            refusal::invalidName, plainNames);
 }
 
 }  // namespace varnock

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "automation/frame/outcome.h"
-#include "fields/value_types.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -33,6 +32,6 @@ inline constexpr TextView rulesForKeys =
 
 // For collections whose items are found by name.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
-void requireNewName(TextView name, FieldKind kind, bool isTaken);
+void requireNewName(TextView name, bool isTaken);
 
 }  // namespace varnock

@@ -48,7 +48,8 @@ void refuseDuringJob() {
            isInJob()
                ? u"A job runs the report, and its events can't do this: do it before the job or after it. "
                  u"Events may set report variables, and the format event of a section may change that "
-                 u"section and the objects in it, but not add or delete any."
+                 u"section, its fields and its texts, but not add or delete any. What changes lines and "
+                 u"boxes from record to record is their ConditionFormula."
                : u"Another thread runs the report: wait for the end of its job. Meanwhile, only "
                  u"CancelPrinting and the counts and progress of PrintingStatus may be called.");
 }

@@ -87,14 +87,15 @@ struct CrossTabGroupMembers {
         });
     }
 
+    // Groups by value have no condition: hosts read the first one, and may write any.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
-        return groupConditionOf(place.options());
+        return isGroupedByValue(place.options()) ? host::qvGCDaily : groupConditionOf(place.options());
     }
-    // Where a cross-tab groups by value, hosts may also write the qvGCDaily that they once read there.
     static void Condition(CrossTabGroupPlace& place, host::QVGroupCondition condition) {
         place.changeOptions([&](RDGroupOptions& options) {
-            if (condition == host::qvGCDaily && isGroupedByValue(options)) condition = host::qvGCAnyValue;
-            options.setCondition(groupConditionFor(existing(options.conditionField()), condition));
+            options.setCondition(isGroupedByValue(options)
+                                     ? 0
+                                     : groupConditionFor(existing(options.conditionField()), condition));
         });
     }
 

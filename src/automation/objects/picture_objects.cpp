@@ -1,4 +1,6 @@
 // Pictures, as hosts see them: those that the report holds, and those of a database field.
+#include <cmath>
+
 #include "automation/formats/condition_types_interfaces.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/objects/picture_objects_faces.h"
@@ -77,7 +79,7 @@ struct Scaling {
         requireDesign(sectionOf(picture));
         requireBetween(factor, 0.01, 100, invalidScaling);
         PictureCrop crop = picture.crop();
-        crop.*axis.scale = static_cast<LONG>(factor * PictureCrop::naturalScale);
+        crop.*axis.scale = static_cast<LONG>(std::lround(factor * PictureCrop::naturalScale));
         axis.apply(picture, crop);
     }
 

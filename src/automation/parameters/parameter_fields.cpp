@@ -43,10 +43,11 @@ struct ParameterFieldsMembers : CollectionMembers {
 
     static RDFieldDefinition& Add(RDReportDefinition& report, TextView name, host::QVFieldValueType type) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
-        requireNewName(name, FieldKind::parameter, fields.findParameterFieldByName(name) != nullptr);
+        requireNewName(name, fields.findParameterFieldByName(name) != nullptr);
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);
+        if (isIntegerType(settings.valueType)) settings.valueType = ValueType::number;
         require(isParameterType(settings.valueType), refusal::invalidValueType,
                 u"Parameters have numbers, currencies, booleans, dates, times, date-times or strings.");
         RDPromptingVarFieldDefinition* made = nullptr;

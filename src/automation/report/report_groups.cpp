@@ -106,7 +106,8 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
                                  static_cast<QVSortDirection>(direction));
     std::vector<RDGroupAreaPair*> order = definition.groups();
     const LONG count = definition.getGroupCount();
-    require(number >= -1 && number <= count && count < GroupPath::deepest, refusal::invalidGroupNumber,
+    require(count < GroupPath::deepest, refusal::invalidGroupNumber, u"A report has 25 groups at most.");
+    require(number >= -1 && number <= count, refusal::invalidGroupNumber,
             u"AddGroup counts from 0; -1 adds the innermost group.");
 
     {

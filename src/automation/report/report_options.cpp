@@ -50,9 +50,8 @@ bool ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& repor
 }
 
 void ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report, bool on) {
-    if (MorePrintEngineErrorMessages(changeable(report)) == on) return;
-    require(!report.getMainReport(), refusal::notSupported,
-            u"A subreport has the setting of its main report.");
+    // A subreport has the setting of its main report.
+    if (MorePrintEngineErrorMessages(changeable(report)) == on || report.getMainReport()) return;
     report.setMorePrintEngineErrorMessages(on);
     report.changed(ReportChange::reportOptions);
 }
@@ -101,8 +100,9 @@ DATE ReportOptionMembers::PrintDate(HostedReport& report) {
 void ReportOptionMembers::PrintDate(HostedReport& report, DATE date) {
     requireNoJob(report);
     dayAndTimeOf(date);
-    report.setPrintDate(static_cast<LONG>(date) + dayOfOleZero, true);
-    if (report.getPrintTime() == noTime) report.setPrintTime(getNowSeconds(), true);
+    RDReportDocument& main = report.rootReport();
+    main.setPrintDate(static_cast<LONG>(date) + dayOfOleZero, true);
+    if (main.getPrintTime() == noTime) main.setPrintTime(getNowSeconds(), true);
     report.subject()->changed(ReportChange::sectionOptions);
 }
 

@@ -18,18 +18,22 @@ CString conflictOfDelimiters(const ExportOptionValues& options) {
     // What stands for those that aren't set.
     const CString between = options.charFieldDelimiter.empty() ? CString(u",") : options.charFieldDelimiter;
     const CString around(1, options.charStringDelimiter.empty() ? u'"' : options.charStringDelimiter[0]);
+    if (around == u"\r" || around == u"\n")
+        return u"A line break ends a record, and can't stand around texts: set another CharStringDelimiter.";
     if (between.find(around) < 0) return {};
     return u"Where " + around + u" stands around texts, " + between +
            u" can't stand between fields: set another CharStringDelimiter or CharFieldDelimiter.";
 }
 
+// Whoever asks for one page must not get everybody's records.
 CString conflictOfSheets(const ExportOptionValues& options) {
-    if (!options.excelExportAllPages)
-        return u"A workbook is made of records and has no pages: set ExcelExportAllPages to true, and select "
-               u"records instead.";
-    if (options.excelUseWorksheetFunctions)
-        return u"A workbook has totals as values: set ExcelUseWorksheetFunctions to false.";
-    return {};
+    constexpr WORD lastOfReport = 0xFFFF;
+    const bool hasAll = options.excelExportAllPages ||
+                        (options.excelFirstPageNumber <= 1 &&
+                         (options.excelLastPageNumber == 0 || options.excelLastPageNumber == lastOfReport));
+    if (hasAll) return {};
+    return u"A workbook is made of records and has no pages: set ExcelExportAllPages to true, and select "
+           u"records instead.";
 }
 
 }  // namespace
@@ -51,11 +55,6 @@ CString conflictIn(const ExportOptionValues& options) {
                                    options.wordLastPageNumber);
         case charSeparatedValues:
             return conflictOfDelimiters(options);
-        case paginatedText:
-            return options.useDefaultCharactersPerInch || options.userDefinedCharactersPerInch > 0
-                       ? CString()
-                       : u"UserDefinedCharactersPerInch is still 0: set it, or set "
-                         u"UseDefaultCharactersPerInch to true.";
         case excel80:
         case excel80Tabular:
         case excel97:

@@ -96,7 +96,6 @@ ErrorNumber ExportPrintJobContext::printJob(const Printer& target, const PrintOp
 
 ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintOptions& how,
                                               WORD copiesOfEach) {
-    if (how.startPage > how.stopPage) return setError(errors::firstPageBeyondEnd);
     if (ErrorNumber error = readRecords()) return error;
     if (progress) {
         PFPageGenerator* generator = nullptr;

@@ -11,6 +11,7 @@
 #include "foundation/automation/com_errors.h"
 #include "foundation/errors/error_description.h"
 #include "foundation/text/message_texts.h"
+#include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
 #include "platform/ui/host_windows.h"
 #include "records/parameters/run_parameters.h"
@@ -157,6 +158,12 @@ HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions option
     ExportDialogs* dialogs = exportDialogs();
     if (prompt && !(dialogs && dialogs->choosePrintOptions(document_, parentWindow_, options)))
         return fail(caller, setError(errors::userCancelled));
+    if (options.startPage > options.stopPage) {
+        raiseAutomationError(caller, errors::none,
+                             u"The first page to print is " + formatShortDecimal(options.startPage) +
+                                 u", and the last only " + formatShortDecimal(options.stopPage) + u".");
+        return returnHResult(E_INVALIDARG);
+    }
     return run(caller, [&] {
         const Printer& printer = *document_.reportDefinition()->page().printer();
         if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;

@@ -79,7 +79,7 @@ void ExportRequest::discardSavedData() {
 
 HRESULT ExportRequest::countPages(const IID& caller, LONG& count) {
     count = -1;
-    // That of the last job, which hosts ask for together with its pages.
+    // Hosts ask for the status of the last job, if there was one, together with its pages.
     const PrintingProgress progress = status_;
     const HRESULT result = runOnPages(nullptr, caller, [&](ExportPageJobContext& job) {
         PFPageGenerator* generator = nullptr;
@@ -88,7 +88,7 @@ HRESULT ExportRequest::countPages(const IID& caller, LONG& count) {
         count = static_cast<LONG>(generator->pageStore().getLastPageNumber());
         return errors::none;
     });
-    if (succeeded(result)) setStatus(progress);
+    if (succeeded(result) && progress != PrintingProgress::notStarted) setStatus(progress);
     return result;
 }
 
@@ -107,13 +107,6 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
         // The report's own query has groups where the server makes them.
         const SQLClauses given = splitClauses(text), own = splitClauses(present);
         const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
-        const auto isDistinct = [](const SQLClauses& query) {
-            return !query.selectList.empty() &&
-                   isSameEngineName(firstSqlToken(query.selectList).text, u"DISTINCT");
-        };
-        if (isDistinct(given) && !isDistinct(own))
-            return setError(errors::notSupported, errors::none,
-                            u"For distinct records, set EnableSelectDistinctRecords.");
         if (given.from.empty() || groupsOtherwise)
             return setError(
                 errors::notSupported, errors::none,

@@ -6,8 +6,8 @@
 
 #include "fields/values/stored_parts.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"
 
 namespace varnock {
@@ -23,9 +23,8 @@ struct Entry {
 
 // What is no number comes last.
 double numberOf(const CString& text) {
-    bool isNumber = false;
-    const double number = parseNumberWithDot(text, isNumber);
-    return isNumber ? number : std::numeric_limits<double>::infinity();
+    const ValueCopy number = parseValueForType(ValueType::number, text);
+    return number ? readStored<double>(number.get()) : std::numeric_limits<double>::infinity();
 }
 
 bool isMoment(ValueType type) {

@@ -123,7 +123,9 @@ ErrorNumber RDFieldManager::findFieldByFormulaName(const CString& text, RDFieldD
             field = findParameterFieldByName(name);
             return errors::none;
         case u'#':
+            // Files may hold two whose names differ in letter case alone.
             field = findRunningTotalFieldByName(name);
+            if (!field) field = findFieldByName(FieldKind::runningTotal, name);
             return errors::none;
         case u'%':
             field = findSQLExpressionFieldByName(name);

@@ -18,7 +18,6 @@ namespace {
 
 constexpr ErrorNumber pageAreasTooLarge{29826};
 constexpr ErrorNumber groupNotRecurring{29827};
-constexpr ErrorNumber sortNotRecurring{29828};
 constexpr ErrorNumber summaryNotRecurring{29830};
 constexpr ErrorNumber summaryNotNumeric{29846};
 constexpr ErrorNumber formulaWithVariables{29847};
@@ -49,22 +48,7 @@ bool dependsOnPageNumbers(RDFieldDefinition* field) {
                                [](const RDFieldDefinition* part) { return isPageNumber(*part); });
 }
 
-// A total that got its type afterwards may still lack what that needs.
-ErrorNumber checkSecondField(const RDSummaryFieldDefinitionBase& total) {
-    if (total.useCount() == 0 || !takesSecondField(total.operation()) || total.getSecondaryField())
-        return errors::none;
-    // The totals of charts have no name.
-    CString name = total.getFormulaForm();
-    if (const RDFieldDefinition* summed = total.getSummarizedField(); name.empty() && summed)
-        name = u"A total of " + summed->getFormulaForm();
-    return setError(errors::notSupported, errors::none,
-                    name +
-                        u" needs a second field, such as the weights of an average: call "
-                        u"SetSecondarySummarizedField.");
-}
-
 ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
-    if (ErrorNumber error = checkSecondField(summary)) return error;
     const ReportAreaPair* place = summary.areaPair();
     const AreaPairKind kind = place ? place->areaPairKind() : AreaPairKind::group;
     if (kind != AreaPairKind::group && kind != AreaPairKind::report)
@@ -86,15 +70,8 @@ bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
 
 ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     if (total.useCount() == 0) return errors::none;
-    if (ErrorNumber error = checkSecondField(total)) return error;
     const RDRunningTotalCondition* const conditions[] = {total.evaluateCondition(), total.resetCondition()};
     for (const RDRunningTotalCondition* condition : conditions) {
-        const RDFormulaFieldDefinition* formula = condition ? condition->formula() : nullptr;
-        if (formula && formula->code() && formula->valueType() != ValueType::boolean) {
-            return setError(
-                conditionMismatched, 0,
-                total.getFormulaForm() + u" has a condition formula whose result is neither true nor false.");
-        }
         if (!condition || condition->kind() != QVRunningTotalCondition::changeOfField || condition->field())
             continue;
         return setError(conditionMismatched, 0,
@@ -120,7 +97,6 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
 }
 
 ErrorNumber checkGridGroup(const RDGroupOptions& group) {
-    if (ErrorNumber error = group.checkSpecifiedOrder()) return error;
     RDFieldDefinition* const names = group.useGroupNameFormula() ? group.groupNameFormula() : nullptr;
     for (RDFieldDefinition* field :
          std::initializer_list<RDFieldDefinition*>{group.conditionField(), group.orderFormula(), names}) {
@@ -194,11 +170,6 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);
-    }
-    for (const auto& key : recordSort_.all()) {
-        const RDFieldDefinition* field = key->getField();
-        if (field && hasKnownTime(*field) && field->isEvaluatedWhilePrinting())
-            return fail(sortNotRecurring, *field);
     }
     if (ErrorNumber error = checkGridGroups(grids_)) return error;
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });

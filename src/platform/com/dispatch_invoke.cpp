@@ -19,11 +19,6 @@ bool isObjectType(VARTYPE type) noexcept {
     return type == VT_DISPATCH || type == VT_UNKNOWN;
 }
 
-// What scripts leave empty stands for no text and for no object, but not for 0, false or midnight.
-bool wouldBecomeZero(const VARIANT& argument, VARTYPE type) noexcept {
-    return followVariantReference(argument).vt == VT_EMPTY && type != VT_BSTR && !isObjectType(type);
-}
-
 // Finds a host's arguments for a member's parameters and brings them to the described types.
 class ArgumentBinder {
 public:
@@ -94,7 +89,7 @@ private:
             return bindReference(index, argument);
         }
         const VARTYPE type = parameter.type.type;
-        if (!argument || (type != VT_VARIANT && (isMissing(*argument) || wouldBecomeZero(*argument, type)))) {
+        if (!argument || (type != VT_VARIANT && isMissing(*argument))) {
             if (parameter.passing != ParameterPassing::optional) return DISP_E_PARAMNOTOPTIONAL;
             if (type == VT_VARIANT) {
                 value = Variant::missing().detach();

@@ -51,7 +51,9 @@ FieldCollector collectFirstPassFields(const AnalysisState& state) {
     add(context.getRecordSelectionFormula());
     add(context.getViewTimeSelectionFormula());
     for (const auto& bursting : state.report().burstingFields().all()) add(bursting->getField());
-    for (const auto& alert : state.report().alerts().all()) alert->collectFields(needed);
+    for (const auto& alert : state.report().alerts().all()) {
+        if (alert->isEnabled()) alert->collectFields(needed);
+    }
     return needed;
 }
 

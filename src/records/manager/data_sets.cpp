@@ -81,6 +81,7 @@ ErrorNumber DataSourceManager::compileReportFormulas(bool full) {
     // A formula that became another kind of value may have ended the code of a selection.
     if (ErrorNumber error = compileSelectionFormulas(report(), false)) return error;
     for (const auto& alert : report().alerts().all()) {
+        if (!alert->isEnabled()) continue;
         if (ErrorNumber error = compileAlertFormula(alert->conditionFormula(), alert->messageFormula(), full))
             return error;
         if (ErrorNumber error = compileAlertFormula(alert->messageFormula(), alert->conditionFormula(), full))

@@ -135,14 +135,55 @@ TEST_F(HostCallsInGermany, ChangeSavedGroupsThatOtherUsersSortOtherwise) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("Nudeln4000", "Zucker1", "Äpfel300", "Öl20"));
 }
 
-TEST_F(HostCalls, AreRefusedDistinctRecordsByTheirOwnQueryUnlessTheReportReadsThem) {
-    put("D", "{L.Region}");
-    const std::string distinct = "SELECT DISTINCT * FROM \"L\" WHERE \"Id\" > 0";
-    EXPECT_THAT(failureOf([&] { report.SQLQueryString(distinct); }).text,
-                testing::HasSubstr("EnableSelectDistinctRecords"));
-    report.EnableSelectDistinctRecords(true).SQLQueryString(distinct);
-    EXPECT_EQ(std::to_string(printedRows(report).size()) + "\n",
-              runSqlite(database, "SELECT count(DISTINCT Region) FROM L"));
+TEST_F(HostCalls, KeepALimitOfGroupsUntilItsOrderComes) {
+    report.AddGroup(0, "{L.Region}", qvGCAnyValue, qvAscendingOrder);
+    areaOf(report, "D").Suppress(true);
+    put("GF1", "{L.Region}");
+    summarize(1, "{L.Weight}", qvSTSum);
+    const auto most = summarize(1, "{L.Id}", qvSTMaximum);
+    const auto group = areaOf(report, "GH1");
+    const std::string figures = "SELECT Region, sum(Weight), max(Id) FROM L GROUP BY Region ORDER BY ";
+    group.TopOrBottomNGroupSortOrder(qvAllGroupsSorted);
+    expectFigures(figures + "Region");
+    group.NumberOfTopOrBottomNGroups(2).DiscardOtherGroups(true);
+    areaOf(report, "GF1").TopOrBottomNSortField(most);
+    expectFigures(figures + "Region");
+    EXPECT_EQ(group.NumberOfTopOrBottomNGroups(), 2);
+    group.TopOrBottomNGroupSortOrder(qvTopNGroups);
+    expectFigures(figures + "max(Id) DESC LIMIT 2");
+    group.TopOrBottomNGroupSortOrder(qvAllGroupsUnsorted);
+    expectFigures(figures + "Region");
+    EXPECT_EQ(group.NumberOfTopOrBottomNGroups(), 0);
+}
+
+TEST_F(HostCalls, ThatDoNothingLeaveThePagesAsTheyAre) {
+    put("D", "{L.Id}");
+    addFormula(report, "Late", "WhilePrintingRecords; {L.Weight}");
+    const auto row = addCrossTab("RH", {"{L.City}"}, {}, "{L.Weight}").RowGroups().Item(1);
+    const auto chart = sectionOf(report, "RF").AddGraphObject(qvDetailGraph, 0, 300);
+    chart.ConditionFields().Add("{L.City}");
+    const ObjectSummaryFieldDefinitions shares = chart.SummaryFields();
+    shares.Add("{L.Weight}");
+    shares.Item(1).SummaryType(qvSTDPercentage);
+    const auto inner = addSubreport(report, "RF", "Inner").OpenSubreport();
+    const std::function<void()> calls[] = {
+        [&] { row.Condition(qvGCMonthly); },
+        [&] { row.SortDirection(qvSpecifiedOrder); },
+        [&] { chart.ConditionFieldSortOrder(1, qvSpecifiedOrder); },
+        [&] { chart.AutoRangeSeriesAxis(false).MaxSeriesAxisValue(10).SeriesAxisDivisionNumber(10); },
+        [&] { chart.LegendPosition(qvPlaceCustom); },
+        [&] { shares.Item(1).SetSecondarySummarizedField("{L.Kind}"); },
+        [&] { report.RecordSortFields().Add("{@Late}", qvDescendingOrder); },
+        [&] { addParameter(report, "Year", qvNumberField).EditMask("0000"); },
+        [&] { addFormula(report, "@Total", "1"); },
+        [&] { inner.MorePrintEngineErrorMessages(!report.MorePrintEngineErrorMessages()); },
+        [&] { report.SQLQueryString("SELECT DISTINCT * FROM L"); }};
+    const Rows before = printedRows(report);
+    for (const auto& call : calls) {
+        EXPECT_EQ(failureOf(call).text, "") << &call - calls;
+        EXPECT_EQ(printedRows(report), before) << &call - calls;
+    }
+    EXPECT_EQ(printedRows(reopened(report)), before);
 }
 
 TEST_F(HostCalls, MayDiscardTheRecordsWheneverTheReportChanges) {

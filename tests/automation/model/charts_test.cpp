@@ -301,8 +301,9 @@ TEST_F(HostCharts, WithoutConditionFieldsChartsShowTheOutermostGroupsOrTheirTota
     summariesOf(details).Add("{Orders.Quantity}");
     printsSumsBy("");
     details.EnableForEachRecord(true);
-    EXPECT_THAT(failureOf([&] { conditionsOf(details).Add("{Orders.Product}"); }).text,
-                HasSubstr("set EnableForEachRecord to false first"));
+    const std::string eachRecord = printedPicture(report);
+    conditionsOf(details).Add("{Orders.Product}");
+    EXPECT_EQ(printedPicture(report), eachRecord);
 }
 
 TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {

@@ -280,12 +280,6 @@ TEST_F(HostCrossTabs, GiveNewRowsAndColumnsTheFormatsOfTheOthers) {
     EXPECT_EQ(std::ranges::count(shares, '%'), std::ranges::count(shares, '.')) << shares;
 }
 
-TEST_F(HostCrossTabs, GroupTextsByValueByEitherNameThatHostsKnow) {
-    const auto group = addCrossTab("RH", {"{L.City}"}, {}, "{L.Weight}").RowGroups().Item(1);
-    for (const auto given : {qvGCAnyValue, qvGCDaily})
-        EXPECT_EQ(group.Condition(given).Condition(), qvGCAnyValue);
-}
-
 TEST_F(HostCrossTabs, MakeRoomForValuesOfAnotherType) {
     const auto figure = addFormula(report, "Figure", "{L.Weight} > 2");
     const struct {

@@ -73,7 +73,7 @@ TEST_F(HostFields, ARunningTotalCountsWhatItsConditionsSay) {
         .SummaryType(qvSTSum)
         .EvaluateConditionFormula("{Orders.Quantity} > 30")
         .ResetConditionFormula("{Orders.Id} = 10100");
-    showPlainly(report, "RF", {"{#Large}"});
+    showPlainly(report, "RF", {"{#large}"});
     EXPECT_EQ(printedRows(reopened(report)),
               sqlRows("SELECT sum(Quantity) FROM Orders WHERE Quantity > 30 AND Id >= 10100"));
 }
@@ -95,7 +95,6 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
         {[&] { prices.AddCurrentValue(201); }, 31434},
         {[&] { prices.AddCurrentRange(50, 40, qvRangeIncludeUpperBound); }, 31435},
         {[&] { prices.MinimumValue(300.0); }, 31435},
-        {[&] { prices.MaximumValue(100.0); }, 31434},
     };
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
     // Beside ranges, a value is a range too.
@@ -119,10 +118,19 @@ TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders"));
 }
 
-TEST_F(HostFields, AValueIsHeldOnlyAgainstLimitsThatWereSet) {
-    const auto level = addParameter(report, "Level", qvNumberField).SetCurrentValue(20);
-    level.MinimumValue(-30).MaximumValue(40);
-    EXPECT_EQ(failureOf([&] { level.MaximumValue(10); }).result, resultOfError(31434));
+TEST_F(HostFields, LimitsMoveOnBeforeTheNextValue) {
+    const auto first = addParameter(report, "First", qvInt32sField);
+    report.RecordSelectionFormula("{Orders.Id} in {?First} to {?First} + 1");
+    showPlainly(report, "D", {"{Orders.Id}"});
+    first.SetCurrentValue(10001).EnableRangeLimit(true).MaximumValue(99999);
+    for (const int id : {10010, 10020}) {
+        first.MinimumValue(id);
+        EXPECT_EQ(failureOf([&] { first.SetCurrentValue(id - 1); }).result, resultOfError(31434));
+        first.SetCurrentValue(id);
+        EXPECT_THAT(printedRows(report), testing::ElementsAre(std::to_string(id), std::to_string(id + 1)));
+    }
+    const auto level = addParameter(report, "Level", qvNumberField);
+    level.MaximumValue(40);
     // Numbers are no lengths of texts.
     EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }

@@ -95,8 +95,6 @@ TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
     EXPECT_THAT(complaint(), HasSubstr("{#Anew} has lost the field of its reset condition"));
     anew().SetNoResetCondition();
     EXPECT_THAT(complaint(), HasSubstr("{#Picked} has lost the field of its evaluation condition"));
-    picked().EvaluateConditionFormula("{t.gone}");
-    EXPECT_THAT(complaint(), HasSubstr("neither true nor false"));
     picked().SetEvaluateConditionField("{t.gone}");
     EXPECT_EQ(complaint(), "");
 }

@@ -70,8 +70,6 @@ TEST_F(HostLayout, RefusesWithTheReason) {
         {[&] { details.AddBlobFieldObject("{Orders.Id}", 0, 0); }, resultOfError(30468)},
         {[&] { details.AddFieldObject(columnOf(stranger, "Id"), 0, 0); }, E_INVALIDARG},
         {[&] { details.AddLineObject(0, 0, 0, 9, sectionOf(stranger, "RF")); }, E_INVALIDARG},
-        {[&] { details.AddLineObject(0, 0, 3000, 10); }, E_INVALIDARG},
-        {[&] { details.AddLineObject(0, 0, 3000, 0, sectionOf(report, "RF")); }, E_INVALIDARG},
         {[&] { field.Top(-1); }, resultOfError(30475)},
         {[&] { field.Width(59); }, E_INVALIDARG},
         {[&] { field.LeftLineStyle(QVLineStyle{5}); }, resultOfError(30478)},
@@ -116,31 +114,20 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
          "0 for the report"},
         {[&] { footer.AddSummaryFieldObject(sum, qvSTDPercentage, 0, 0, 0); }, E_INVALIDARG,
          "0 for the report"},
+        {[&] {
+             const auto share = objectOf<FieldObject>(report, "GF1", 2).Field().as<SummaryFieldDefinition>();
+             share.SummaryType(qvSTDPercentage);
+             share.SetSecondarySummarizedField("Sum({Orders.Quantity}, {Orders.Id})");
+         },
+         E_INVALIDARG, "a group around it"},
         {[&] { sectionOf(subreport, "PH"); }, DISP_E_BADINDEX, "Subreports have no"},
         {[&] { sectionOf(subreport, "D").AddSubreportObject("Innermost", 0, 0); },
          resultOfError(errors::notSupported.value()), "another one"},
-        {[&] { subreport.MorePrintEngineErrorMessages(!subreport.MorePrintEngineErrorMessages()); },
-         resultOfError(errors::notSupported.value()), "its main report"},
         {[&] { details.AddFieldObject("{Orders.Price}", 0, 0).DecimalPlaces(11); }, E_INVALIDARG,
          "only 0 to 10"},
         {[&] { details.AddLineObject(0, 0, 300, 0).LineStyle(qvLSDoubleLine); }, E_INVALIDARG, "add two"},
         {[&] { areaOf(report, "GH2").TopOrBottomNGroupSortOrder(qvTopNGroups); }, resultOfError(30423),
          "add one"},
-        {[&] { areaOf(report, "GH1").DiscardOtherGroups(true); }, resultOfError(30413),
-         "TopOrBottomNGroupSortOrder first"},
-        {[&] {
-             areaOf(report, "GH1").TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(0);
-         },
-         E_INVALIDARG, "qvAllGroupsSorted"},
-        {[&] { chart.LegendPosition(qvPlaceCustom); }, E_INVALIDARG, "right, left or bottom"},
-        {[&] {
-             chart.SummaryFields().Add("{Orders.Price}");
-             chart.SummaryFields()[1].SummaryType(qvSTDPercentage).SetSecondarySummarizedField("{Orders.Id}");
-         },
-         E_INVALIDARG, "to the groups first"},
-        {[&] { chart.MaxSeriesAxisValue(5); }, E_INVALIDARG, "data axis"},
-        {[&] { year.EditMask("Password"); }, E_INVALIDARG, "for texts"},
-        {[&] { report.ParameterFields().Add("Id", qvInt32sField); }, resultOfError(30468), "have numbers"},
         {[&] { areaOf(report, "GH1").SpecifiedGroups(); }, resultOfError(31441), "qvSpecifiedOrder first"},
         {[&] { year.MinimumValue(1); }, resultOfError(31435), "Set MaximumValue first"},
         {[&] { year.MaximumValue(-1); }, resultOfError(31435), "Set MinimumValue first"},
@@ -162,9 +149,6 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { objectOf<FieldObject>(report, "D", 1).Font().Size(0); }, E_INVALIDARG, "sizes from"},
         {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
-        {[&] { report.RecordSortFields().Add("{@Later}", qvAscendingOrder); }, E_INVALIDARG,
-         "known while records are read"},
-        {[&] { addFormula(report, "@Amount", "1"); }, resultOfError(31410), "\"Amount\" is the name"},
         {[&] { report.GroupSelectionFormula("GroupNumber <= 2"); }, resultOfError(29236), "later"},
         {[&] { details.AddLineObject(0, 0, 300, 0).Left(600); }, E_INVALIDARG, "only 0 to"},
         {[&] { footer.AddBoxObject(0, 0, 300, 300, details); }, E_INVALIDARG, "upper section"},
@@ -175,7 +159,6 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
                  chart.ConditionFields().Add("{Orders." + std::string(field) + "}");
          },
          E_INVALIDARG, "two fields at most"},
-        {[&] { chart.AutoRangeSeriesAxis(true); }, E_INVALIDARG, "data axis"},
         {[&] { addFormula(report, "Empty", ""); }, E_INVALIDARG, "Give it a text"},
         {[&] { report.ParameterFields().Add("", qvNumberField); }, E_INVALIDARG, "Give it a name"},
         {[&] { footer.AddSubreportObject("", 0, 0); }, E_INVALIDARG, "a name"},
@@ -463,6 +446,11 @@ TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     EXPECT_EQ(line.Left(), 100);
     EXPECT_EQ(line.Right(), 900);
     EXPECT_GE(header.Height(), 4000);
+    // One that is neither flat nor upright goes straight down, unless only a host's rounding keeps it from
+    // lying.
+    const auto upright = header.AddLineObject(3000, 0, 0, 500), flat = header.AddLineObject(0, 0, 3000, 10);
+    EXPECT_EQ(std::pair(upright.Right(), upright.Bottom()), std::pair(3000, 500));
+    EXPECT_EQ(std::pair(flat.Right(), flat.Bottom()), std::pair(3000, 0));
 
     const auto extra = areaOf(report, "D").Sections().Add();
     const auto box = header.AddBoxObject(0, 0, 500, 100, extra);
@@ -499,6 +487,7 @@ TEST_F(HostLayout, APictureIsScaledAndCropped) {
     const auto object = sectionOf(report, "RH").AddPictureObject(picture, 0, 0);
     const LONG width = object.Width();
     EXPECT_NEAR(width, 2 * object.Height(), 2);
+    EXPECT_EQ(object.XScaling(2.01).XScaling(), 2.01);
     EXPECT_NEAR(object.XScaling(0.5).Width(), width / 2, 1);
     EXPECT_EQ(failureOf([&] { object.LeftCropping(width + 1); }).result, resultOfError(31413));
     EXPECT_EQ(failureOf([&] { object.YScaling(101); }).result, resultOfError(31414));

@@ -99,14 +99,10 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
         }
     }
     std::erase_if(unchanged, [&](const std::string& name) { return changed.contains(name); });
-    // A chart's series have no scale.
-    std::erase_if(unchanged, [](const std::string& name) {
-        return name.find("SeriesAxis") != name.npos && !name.ends_with("Gridline");
-    });
-    // All groups are shown in the order of a total, the locale has one calendar, and only texts have masks.
+    // The locale has one calendar, and only texts have masks.
     EXPECT_THAT(unchanged,
-                testing::ElementsAre("IArea.NumberOfTopOrBottomNGroups", "IFieldElement.DateCalendarType",
-                                     "IFieldObject.DateCalendarType", "IParameterFieldDefinition.EditMask"));
+                testing::ElementsAre("IFieldElement.DateCalendarType", "IFieldObject.DateCalendarType",
+                                     "IParameterFieldDefinition.EditMask"));
     // Opening ends a hierarchy without its fields, lets every cross-tab break, and lets the parameter be
     // null. The file of a chart of bars has no place for what only pies and solids have.
     EXPECT_THAT(lost, testing::ElementsAre(
@@ -147,11 +143,11 @@ TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
             }
         }
     }
-    // A chart's series have no scale.
-    std::erase_if(unheard, [](const std::string& name) { return name.find("SeriesAxis") != name.npos; });
-    // All texts are Unicode, and each alignment is one.
-    EXPECT_THAT(unheard, testing::ElementsAre("IReport.TranslateDosMemos", "IReport.TranslateDosStrings",
-                                              "ITextObject.HorAlignment"));
+    // Groups without a total keep their order, only a designer can place a legend, all texts are Unicode, and
+    // each alignment is one.
+    EXPECT_THAT(unheard, testing::ElementsAre("IArea.TopOrBottomNGroupSortOrder",
+                                              "IGraphObject.LegendPosition", "IReport.TranslateDosMemos",
+                                              "IReport.TranslateDosStrings", "ITextObject.HorAlignment"));
 }
 
 TEST_F(Sweep, ObjectsOfARemovedSubreportAnswerThatTheyAreGone) {

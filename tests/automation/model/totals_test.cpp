@@ -391,5 +391,15 @@ TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
         "count(DISTINCT Amount) FROM N B WHERE B.i <= M.i) FROM M ORDER BY i");
 }
 
+TEST_F(HostTotals, ThatLackWhatTheyNeedStayBlank) {
+    report.RecordSelectionFormula("{L.Id} <= 3");
+    put("D", "{L.Id}");
+    addRunningTotal("Weighted", qvSTDWeightedAvg);
+    addRunningTotal("Never", qvSTSum).EvaluateConditionFormula("0");
+    addRunningTotal("All", qvSTSum).ResetConditionFormula("0");
+    summarize(0, "{L.Amount}", qvSTSum).SummaryType(qvSTDWeightedAvg);
+    expectFigures("SELECT Id, sum(Amount) OVER (ORDER BY Id) FROM L WHERE Id <= 3");
+}
+
 }  // namespace
 }  // namespace varnock

@@ -36,43 +36,28 @@ TEST_F(HostedExports, KeepAColumnForWhatOnlyAnEventShows) {
               "3\n");
 }
 
-TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
+TEST_F(HostedExports, RefuseOptionsOnlyWhereTheFileWouldBeWrong) {
     const Report report = newReport({"Orders"});
     report.RecordSelectionFormula("{Orders.Id} <= 10003");
     show(report, "D", {"{Orders.Product}", "{Orders.Id}"});
     const auto options = report.ExportOptions();
-    const std::pair<std::function<void()>, const char*> whenSet[] = {
-        {[&] { options.NumberOfLinesPerPage(-1); }, "only 0 to"},
-        {[&] { options.UserDefinedCharactersPerInch(-3); }, "only 0 to"},
-        {[&] { options.ExcelConstantColumnWidth(0); }, "only 105 to"},
-        {[&] { options.ExcelConstantColumnWidth(1e9); }, "only 105 to"},
-        {[&] { options.PDFFirstPageNumber(-1); }, "only 0 to"},
-        {[&] { options.FormatType(qvEFTExcel80Tabular).ExcelUseTabularFormat(false); }, "qvEFTExcel80 "},
-        {[&] { options.CharStringDelimiter("ab"); }, "One character"},
-        {[&] { options.CharFieldDelimiter("\n"); }, "line breaks"}};
-    for (const auto& [mistake, advice] : whenSet)
-        EXPECT_THAT(failureOf(mistake).text, testing::HasSubstr(advice));
-
     const std::string file = folder.path("out");
     const struct {
         QVExportFormatType format;
         std::function<void()> mistake;
         const char* advice;
         std::function<void()> correction;
-    } whenExported[] = {
-        {qvEFTCharSeparatedValues, [&] { options.CharStringDelimiter(","); }, "set another",
-         [&] { options.CharFieldDelimiter(";"); }},
-        {qvEFTCharSeparatedValues, [&] { options.CharFieldDelimiter("\""); }, "set another",
-         [&] { options.CharStringDelimiter("''"); }},
-        {qvEFTPortableDocFormat, [&] { options.PDFExportAllPages(false).PDFFirstPageNumber(2); },
-         "PDFLastPageNumber only 1", [&] { options.PDFFirstPageNumber(0); }},
-        {qvEFTPaginatedText, [&] { options.UseDefaultCharactersPerInch(false); }, "is still 0",
-         [&] { options.UserDefinedCharactersPerInch(10); }},
-        {qvEFTExcel97, [&] { options.ExcelExportAllPages(false); }, "has no pages",
-         [&] { options.ExcelExportAllPages(true); }},
-        {qvEFTExcel97, [&] { options.ExcelUseWorksheetFunctions(true); }, "totals as values",
-         [&] { options.ExcelUseWorksheetFunctions(false); }}};
-    for (const auto& [format, mistake, advice, correction] : whenExported) {
+    } refused[] = {{qvEFTCharSeparatedValues, [&] { options.CharStringDelimiter(","); }, "set another",
+                    [&] { options.CharFieldDelimiter(";"); }},
+                   {qvEFTCharSeparatedValues, [&] { options.CharFieldDelimiter("\""); }, "set another",
+                    [&] { options.CharStringDelimiter("''"); }},
+                   {qvEFTCharSeparatedValues, [&] { options.CharStringDelimiter("\n"); }, "set another",
+                    [&] { options.CharStringDelimiter(""); }},
+                   {qvEFTPortableDocFormat, [&] { options.PDFExportAllPages(false).PDFFirstPageNumber(2); },
+                    "PDFLastPageNumber only 1", [&] { options.PDFFirstPageNumber(0); }},
+                   {qvEFTExcel97, [&] { options.ExcelExportAllPages(false).ExcelLastPageNumber(1); },
+                    "has no pages", [&] { options.ExcelLastPageNumber(-1); }}};
+    for (const auto& [format, mistake, advice, correction] : refused) {
         options.Reset();
         mistake();
         EXPECT_THAT(failureOf([&] { exportTo(report, file, format); }).text, testing::HasSubstr(advice));
@@ -81,6 +66,30 @@ TEST_F(HostedExports, RefuseOptionsThatHaveNoEffect) {
         exportTo(report, file, format);
         EXPECT_TRUE(std::filesystem::remove(file)) << advice;
     }
+
+    const std::pair<QVExportFormatType, std::function<void()>> idle[] = {
+        {qvEFTExcel97, [&] { options.ExcelUseWorksheetFunctions(true).ExcelConstantColumnWidth(0); }},
+        {qvEFTExcel80Tabular, [&] { options.ExcelUseTabularFormat(false); }},
+        {qvEFTPaginatedText,
+         [&] { options.UseDefaultCharactersPerInch(false).UserDefinedCharactersPerInch(-1); }},
+        {qvEFTPortableDocFormat, [&] { options.PDFFirstPageNumber(-1).NumberOfLinesPerPage(-1); }},
+        {qvEFTCharSeparatedValues, [&] { options.CharStringDelimiter("\"<>"); }}};
+    const auto contentsOf = [&](QVExportFormatType format) {
+        exportTo(report, file, format);
+        if (format == qvEFTPortableDocFormat) return textOfPdf(file);
+        if (format != qvEFTExcel97 && format != qvEFTExcel80Tabular) return folder.read("out");
+        return runShell("/usr/bin/python3 -c 'import xlrd; print(list(xlrd.open_workbook(\"" + file +
+                        "\").sheets()[0].get_rows()))'");
+    };
+    for (const auto& [format, call] : idle) {
+        options.Reset();
+        const std::string usual = contentsOf(format);
+        call();
+        EXPECT_EQ(contentsOf(format), usual);
+    }
+    options.Reset();
+    options.CharFieldDelimiter("\r\n");
+    EXPECT_THAT(contentsOf(qvEFTCharSeparatedValues), testing::HasSubstr("kg\r\n10001"));
 }
 
 TEST_F(HostedExports, MakeTheFileThatWasNamedForTheFormat) {

@@ -117,12 +117,6 @@ TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
          29827},
         {[&] {
              const auto field = formula("{Orders.Quantity}");
-             report.RecordSortFields().Add(field, qvAscendingOrder);
-             makeLate(field);
-         },
-         29828},
-        {[&] {
-             const auto field = formula("{Orders.Quantity}");
              sectionOf(report, "RF").AddSummaryFieldObject(field, qvSTSum, 0, 0);
              makeLate(field);
          },
@@ -269,9 +263,10 @@ TEST_F(Figures, FormulasFollowThePrintDate) {
     addFormula(report, "Year", "Year(CurrentDate)");
     addFormula(report, "Age", "Year(CurrentDate) - Year({Orders.Ordered})");
     showPlainly(report, "RF", {"{@Year}", "Sum({@Age})"});
+    const auto subreport = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 300).OpenSubreport();
     for (const auto& [day, year] : {std::pair(47500.0, "2030"), {48000.0, "2031"}, {49000.0, "2034"}}) {
         if (day == 49000) report = reopened(report);
-        report.PrintDate(day);
+        (day == 48000 ? subreport : report).PrintDate(day);
         EXPECT_EQ(printedRows(report), sqlRows(std::string("SELECT y, sum(y - strftime('%Y', Ordered)) FROM "
                                                            "Orders, (SELECT ") +
                                                year + " y)"));

@@ -161,11 +161,8 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         {[&] { report.PrintOutEx(false, 1, true, 1, 9, folder.path("none/report.pdf")); },
          folder.path("none")},
         {[&] { report.PrintOut(false); }, "SelectPrinter"},
-        {[&] {
-             const auto sum = sectionOf(report, "GF1").ReportObjects()[2].as<FieldObject>().Field();
-             sum.as<SummaryFieldDefinition>().SummaryType(qvSTDWeightedAvg);
-         },
-         "needs a second field"},
+        {[&] { report.PrintOutEx(false, 1, true, 4, 2, pdf); },
+         "first page to print is 4, and the last only 2"},
         {[&] {
              runSqlite(database,
                        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
@@ -506,6 +503,12 @@ TEST_F(ReportForHosts, CountsTheRecordsThatFireAnAlert) {
                 ElementsAre(std::to_string(instances.Count())));
     EXPECT_EQ(instances.Item(1).AlertMessage(), "A large order");
     EXPECT_EQ(alerts.Delete("large").Count(), 0);
+    // One that is switched off may be wrong, and numbers go on into subreports.
+    alerts.Add("Off", "", false, "{Orders.Quantity} <");
+    const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    inner.ReportAlerts().Add("Inner", "", true, "True");
+    exportTo(report, pdf);
+    EXPECT_EQ(alerts.Delete(2).Count(), 1);
 }
 
 TEST_F(ReportForHosts, HasItsObjectsAsProperties) {

@@ -234,6 +234,12 @@ class PythonHost(unittest.TestCase):
         self.assertEqual(section.addTextObject('', 0, 0).TOP, 0)
         self.assertEqual(section.Height, 333)
 
+    def test_colours_have_the_numbers_of_other_hosts(self):
+        text = self.report.Sections['D'].AddTextObject('', 0, 0)
+        text.BackColor = 0xFF
+        text.BackColor = 0xFFFFFFFF
+        self.assertEqual(text.BackColor, -1)
+
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
         self.report.ReadRecords()
@@ -278,12 +284,11 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Links.Add(None, None, '', '', varnock.qvJTEqual, varnock.qvLTLookupParallel,
                                                    False, 0), varnock.Error, 'A table is missing'),
-                (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'neither braces nor signs'),
                 (lambda: setattr(report.Sections['D'], 'Name', report.Sections['PH'].Name), varnock.Error,
                  'no other part'),
                 (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
-                (lambda: setattr(report.Sections['RF'].AddCrossTabObject(0, 0).RowGroups.Add('{Orders.Product}'), 'Condition',
-                                 varnock.qvGCMonthly), varnock.Error, 'Texts and numbers take qvGCAnyValue'),
+                (lambda: report.AddGroup(0, '{Orders.Product}', varnock.qvGCMonthly, varnock.qvAscendingOrder),
+                 varnock.Error, 'Texts and numbers take qvGCAnyValue'),
                 (lambda: report.Areas['X'], varnock.Error, 'There is no such area.'),
                 (lambda: report.DeleteGroup(0), varnock.Error, 'Groups count from 1'),
                 (lambda: report.Sections['RF'].AddSummaryFieldObject('{Orders.Price}', varnock.qvSTDWeightedAvg, 0, 0),
