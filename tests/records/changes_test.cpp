@@ -4,6 +4,8 @@
 #include <random>
 
 #include "database/queries/query_callback.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/document/summary_info.h"
 #include "model/areas/area_pair.h"
 #include "model/report/bursting_field.h"
 #include "records/walked_records.h"
@@ -302,6 +304,106 @@ TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
                         order(key, keysDescend) + "Id;")))
             << history;
     }
+}
+
+TEST(Selections, ReadTheDatabaseUnlessTheyOnlyLeaveOutMore) {
+    SalesReport sales(200, 0);
+    sales.sortBy(u"Orders.Id");
+    RDFormulaFieldDefinition& key = sales.addFormula(u"Key", u"{Orders.Id} mod 3");
+    RDFormulaFieldDefinition& half = sales.addFormula(u"Half", u"{Orders.Id} / 2");
+    sales.addFormula(u"Number", u"WhileReadingRecords; NumberVar n := n + 1");
+    sales.show(sales.total(0, u"@Half"), sales.footer(0));
+    const auto selected = [&](const char16_t* text) { return [&, text] { sales.select(text); }; };
+    const auto written = [&](RDFormulaFieldDefinition& formula, const char16_t* text) {
+        return [&, text] { sales.report().setFormulaText(formula, text, QVFormulaSyntax::varnock); };
+    };
+    const auto printedOn = [&](LONG date) {
+        return [&, date] {
+            sales.document->setPrintDate(date, true);
+            sales.document->markDataSourcesChanged();
+        };
+    };
+    const LONG day = makeDayNumber(2024, 1, 6);
+    const auto titled = [&](const char16_t* title) {
+        return [&, title] {
+            sales.document->summaryInfo()->setTitle(title);
+            sales.document->markDataSourcesChanged();
+        };
+    };
+
+    struct Step {
+        std::function<void()> change;
+        const char* where;
+        bool reads;
+    };
+    const Step steps[] = {
+        {selected(u"{Orders.Id} > 50"), "Id > 50", true},
+        {selected(u"{Orders.Id} > 50 and {Orders.Region} = 'West'"), "Id > 50 AND Region = 'West'", false},
+        {selected(u"{Orders.Id} < 80 and ({Orders.Id} > 50)"), "Id > 50 AND Id < 80", false},
+        {selected(u"{Orders.Id} > 40"), "Id > 40", true},
+        {selected(u"{Orders.Id} < 9 or {Orders.Region} = 'West'"), "Id < 9 OR Region = 'West'", true},
+        {selected(u"({Orders.Id} < 9 or {Orders.Region} = 'West') and {Orders.Id} > 4"),
+         "(Id < 9 OR Region = 'West') AND Id > 4", false},
+        {selected(u""), "1", true},
+        {selected(u"{Orders.Region} = 'East'"), "Region = 'East'", false},
+        {selected(u"{@Key} = 1"), "Id % 3 = 1", false},
+        {[&] { sales.document->discardAllSavedData(); }, "Id % 3 = 1", true},
+        {selected(u"{@Key} = 1 and {Orders.Id} > 9"), "Id % 3 = 1 AND Id > 9", false},
+        {written(half, u"{Orders.Id} / 3"), "Id % 3 = 1 AND Id > 9", false},
+        {written(key, u"{Orders.Id} mod 5"), "Id % 5 = 1 AND Id > 9", true},
+        // Who counts needs all that were there before.
+        {selected(u"{@Number} in 11 to 20"), "Id BETWEEN 11 AND 20", true},
+        {written(half, u"{Orders.Id} / 4"), "Id BETWEEN 11 AND 20", true},
+        {selected(u"{@Number} in 11 to 20 and {@Key} = 1"), "Id IN (11, 16)", true},
+        // The same text asks for other records.
+        {printedOn(day), "Id IN (11, 16)", false},
+        {selected(u"{Orders.Day} = CurrentDate"), "Day = '2024-01-06'", true},
+        {printedOn(day + 1), "Day = '2024-01-07'", true},
+        {selected(u"{Orders.Day} = PrintDate"), "Day = '2024-01-07'", true},
+        {printedOn(day), "Day = '2024-01-06'", true},
+        {titled(u"East"), "Day = '2024-01-06'", false},
+        {selected(u"{Orders.Region} = ReportTitle"), "Region = 'East'", true},
+        {titled(u"West"), "Region = 'West'", true}};
+    // Each reading finds its own number as all amounts.
+    for (int number = 1, lastReading = 0; const Step& step : steps) {
+        sales.query("UPDATE Orders SET Amount = " + std::to_string(number));
+        step.change();
+        if (step.reads) lastReading = number;
+        EXPECT_TRUE(
+            sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &sales.field(u"Orders.Amount")}),
+                     sales.query("SELECT " + money("Id") + ", " + money(std::to_string(lastReading)) +
+                                 " FROM Orders WHERE " + step.where + " ORDER BY Id")))
+            << number << ": " << step.where;
+        ++number;
+    }
+}
+
+TEST(Selections, ChooseAmongTheRecordsOfAFileUnlessThoseWereReadByAnotherOne) {
+    SalesReport sales(200, 0);
+    sales.sortBy(u"Orders.Id");
+    const auto rows = [&] { return walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}); };
+    const auto expected = [&](const std::string& where) {
+        return sales.query("SELECT " + money("Id") + " FROM Orders WHERE " + where + " ORDER BY Id");
+    };
+    const auto reopen = [&] {
+        sales.saveWithData();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+    };
+    sales.select(u"{Orders.Id} > 50");
+    rows();
+    reopen();
+    sales.select(u"{Orders.Id} < 60");
+    EXPECT_TRUE(sameRows(rows(), expected("Id > 50 AND Id < 60")));
+
+    sales.document->discardAllSavedData();
+    rows();
+    const std::string orders = sales.folder.path("sales.db"), away = sales.folder.path("away.db");
+    sales.takeDatabaseAway();
+    sales.select(u"{Orders.Id} < 70");
+    reopen();
+    EXPECT_THROW(rows(), std::runtime_error);
+    std::filesystem::rename(away, orders);
+    EXPECT_TRUE(sameRows(rows(), expected("Id < 70")));
 }
 
 // Stops the pass in its own way, at its first report of progress.

@@ -39,7 +39,6 @@ public:
         if (!design.selection.empty())
             add("selection", [this](bool isThere) {
                 report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
-                if (!isThere) report.DiscardSavedData();
             }).readsAnew = true;
         // Databases sort for formulas that count, and then only they know the order of their rows.
         add("sorting", [this](bool isThere) {

@@ -58,6 +58,7 @@ Conjunct conjunctOf(const CString& text, NestedTokens tokens) {
     Conjunct conjunct;
     conjunct.text = sourceOf(text, tokens);
     while (isBracketed(tokens)) tokens = tokens.subspan(1, tokens.size() - 2);
+    conjunct.bare = sourceOf(text, tokens);
     if (tokens.size() < 3 || tokens.back().kind != FLNodeKind::field) return conjunct;
     const FLNodeKind comparison = tokens[tokens.size() - 2].kind;
     if (comparison == FLNodeKind::equal || comparison == FLNodeKind::in) {

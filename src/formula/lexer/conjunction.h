@@ -14,6 +14,8 @@ class RDFieldDefinition;
 struct Conjunct {
     // From its first token to its last one.
     CString text;
+    // The same without the brackets around it.
+    CString bare;
     // For a condition that ends with "= field" or "in field", in brackets or not: the text before that, and
     // the field.
     CString compared;

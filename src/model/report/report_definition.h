@@ -219,6 +219,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // During the question, whether that formula is the record selection, or only has its fields read.
     void selectForViewer(bool on);
     bool selectsForViewer() const noexcept { return selectsForViewer_; }
+    // Without a viewer's formula. None before the report is made or loaded.
+    RDFormulaFieldDefinition* ownRecordSelection() const noexcept { return recordSelection_.get(); }
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;

@@ -45,6 +45,8 @@ ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFiel
 
 ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full) {
     using enum SpecialFormula;
+    // While a viewer's formula selects, it is held against what the report's own one has read.
+    if (ErrorNumber error = compileUsedFormula(report.ownRecordSelection(), full)) return error;
     for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection}) {
         if (ErrorNumber error = compileUsedFormula(report.getSpecialFormula(which), full)) return error;
     }
@@ -60,6 +62,19 @@ ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, 
         if (ErrorNumber error = compileUsedFormula(formula, full)) return error;
     }
     return errors::none;
+}
+
+// A change that reached the report in the middle of a job, such as that of a linked parameter's type.
+bool lostCode(const RDReportDefinition& report) {
+    using enum SpecialFormula;
+    const auto lacksCode = [](const RDFieldDefinition* field) {
+        const auto* formula = static_cast<const RDFormulaFieldDefinitionBase*>(field);
+        return formula && formula->useCount() > 0 && !formula->hasCode();
+    };
+    return lacksCode(report.ownRecordSelection()) || lacksCode(report.getSpecialFormula(recordSelection)) ||
+           lacksCode(report.getSpecialFormula(groupSelection)) ||
+           lacksCode(report.getSpecialFormula(additionalSelection)) ||
+           std::ranges::any_of(report.getFieldManager()->getFields(FieldKind::formula), lacksCode);
 }
 
 ErrorNumber prepareSqlExpressionFields(const RDFieldManager& fields) {
@@ -134,7 +149,7 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     const std::pair printMoment(document_.getPrintDate(), document_.getPrintTime());
     if (std::exchange(compiledForMoment_, printMoment) != printMoment) resetDataSetStates();
     followSpecialValues();
-    if (!levelRangesStale_) return errors::none;
+    if (!levelRangesStale_ && !lostCode(report())) return errors::none;
 
     if (ErrorNumber error = compileReportFormulas(false)) return error;
     if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;

@@ -239,6 +239,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
         if (!error) error = reader->readConstants(run_.constants, hasConstants);
         if (!error && hasConstants) error = evaluateConstantFormulas();
         if (error) return setError(sourceErrors::beginningToRead, error);
+        run_.selection = ReadSelection(document());
         run_.analysis->forgetUnreadSummaries();
     }
     const bool inOrder = totallerTakesSortedInput_ || run_.analysis->sortKeys().empty();

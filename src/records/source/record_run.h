@@ -3,6 +3,7 @@
 
 #include "formula/variables/variable_set.h"
 #include "records/analysis/first_pass_analysis.h"
+#include "records/source/read_selection.h"
 #include "records/source/record_plan.h"
 #include "rows/buffers/constant_record.h"
 #include "saved/view/data_view.h"
@@ -51,6 +52,8 @@ struct RecordRun {
     // Texts of older files have a byte for each character.
     bool isUnicode = true;
 
+    // That of the database that the records came from.
+    ReadSelection selection;
     CountedPtr<SRSavedRecords> records;
     CountedPtr<DSDataView> view{new DSDataView};
     // What the next first pass reads in place of the database.

@@ -74,11 +74,17 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
+    // Who counts sees only the records that an earlier count has left, unless the others are kept as well. A
+    // new selection counts all that a file has.
+    const bool countsTheRest =
+        plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
+        (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
+    const bool lacksRecords = records && (countsTheRest || !run.selection.serves(document()));
     // A selection that counts takes others in another order. Records and groups in the database's order are
     // its rows as it has them, and grouped records lack the fields by which it has selected them.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
-        lacksColumns ||
+        lacksColumns || lacksRecords ||
         (records && records->cameSorted() && (keys.empty() || !layout.groupOrdinals().empty())) ||
         (countsOtherwise && plan.selectsByVariables) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&

@@ -30,6 +30,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
                  .totaller = hasRecords && isWhole && run_.valid.totaller && getTotaller()};
     run.sizes = run_.analysis->sizes();
     run.sizes.databaseLength = run_.layout->databaseLength();
+    if (!hasRecords || run.selection.serves(document())) run.selection = {};
     if (hasRecords) {
         run.recordCount = run_.view->getRecordCount();
         run.cameSorted = run_.records->cameSorted();

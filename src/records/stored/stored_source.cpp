@@ -149,6 +149,7 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
     offsetTableFields(record, run.databaseConstants.offsets);
     offsetTableFields(record, run.formulaConstants.offsets);
     record.int32(run.formulaConstantsLength);
+    if (record.loading() || !run.selection.empty()) run.selection.fields(record);
 }
 
 // --- Saving
