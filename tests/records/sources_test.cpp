@@ -518,6 +518,67 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
     }
 }
 
+TEST(Subreports, SelectByWhatTheirLinksHandOverOrFail) {
+    SalesReport sales(20, 0);
+    RDSubreportObject& object = sales.addSubreport(sales.footer(0));
+    auto& document = static_cast<DataDocument&>(*object.getSubreportDocument());
+    const ReportEditor subreport(document);
+    subreport.addTable(sales.folder.text("sales.db"), u"Orders");
+    subreport.show(u"Orders.Id");
+    RDFormulaFieldDefinition& key = sales.addFormula(u"Key", u"{Orders.Id}");
+    RDPromptingVarFieldDefinition& given = sales.addParameter(u"Given", ValueType::number);
+    sales.show(key, sales.footer(0));
+    sales.show(given, sales.footer(0));
+    ParameterSettings settings;
+    settings.name = u"Pm-@Key";
+    settings.valueType = ValueType::number;
+    settings.reservedFlag = 1;
+    RDPromptingVarFieldDefinition* ofKey = nullptr;
+    ASSERT_EQ(subreport.fields().createParameterField(settings, ofKey), errors::none);
+    RDPromptingVarFieldDefinition& own = subreport.addParameter(u"Own", ValueType::number);
+    SubreportRegistry& links = sales.report().subreports();
+    links.setLink(*ofKey, &key, nullptr, object, -1);
+    links.setLink(own, &given, nullptr, object, -1);
+
+    const auto rows = [&]() -> std::string {
+        try {
+            RecordCursor cursor(sales.runToEnd());
+            DSDataSourceBase* source = nullptr;
+            ErrorNumber error = cursor.seek({});
+            if (!error) error = openSubreportSource(object, sales.parameters().parameters(), cursor, source);
+            return error ? lastErrorChain() : walk(*source, {&subreport.field(u"Orders.Id")});
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+    };
+    const auto write = [&](const char16_t* text) {
+        return [&, text] { sales.report().setFormulaText(key, text, QVFormulaSyntax::varnock); };
+    };
+    const auto select = [&](const char16_t* text) { return [&, text] { subreport.select(text); }; };
+    const auto give = [&](ValueType type, const void* value) {
+        return [&, type, value] {
+            given.setValueType(type);
+            sales.parameters().parameters().ownSet()->valueOf(given).setSingleValue(value);
+        };
+    };
+    const double seven = 700;
+    give(ValueType::number, &seven)();
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {select(u"{Orders.Id} = {?Pm-@Key}"), "1.00\n"},
+        {write(u"ToText({Orders.Id}, 0)"), "A number is required here"},
+        {select(u"ToText({Orders.Id}, 0) = {?Pm-@Key}"), "1.00\n"},
+        {write(u"{Orders.Id}"), "A string is required here"},
+        {select(u"{Orders.Id} = {?Own}"), "7.00\n"},
+        {give(ValueType::string, u"7"), "A number is required here"},
+        {select(u"ToText({Orders.Id}, 0) >= {?Own}"), "7.00\n"},
+        {[&] { given.setAllowMultipleValues(true), give(ValueType::string, u"7")(); }, "This array"}};
+    for (const auto& [change, expected] : steps) {
+        change();
+        const std::string shown = rows();
+        EXPECT_NE(shown.find(expected), std::string::npos) << shown << "\nlacks " << expected;
+    }
+}
+
 TEST(Subreports, AreFoundByTheValuesThatTheyHaveNow) {
     SalesReport sales(3, 0);
     RDSubreportObject& object = sales.addSubreport(sales.footer(0));

@@ -24,6 +24,27 @@ constexpr RecordKind linkRecord{.tag = 262, .width = LengthWidth::one};
 
 constexpr WORD withSubreportField = 1281;
 
+bool isDateType(ValueType type) {
+    return type == ValueType::date || type == ValueType::dateTime;
+}
+
+// Parameters take amounts as numbers.
+ValueType linkedTypeOf(const RDFieldDefinition& field) {
+    return isNumericType(field.valueType()) ? ValueType::number : plainType(field.valueType());
+}
+
+void takeOptionsOf(const RDPromptingVarFieldDefinition& main, RDPromptingVarFieldDefinition& linked) {
+    const ParameterOptions& options = main.options();
+    linked.setValueType(main.valueType());
+    linked.setAllowMultipleValues(options.allowMultipleValues);
+    linked.setDiscreteOrRangeKind(options.discreteValues, options.rangeValues,
+                                  options.discreteAndRangeValues);
+    linked.setAllowNull(options.allowNull);
+    // A password is one in the subreport, too.
+    if (main.isSecret() && linked.options().editMask != options.editMask)
+        linked.setEditMask(options.editMask);
+}
+
 }  // namespace
 
 // --- One link
@@ -34,6 +55,7 @@ RDPromptingVarLinkItem::RDPromptingVarLinkItem(RDPromptingVarFieldDefinition* pa
     mainField_.set(mainField);
     parameterField_.set(parameter);
     setField(subreportField);
+    adaptParameter();
 }
 
 RDPromptingVarFieldDefinition* RDPromptingVarLinkItem::parameterField() const noexcept {
@@ -49,7 +71,32 @@ WORD RDPromptingVarLinkItem::getParameterNumber() const {
     return parameterField() ? parameterField()->parameterNumber() : parameterNumber_;
 }
 
+void RDPromptingVarLinkItem::adaptParameter() {
+    RDPromptingVarFieldDefinition* const parameter = parameterField();
+    if (!parameter || !mainField_) return;
+    const auto shape = [&] {
+        return std::tuple(parameter->valueType(), parameter->allowsMultipleValues(),
+                          parameter->allowsRangeValues(), parameter->allowsDiscreteValues());
+    };
+    const auto former = shape();
+    const ValueType type = linkedTypeOf(*mainField_.get());
+    const ParameterOptions& options = parameter->options();
+    if (const auto* main = objectCast<RDPromptingVarFieldDefinition>(mainField_.get())) {
+        takeOptionsOf(*main, *parameter);
+    } else if (type != linkedTypeOf(*parameter) &&
+               (options.reservedFlag != 0 || options.parameterType == QVParameterFieldType::storedProcedure ||
+                (isDateType(type) && isDateType(parameter->valueType())))) {
+        parameter->setValueType(type);
+    }
+    // Formulas that use it need new code.
+    if (shape() == former || !parameter->owner()) return;
+    if (const auto* subreport = static_cast<RDReportDefinition*>(parameter->owner()->getReport()))
+        subreport->document()->markDataSourcesChanged();
+}
+
 void RDPromptingVarLinkItem::update(CZObject* sender, DWORD hint1, WordParam) {
+    const bool changesType = hint1 == hint::valueTypeChanged || hint1 == hint::parameterOptionsChanged;
+    if (changesType && sender == mainField_.get()) return adaptParameter();
     if (hint1 != hint::deleted || !sender) return;
     if (sender != mainField_.get() && sender != parameterField_.get() && sender != subreportField_.get())
         return;

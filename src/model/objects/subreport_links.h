@@ -33,6 +33,9 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     void setField(RDFieldDefinition* subreportField);
     WORD getParameterNumber() const;
     bool isComplete() const noexcept { return mainField_ && parameterField_; }
+    // Gives the parameter the type and the options that it needs for the main field's values. One that the
+    // subreport's author has made keeps its type, unless that of a parameter or another kind of date comes.
+    void adaptParameter();
     // Complete, or waiting for its subreport.
     bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }
 
@@ -41,7 +44,7 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     }
     bool matchesKey(WordParam key) const override { return matchesParameterNumber(static_cast<WORD>(key)); }
 
-    // A link that loses one of its fields lets go of all.
+    // A link that loses one of its fields lets go of all. The parameter follows its main field.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void resolve(const RDFieldManager& subreportFields);
 

@@ -30,23 +30,6 @@ const DSPromptingVarValue* valuesOfParameter(const DSDataSourceBase& source, con
         static_cast<const RDPromptingVarFieldDefinition&>(field).parameterNumber());
 }
 
-// A subreport's parameter takes the type of the main report's, and may then hold what that one holds.
-void adaptLinkedParameter(RDPromptingVarFieldDefinition& linked, const RDPromptingVarFieldDefinition& main) {
-    const ParameterOptions& options = main.options();
-    if (linked.valueType() != main.valueType()) linked.setValueType(main.valueType());
-    if (linked.allowsMultipleValues() != options.allowMultipleValues)
-        linked.setAllowMultipleValues(options.allowMultipleValues);
-    if (linked.allowsRangeValues() != options.rangeValues ||
-        linked.allowsDiscreteValues() != options.discreteValues) {
-        linked.setDiscreteOrRangeKind(options.discreteValues, options.rangeValues,
-                                      options.discreteAndRangeValues);
-    }
-    linked.setAllowNull(options.allowNull);
-    // A password is one in the subreport, too.
-    if (linked.options().editMask != options.editMask && main.isSecret())
-        linked.setEditMask(options.editMask);
-}
-
 }  // namespace
 
 ErrorNumber RecordCursor::getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) {
@@ -238,9 +221,9 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
         const RDFieldDefinition* field = link->mainField();
         if (!source_ || !parameter || !field) return setError(sourceErrors::subreportSource);
 
+        link->adaptParameter();
         auto values = std::make_unique<DSPromptingVarValue>();
         if (field->getKind() == FieldKind::parameter) {
-            adaptLinkedParameter(*parameter, static_cast<const RDPromptingVarFieldDefinition&>(*field));
             if (const DSPromptingVarValue* given = valuesOfParameter(*source_, *field))
                 values->copyValuesFrom(*given);
             values->setParameterField(parameter);
@@ -249,10 +232,11 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
             const bool isNumber = isNumericType(type);
             if (isNumber ? !isNumericType(parameter->valueType())
                          : plainType(type) != plainType(parameter->valueType())) {
-                // A database takes all types.
-                if (parameter->options().parameterType != QVParameterFieldType::storedProcedure)
-                    return setError(sourceErrors::subreportSource, errors::none, parameter->getName());
-                parameter->setValueType(plainType(type));
+                return setError(
+                    sourceErrors::subreportSource,
+                    setError(errors::notSupported, errors::none,
+                             u"The parameter " + parameter->getFormulaForm() + u" has another type than " +
+                                 field->getFormulaForm() + u", to which it is linked."));
             }
             const void* value = nullptr;
             if (ErrorNumber error = getValue(RecordPlace::current, *field, value)) {

@@ -29,7 +29,9 @@ bool changesVariables(const RDFieldDefinition* field) {
 }  // namespace
 
 void Conditions::add(RDFormulaFieldDefinition* formula) {
-    if (formula && formula->code()) formulas_.emplace_back(formula, FieldClaim::observe);
+    if (!formula) return;
+    const bool awaitsCode = !formula->hasCode() && !formula->text().empty();
+    if (formula->code() || awaitsCode) formulas_.emplace_back(formula, FieldClaim::observe);
 }
 
 bool Conditions::dependsOnFormulas() const {

@@ -18,7 +18,7 @@ class FieldCollector;
 // Formulas that must all hold. One that has been deleted or emptied holds.
 class Conditions {
 public:
-    // Passes over one without code.
+    // Passes over one that says nothing. Without its code, one that says something fails.
     void add(RDFormulaFieldDefinition* formula);
     bool empty() const noexcept { return formulas_.empty(); }
     // Whether one of them uses other formulas, or variables, which these may change.
