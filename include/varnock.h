@@ -1,4 +1,4 @@
-// All that a C++ host needs of the Varnock report run-time library; docs/hosts.md tells how it is used.
+// All that a C++ host needs of the Varnock report run-time library; docs/guide.md tells how it is used.
 //
 //     const varnock::host::Report report = varnock::host::Application().OpenReport("sales.rpt");
 //     report.RecordSelectionFormula("{Orders.Amount} > 100").Export(false);

@@ -1,5 +1,5 @@
 /* Automation values for hosts in other languages than C++. They load libqelvrun.so, make an object with
- * DllGetClassObject, and call it by name through the seven slots of IDispatch; docs/hosts.md tells how. */
+ * DllGetClassObject, and call it by name through the seven slots of IDispatch; docs/calls.md tells how. */
 #ifndef VARNOCK_C_VALUES_H
 #define VARNOCK_C_VALUES_H
 

@@ -28,16 +28,28 @@ protected:
                  " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
     }
 
-    void writeHostOfReadme(const std::string& name, const std::string& language = "cpp") const {
-        folder.write(
-            name, runShell("sed -n '/^```" + language + "/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
+    // What a document shows in that language, piece after piece.
+    void writeSnippets(const std::string& document, const std::string& name,
+                       const std::string& language = "cpp") const {
+        folder.write("snippets.py", R"(
+import re, sys, textwrap
+pieces = re.findall(rf'^ *```{sys.argv[2]}\n(.*?)^ *```', open(sys.argv[1]).read(), re.M | re.S)
+print('\n'.join(map(textwrap.dedent, pieces))))");
+        folder.write(name, runShell(PYTHON_HOST " " + folder.path("snippets.py") + " " PROJECT_SOURCES "/" +
+                                    document + " " + language));
     }
-    void runHostOfReadme(const std::string& program) const {
+    std::vector<std::string> rowsOfHost(const std::string& program) const {
         std::filesystem::remove(folder.path("orders.pdf"));
         runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
-        EXPECT_THAT(
-            rowsOfText(textOfPdf(folder.path("orders.pdf"))),
-            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
+        return rowsOfText(textOfPdf(folder.path("orders.pdf"), "-layout"));
+    }
+    void runHostOfReadme(const std::string& program) const {
+        const std::vector<std::string> rows = rowsOfHost(program);
+        EXPECT_THAT(rows,
+                    testing::IsSupersetOf(sqlRows("SELECT Product, printf('%.2f', Quantity), "
+                                                  "printf('%.2f', Price) FROM Orders;"
+                                                  "SELECT printf('%,d.00', sum(Quantity)) FROM Orders")));
+        EXPECT_THAT(rows, testing::IsSupersetOf({"Orders", "Product|Quantity|Price", "Page 3 of 3"}));
     }
 
     static std::string money(const std::string& cents) {
@@ -98,7 +110,7 @@ TEST_F(HostTest, PythonHostsGetWhatTheyExpect) {
 
 TEST_F(InstalledLibrary, IsFoundByCMake) {
     install();
-    writeHostOfReadme("host.cpp");
+    writeSnippets("README.md", "host.cpp");
     folder.write("CMakeLists.txt", R"(
         cmake_minimum_required(VERSION 3.25)
         project(host CXX)
@@ -113,7 +125,7 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
 
 TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
-    writeHostOfReadme("host.cpp");
+    writeSnippets("README.md", "host.cpp");
     // Where releases call the second compiler by number, its folder has the plain name.
     const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
     for (const std::string compiler : {"g++", "clang++"}) {
@@ -163,15 +175,16 @@ TEST_F(InstalledLibrary, ServesThreadsUntilTheProcessHasEnded) {
             });
         })");
     compile(folder.path("host.cpp"));
-    runHostOfReadme("./host");
+    EXPECT_THAT(rowsOfHost("./host"), testing::UnorderedElementsAreArray(
+                                          sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
 }
 
 TEST_F(InstalledLibrary, ServesTheExamples) {
     install();
-    writeHostOfReadme("readme.cpp");
+    writeSnippets("README.md", "readme.cpp");
     compile(folder.path("readme.cpp"));
     runHostOfReadme("./host");
-    writeHostOfReadme("first.py", "python");
+    writeSnippets("README.md", "first.py", "python");
     runHostOfReadme(python + "first.py");
 
     compile(PROJECT_SOURCES "/examples/sales_report.cpp");
@@ -212,6 +225,21 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     runShell(onServer(server.password));
     EXPECT_EQ(textOfPdf(folder.path("sales.pdf")), text);
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text);
+}
+
+TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
+    install();
+    std::filesystem::create_directories(folder.path("build/demo"));
+    std::filesystem::copy(database, folder.path("build/demo/sales.db"));
+    for (const std::string page : {"guide", "recipes", "surprises"}) {
+        writeSnippets("docs/" + page + ".md", "page.py", "python");
+        runShell("cd " + folder.path() + " && " + python + "page.py");
+    }
+    const std::string totals = "SELECT " + money("sum(Cents)") + " FROM Sales";
+    const std::vector<std::string> ofAll = rowsOfText(textOfPdf(folder.path("formats.pdf"), "-layout"));
+    EXPECT_THAT(ofAll, testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " GROUP BY Name;" + totals)));
+    EXPECT_THAT(rowsOfText(textOfPdf(folder.path("customer2.pdf"), "-layout")),
+                testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " WHERE CustomerId = 2")));
 }
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
