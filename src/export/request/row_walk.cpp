@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "export/job/section_run.h"
 #include "format/jobs/paged_document.h"
 #include "format/objects/formatted_object.h"
 #include "format/objects/object_factory.h"
@@ -97,11 +98,11 @@ bool RowWalk::isOfFooters(const RDFieldDefinition& field) {
 }
 
 ErrorNumber RowWalk::runArea(const PFAreaWorkEntry& area) {
+    SectionRun sections;
     for (const PFSectionWorkEntry& entry : area.sections) {
         SectionOptionsPtr options;
-        if (ErrorNumber error = sections_.enter(*entry.section, cursor_, true, nullptr, options))
-            return error;
-        const RDSectionOptionsInstance& ofArea = *sections_.ofArea();
+        if (ErrorNumber error = sections.enter(*entry.section, cursor_, true, nullptr, options)) return error;
+        const RDSectionOptionsInstance& ofArea = *sections.ofArea();
         if (!ofArea.visible || !ofArea.showArea || !options->visible) continue;
         if (ErrorNumber error = runObjects(entry)) return error;
     }

@@ -3,7 +3,6 @@
 // steps goes on where the last step ended.
 #pragma once
 
-#include "export/job/section_run.h"
 #include "fields/definitions/field_collector.h"
 #include "format/sections/work_lists.h"
 #include "records/cursor/record_cursor.h"
@@ -39,7 +38,6 @@ private:
     ErrorNumber runObjects(const PFSectionWorkEntry& section);
 
     RecordCursor cursor_;
-    SectionRun sections_;
     const std::shared_ptr<const PFReportWorkLists> lists_;
     const DWORD changeCount_;
     const DSReportParameters* run_ = nullptr;

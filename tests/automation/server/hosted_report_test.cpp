@@ -429,6 +429,15 @@ TEST_F(ReportForHosts, HandsOutItsRows) {
     EXPECT_TRUE(cells[2].empty());
     EXPECT_EQ(cells[4].as<std::string>(), "Thistle Fine Foods");
     EXPECT_THAT(report.SQLQueryString(), HasSubstr("FROM \"Customers\""));
+
+    // A step may end with a group that is gone before the next one.
+    report = ordersByProduct();
+    report.FormulaFields().Add("Share", "Sum({Orders.Price}, {Orders.Product}) / Sum({Orders.Price})");
+    show(report, "GF1", {"{@Share}"});
+    report.GetNextRows(
+        1, std::stoi(sqlRows("SELECT count(*) FROM Orders GROUP BY Product ORDER BY Product")[0]));
+    report.DeleteGroup(1);
+    EXPECT_EQ(std::to_string(report.GetNextRows(1, 1000).RowN), sqlRows("SELECT count(*) FROM Orders")[0]);
 }
 
 TEST_F(ReportForHosts, HandsOutEarlyDatesAsTheyAreShown) {
