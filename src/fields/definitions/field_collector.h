@@ -40,4 +40,21 @@ private:
     std::unordered_set<const RDFieldDefinition*> met_;
 };
 
+// Whether the test holds for the field or one that it uses, itself or through others. Each is asked once: a
+// text may close a circle, which stands until the formula is compiled.
+template <class Test>
+bool anyFieldBehind(const RDFieldDefinition& field, Test&& test) {
+    std::vector<const RDFieldDefinition*> open{&field};
+    std::unordered_set<const RDFieldDefinition*> met{&field};
+    while (!open.empty()) {
+        const RDFieldDefinition& next = *open.back();
+        open.pop_back();
+        if (test(next)) return true;
+        for (const RDFieldDefinition* used : next.usedFields()) {
+            if (met.insert(used).second) open.push_back(used);
+        }
+    }
+    return false;
+}
+
 }  // namespace varnock

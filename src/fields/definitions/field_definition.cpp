@@ -136,8 +136,10 @@ CString RDFieldDefinition::getDatabaseDisplayName(bool) const {
 }
 
 bool RDFieldDefinition::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return std::ranges::any_of(fields,
-                               [this](const RDFieldDefinition* field) { return field && isEqual(*field); });
+    return anyFieldBehind(*this, [&](const RDFieldDefinition& used) {
+        return std::ranges::any_of(
+            fields, [&](const RDFieldDefinition* field) { return field && used.isEqual(*field); });
+    });
 }
 
 void RDFieldDefinition::collectFields(FieldCollector& collector) {

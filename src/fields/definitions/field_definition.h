@@ -101,7 +101,10 @@ class RDFieldDefinition : public CZObjectWithProxy {
 
     virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }
     virtual bool dependsOnStringComparison() const { return false; }
-    virtual bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
+    // What its value is made of, and what decides when a running total counts.
+    virtual std::vector<RDFieldDefinition*> usedFields() const { return {}; }
+    // Whether it is one of them, or uses one, itself or through others.
+    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
     virtual void collectFields(FieldCollector& collector);
     virtual bool isTemplateField() const { return false; }
     // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.

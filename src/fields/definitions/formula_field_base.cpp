@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <unordered_set>
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
@@ -19,25 +18,6 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(RDFormulaFieldDefinitionBase, RDFieldDefinition)
 
 namespace {
-
-// Whether the test holds for a field that the formula uses, itself or through other formulas.
-template <class Test>
-bool anyUsedField(const RDFormulaFieldDefinitionBase& formula, Test&& test) {
-    std::vector<const RDFormulaFieldDefinitionBase*> open{&formula};
-    std::unordered_set<const RDFieldDefinition*> met;
-    while (!open.empty()) {
-        const RDFormulaFieldDefinitionBase& user = *open.back();
-        open.pop_back();
-        for (std::size_t i = 0; i < user.getUsedFieldCount(); ++i) {
-            const RDFieldDefinition* field = user.getUsedField(i);
-            if (!field || !met.insert(field).second) continue;
-            if (test(*field)) return true;
-            if (field->isFormulaBased())
-                open.push_back(static_cast<const RDFormulaFieldDefinitionBase*>(field));
-        }
-    }
-    return false;
-}
 
 bool belongsToReport(FormulaKind kind) {
     return kind == FormulaKind::ordinary || kind > FormulaKind::alertMessage;
@@ -346,16 +326,17 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
 // --- Tests
 
 bool RDFormulaFieldDefinitionBase::isSecret() const {
-    return anyUsedField(
+    return anyFieldBehind(
         *this, [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isSecret(); });
 }
 
-bool RDFormulaFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return RDFieldDefinition::dependsOnAnyOf(fields) ||
-           anyUsedField(*this, [&](const RDFieldDefinition& field) {
-               return field.isFormulaBased() ? field.RDFieldDefinition::dependsOnAnyOf(fields)
-                                             : field.dependsOnAnyOf(fields);
-           });
+std::vector<RDFieldDefinition*> RDFormulaFieldDefinitionBase::usedFields() const {
+    std::vector<RDFieldDefinition*> fields;
+    fields.reserve(usedFields_.size());
+    for (const FieldReference& used : usedFields_) {
+        if (used) fields.push_back(used.get());
+    }
+    return fields;
 }
 
 void RDFormulaFieldDefinitionBase::collectFields(FieldCollector& collector) {

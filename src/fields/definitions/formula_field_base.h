@@ -146,7 +146,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
         return isEvaluatedWhilePrinting() && facts_.usesNonLocalVariables;
     }
     bool dependsOnStringComparison() const override { return facts_.usesStringComparison; }
-    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    std::vector<RDFieldDefinition*> usedFields() const override;
     void collectFields(FieldCollector& collector) override;
     bool isSecret() const override;
 

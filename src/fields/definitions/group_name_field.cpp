@@ -138,10 +138,10 @@ void RDGroupNameFieldDefinition::collectFields(FieldCollector& collector) {
     if (collector.add(*this) && conditionFormula_) collector.add(*conditionFormula_.get());
 }
 
-bool RDGroupNameFieldDefinition::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    const RDFieldDefinition* group = getGroupField();
-    return RDFieldDefinition::dependsOnAnyOf(fields) || (group && group->dependsOnAnyOf(fields)) ||
-           (conditionFormula_ && conditionFormula_->dependsOnAnyOf(fields));
+std::vector<RDFieldDefinition*> RDGroupNameFieldDefinition::usedFields() const {
+    std::vector<RDFieldDefinition*> fields{getGroupField(), conditionFormula_.get()};
+    std::erase(fields, nullptr);
+    return fields;
 }
 
 bool RDGroupNameFieldDefinition::isTemplateField() const {

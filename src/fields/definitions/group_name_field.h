@@ -61,7 +61,7 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     std::optional<ValueType> getNameAndValueType(CString& text) const;
 
     void collectFields(FieldCollector& collector) override;
-    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    std::vector<RDFieldDefinition*> usedFields() const override;
     bool isTemplateField() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

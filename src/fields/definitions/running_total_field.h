@@ -30,16 +30,17 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
     RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
     void setResetCondition(CountedPtr<RDRunningTotalCondition> condition) {
-        resetCondition_ = std::move(condition);
+        setCondition(resetCondition_, std::move(condition));
     }
     void setEvaluateCondition(CountedPtr<RDRunningTotalCondition> condition) {
-        evaluateCondition_ = std::move(condition);
+        setCondition(evaluateCondition_, std::move(condition));
     }
 
     // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
     ValueType getNameAndValueType(CString& text) const;
 
     bool dependsOnStringComparison() const override;
+    std::vector<RDFieldDefinition*> usedFields() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     RecordKind recordKind() const override;
@@ -49,10 +50,13 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     // Binds conditions to their groups, when the whole report is there.
     void finishLoading();
 
-protected:
-    std::vector<RDFieldDefinition*> usedFields() const override;
-
 private:
+    // Formulas that use the total are checked again, as the condition may be one of them.
+    void setCondition(CountedPtr<RDRunningTotalCondition>& member,
+                      CountedPtr<RDRunningTotalCondition> condition) {
+        member = std::move(condition);
+        announceChange(valueType(), valueLength());
+    }
     // Fields and formulas of both conditions.
     std::vector<RDFieldDefinition*> conditionFields() const;
 

@@ -81,7 +81,9 @@ void RDSQLExpressionFieldDefinition::setValueLength(DWORD length) {
 
 std::vector<RDFieldDefinition*> RDSQLExpressionFieldDefinition::usedFields() const {
     std::vector<RDFieldDefinition*> fields;
-    for (const FieldReference& reference : usedFields_) fields.push_back(reference.get());
+    for (const FieldReference& reference : usedFields_) {
+        if (reference) fields.push_back(reference.get());
+    }
     return fields;
 }
 

@@ -29,7 +29,7 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     void setValueLength(DWORD length);
 
     // The columns that the text names; they are in use for as long as the expression is.
-    std::vector<RDFieldDefinition*> usedFields() const;
+    std::vector<RDFieldDefinition*> usedFields() const override;
 
     void addUse() override;
     void releaseUse() override;

@@ -45,7 +45,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     bool isEvaluatedWhilePrinting() const override { return true; }
     bool isTemplateField() const override;
     bool dependsOnStringComparison() const override;
-    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    std::vector<RDFieldDefinition*> usedFields() const override;
     void collectFields(FieldCollector& collector) override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
@@ -53,10 +53,9 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
 
 protected:
     virtual void take(const SummarySettings& settings);
-    // Everything that the value comes from.
-    virtual std::vector<RDFieldDefinition*> usedFields() const;
     // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
     CString operationCall() const;
+    void announceChange(ValueType oldType, DWORD oldLength);
     // The record that summaries and running totals share. The latter keep `isPercentage_` elsewhere.
     void summaryRecord(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
 
@@ -72,7 +71,6 @@ protected:
 private:
     void computeValueType();
     bool suitOperationTo(ValueType type);
-    void announceChange(ValueType oldType, DWORD oldLength);
 };
 
 // Where in a run record processing asks for a summary.

@@ -94,12 +94,6 @@ std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionBase::usedFields() const
     return fields;
 }
 
-bool RDSummaryFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return RDFieldDefinition::dependsOnAnyOf(fields) ||
-           std::ranges::any_of(usedFields(),
-                               [&](const RDFieldDefinition* field) { return field->dependsOnAnyOf(fields); });
-}
-
 void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
     if (!collector.add(*this)) return;
     if (getKind() == FieldKind::summary && !collector.includeOperands()) return;

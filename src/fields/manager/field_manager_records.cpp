@@ -106,6 +106,15 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
         for (RDFieldDefinition* field : getFields(static_cast<FieldKind>(kind)))
             placesInFile_[kind].emplace_back(field, FieldClaim::observe);
     }
+    // No run has a result for them, and a long chain would use up the stack.
+    constexpr std::ptrdiff_t mostTotalsOfTotals = 2000;
+    const auto totalsTotal = [](const auto& pending) {
+        return pending.first->getKind() == FieldKind::runningTotal &&
+               std::ranges::find(pending.second, FieldKind::runningTotal, &StoredFieldReference::kind) !=
+                   pending.second.end();
+    };
+    if (!error && std::ranges::count_if(pending_, totalsTotal) > mostTotalsOfTotals)
+        error = errors::wrongVersion;
     for (const auto& [owner, references] : std::exchange(pending_, {})) {
         if (!error) error = owner->resolveFieldReferences(references);
     }

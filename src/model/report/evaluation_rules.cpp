@@ -17,14 +17,6 @@ bool isKnownBefore(const RDFieldDefinition& field) {
     return field.isEvaluatedBeforeReading() || field.getKind() == FieldKind::customFunction;
 }
 
-std::vector<RDFieldDefinition*> usedFields(const RDFormulaFieldDefinitionBase& formula) {
-    std::vector<RDFieldDefinition*> fields;
-    for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
-        if (RDFieldDefinition* field = formula.getUsedField(i)) fields.push_back(field);
-    }
-    return fields;
-}
-
 using FieldList = std::vector<RDFieldDefinition*>;
 
 // One call of `isEvaluableWith`. All fields that it leads to must pass, so none is examined twice, however
@@ -49,7 +41,7 @@ public:
                    if (belongsToGroup(*other) || report_.isAtGroupLevel(field, *other)) return true;
                    if (!other->isFormulaBased() || !other->isEvaluatedWhileReading()) return false;
                    const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*other);
-                   return holds(field, usedFields(formula), &formula);
+                   return holds(field, formula.usedFields(), &formula);
                });
     }
 
@@ -65,7 +57,7 @@ private:
             allPass = allPass && report_.isAtGroupLevel(*other, formula);
         }
         if (anyLater && allPass) return true;
-        return std::ranges::all_of(usedFields(formula),
+        return std::ranges::all_of(formula.usedFields(),
                                    [&](const RDFieldDefinition* used) { return holds(*used, others, user); });
     }
 
@@ -96,13 +88,12 @@ bool RDReportDefinition::isEvaluableWithLinked(const RDFieldDefinition& field,
     const RDFieldDefinition* linked = formula.getLinkedField();
     if (!linked) return true;
     if (!linked->isFormulaBased()) return isEvaluableWith(field, {});
-    return isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(*linked)));
+    return isEvaluableWith(field, linked->usedFields());
 }
 
 bool RDReportDefinition::checkFieldUse(const RDFieldDefinition& field,
                                        const RDFieldDefinition& formula) const {
-    return !formula.isFormulaBased() ||
-           isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(formula)));
+    return !formula.isFormulaBased() || isEvaluableWith(field, formula.usedFields());
 }
 
 }  // namespace varnock

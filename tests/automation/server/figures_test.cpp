@@ -128,12 +128,22 @@ TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
                  .SetResetConditionField("PageNumber");
              show(report, "D", {"{#OfPage}"});
          },
-         29848}};
+         29848},
+        {[&] {
+             const auto total = report.RunningTotalFields().Add("Sofar");
+             total.SetSummarizedField("{Orders.Quantity}");
+             show(report, "D", {"{#Sofar}"});
+             printedRows(report);
+             total.ResetConditionFormula("{#Sofar} > 100");
+         },
+         29277}};
     for (const auto& [spoil, error] : cases) {
         report = newReport({"Orders"});
         show(report, "D", {"{Orders.Id}"});
         report.ReadRecords();
         spoil();
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
+        report.ReportTitle("Another");
         EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
         report = reopened(report);
         EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
