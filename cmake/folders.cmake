@@ -82,7 +82,6 @@ function(varnock_folder name)
     set_target_properties(${name} PROPERTIES OUTPUT_NAME varnock_${name} VISIBILITY_INLINES_HIDDEN ON)
     # Nobody replaces its functions, so they may call each other directly, and be inlined.
     target_compile_options(${name} PRIVATE -fno-semantic-interposition)
-    target_link_options(${name} PRIVATE -Wl,-Bsymbolic-functions)
   else()
     add_library(${name} STATIC ${sources})
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)

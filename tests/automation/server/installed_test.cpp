@@ -187,7 +187,16 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     writeSnippets("README.md", "first.py", "python");
     runHostOfReadme(python + "first.py");
 
-    compile(PROJECT_SOURCES "/examples/sales_report.cpp");
+    // A host may have functions with the names of the libraries' own, and these must not call them.
+    const std::string libraries = prefix + "/lib/varnock/*.so";
+    folder.write(
+        "names.cpp",
+        "#include <cstdlib>\nextern \"C\" {\n" +
+            runShell("nm -D --defined-only " + libraries +
+                     " | awk '$2 == \"T\" && $3 !~ /^(_Z|varnock|D[Ll][Ll])/ {print $3}' | sort -u | "
+                     "sed 's/.*/void &() { std::abort(); }/'") +
+            "\n}\n");
+    compile(PROJECT_SOURCES "/examples/sales_report.cpp " + folder.path("names.cpp") + " -rdynamic");
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
 
     const std::string text = textOfPdf(folder.path("sales.pdf"));
