@@ -210,8 +210,11 @@ TEST_F(DefaultFormats, ConvertFormatsWithTheTypesOfFields) {
     EXPECT_TRUE(format.currency().suppressIfZero);
     EXPECT_EQ(describe(format.currency()), "23211|,|.|$");
     EXPECT_EQ(convert(format, ValueType::currency, ValueType::int32s), errors::none);
-    EXPECT_EQ(describe(format.number()), "03211|,|.|$");
+    EXPECT_EQ(describe(format.number()), "03011|,|.|$");
     EXPECT_EQ(format.number().roundingType(), RoundingType::toUnit);
+    EXPECT_EQ(convert(format, ValueType::int32s, ValueType::number), errors::none);
+    EXPECT_EQ(describe(format.number()), "23011|,|.|$");
+    EXPECT_EQ(format.number().roundingType(), RoundingType::toHundredth);
 
     format.time().hourMinuteSeparator = u"h";
     format.date().firstSeparator = u"~";

@@ -233,15 +233,20 @@ ErrorNumber RDDefaultFieldFormats::convertFormatForValueType(RDFieldFormat& targ
         currency.displayReverseSign = number.displayReverseSign;
         return errors::none;
     }
-    if (oldType == ValueType::currency && (toInteger || newType == ValueType::number)) {
-        target.number().takeConditions(target.currency());
-        target.number().copyOptions(target.currency());
-        if (toInteger) showWholeNumbers(target.number());
-        return errors::none;
-    }
-    if (isIntegerType(oldType) && (toInteger || newType == ValueType::number)) return errors::none;
-    if (oldType == ValueType::number && toInteger) {
-        showWholeNumbers(target.number());
+    if (oldType != newType && isNumericType(oldType) && (toInteger || newType == ValueType::number)) {
+        RDNumericFieldFormat& number = target.number();
+        if (oldType == ValueType::currency) {
+            number.takeConditions(target.currency());
+            number.copyOptions(target.currency());
+        }
+        const RDNumericFieldFormat& usual = getFormat(newType)->number();
+        if (toInteger && !isIntegerType(oldType)) {
+            showWholeNumbers(number);
+            number.currencySymbolType = usual.currencySymbolType;
+        } else if (!toInteger && isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit) {
+            number.setDecimalPlaces(usual.decimalPlaces());
+            number.setRoundingType(usual.roundingType());
+        }
         return errors::none;
     }
     if (newType == ValueType::dateTime && (oldType == ValueType::date || oldType == ValueType::time)) {

@@ -257,7 +257,10 @@ TEST_F(ChangedReport, HasNoTotalThatItsRecordsAloneRemember) {
 
 TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
     groupBy({"Region"});
-    summarize(1, "{L.Amount}", qvSTCount).SummaryType(qvSTAverage);
+    const auto total = summarize(1, "{L.Amount}", qvSTCount);
+    // From now on its format is its own.
+    objectOf<FieldObject>(report, "GF1", 2).ThousandsSeparators(false);
+    total.SummaryType(qvSTAverage);
     addCrossTab("RF", {"{L.Region}"}, {}, "{L.Weight}");
     const auto cells = objectOf<CrossTabObject>(report, "RF", 1).SummaryFields();
     cells.Item(1).as<SummaryFieldDefinition>().SummaryType(qvSTCount).SummaryType(qvSTAverage);
