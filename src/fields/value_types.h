@@ -120,5 +120,9 @@ constexpr char16_t namePrefixOf(FieldKind kind) {
 enum class EvaluationTime : LONG { unknown = -1, beforeReading = 0, whileReading = 1, whilePrinting = 2 };
 
 enum class QVFormulaSyntax : DWORD { varnock = 0, basic = 1 };
+// Hosts and files may give any other number, too.
+constexpr QVFormulaSyntax knownSyntax(QVFormulaSyntax syntax) {
+    return syntax == QVFormulaSyntax::basic ? syntax : QVFormulaSyntax::varnock;
+}
 
 }  // namespace varnock

@@ -71,6 +71,7 @@ bool RDFormulaFieldDefinitionBase::announcesUseChanges() const {
 // --- Text and code
 
 void RDFormulaFieldDefinitionBase::setFormulaText(const CString& text, QVFormulaSyntax syntax) {
+    syntax = knownSyntax(syntax);
     if (text == text_ && syntax == syntax_) return;
     const CString oldText = std::exchange(text_, text);
     syntax_ = syntax;

@@ -36,7 +36,7 @@ void RDFormulaFieldDefinitionBase::fields(RecordFields& record) {
     if (record.loading()) syntax_ = QVFormulaSyntax::varnock;
     record.whileBytesRemain();
     record.packed15(syntax_);
-    record.check(syntax_ <= QVFormulaSyntax::basic);
+    syntax_ = knownSyntax(syntax_);
     handOverReferences(record, *this, std::move(references));
 }
 

@@ -340,7 +340,9 @@ bool RDFieldManager::deleteDatabaseField(const DatabaseColumn& column) {
 bool RDFieldManager::purgeUnusedRecordSelectionFormulas() {
     std::vector<RDFieldDefinition*> unused;
     for (RDFieldDefinition* field : getFields(FieldKind::formula)) {
-        if (field->useCount() == 0 && field->storedName() == u"Record_Selection") unused.push_back(field);
+        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*field);
+        if (formula.useCount() == 0 && formula.formulaKind() == FormulaKind::recordSelection)
+            unused.push_back(field);
     }
     for (RDFieldDefinition* field : unused) deleteField(*field);
     return !unused.empty();

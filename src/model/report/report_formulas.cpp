@@ -22,7 +22,7 @@ ErrorNumber RDReportDefinition::compileAllFormulas() {
         auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
         if (formula.useCount() > 0) {
             compile(formula);
-        } else if (formula.storedName() == u"Record_Selection") {
+        } else if (formula.formulaKind() == FormulaKind::recordSelection) {
             // Left over from a selection that was replaced.
             formula.setFormulaText({}, QVFormulaSyntax::varnock);
         }

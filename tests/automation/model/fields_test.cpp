@@ -13,6 +13,8 @@ protected:
 };
 
 TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
+    // Any other number than that of Basic is that of the usual syntax.
+    report.FormulaSyntax(static_cast<QVFormulaSyntax>(7));
     const auto formulas = report.FormulaFields();
     const auto formula = addFormula(report, "Double", "2 * (");
     const auto [isSound, error] = formula.Check();
@@ -21,7 +23,9 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     EXPECT_EQ(failureOf([&] { addFormula(report, "Double", "1"); }).result, resultOfError(31410));
 
     showPlainly(report, "D", {"{@Double}"});
-    EXPECT_EQ(printedRows(report), sqlRows("SELECT 2 * Quantity FROM Orders"));
+    addFormula(report, "Record_Selection", "true");
+    EXPECT_EQ(printedRows(reopened(report)), sqlRows("SELECT 2 * Quantity FROM Orders"));
+    EXPECT_EQ(formulas.Item("Record_Selection").Text(), "true") << "it selects nothing, but is the author's";
     const HostFailure inUse = failureOf([&] { formulas.Delete(1); });
     EXPECT_EQ(inUse.result, resultOfError(30493));
     EXPECT_THAT(inUse.text,
