@@ -129,6 +129,10 @@ constexpr UnboundKind unboundKinds[] = {{ValueType::number, u"Number", u"0.0"},
                                         {ValueType::string, u"String", u"Space(10)"},
                                         {ValueType::dateTime, u"DateTime", u"DateTime(0, 0, 0, 0, 0, 0)"}};
 
+CString textOfUnbound(const UnboundKind& kind) {
+    return CString(u"WhileReadingRecords; \n") + kind.constant;
+}
+
 // A name that neither an object nor a formula has.
 CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kind) {
     constexpr DWORD firstUntried = 16000;
@@ -142,6 +146,15 @@ CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kin
 }
 
 }  // namespace
+
+bool isUnbound(const RDFormulaFieldDefinition& formula) {
+    const TextView text = trimmed(formula.text());
+    const bool isColumn = text.starts_with(u'{') && text.find(u'}') == text.size() - 1 &&
+                          text.find(u'.') != text.npos && TextView(u"@?#%").find(text[1]) == text.npos;
+    return isColumn || std::ranges::any_of(unboundKinds, [&](const UnboundKind& kind) {
+               return formula.text() == textOfUnbound(kind);
+           });
+}
 
 AddedObject AddingMembers::AddFieldObject(RDSection& section, Argument given, LONG left, LONG top) {
     requireDesign(section);
@@ -203,7 +216,7 @@ AddedObject AddingMembers::AddUnboundFieldObject(RDSection& section, host::QVFie
 
     RDFormulaFieldDefinition* formula = nullptr;
     check(report.getFieldManager()->createFormulaField(name, formula));
-    formula->setFormulaText(CString(u"WhileReadingRecords; \n") + kind->constant, QVFormulaSyntax::varnock);
+    formula->setFormulaText(textOfUnbound(*kind), QVFormulaSyntax::varnock);
     check(formula->compile());
     const ObservedPtr<RDSection> living(&section);
     const FieldReference field(formula, FieldClaim::observe);

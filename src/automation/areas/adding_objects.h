@@ -11,10 +11,15 @@ namespace varnock {
 inline constexpr TextView whereTotalsGo =
     u"Summaries, charts and cross-tabs go into a header or footer of the report or of a group.";
 
+class RDFormulaFieldDefinition;
 class RDReportObject;
 class RDSection;
 
 using AddedObject = CountedPtr<CZProxy>;
+
+// Whether the formula still is as `AddUnboundFieldObject` makes it, or just names a column. Any other is
+// somebody's own.
+bool isUnbound(const RDFormulaFieldDefinition& formula);
 
 // The object was made for the section, which grows to hold it.
 AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size);

@@ -2,6 +2,7 @@
 // it binds to columns by their names.
 #include <cmath>
 
+#include "automation/areas/adding_objects.h"
 #include "automation/formats/field_object_interfaces.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/report/hosted_report.h"
@@ -71,8 +72,9 @@ CString lettersAndDigitsOf(const CString& name) {
 void bindUnboundField(RDReportDefinition& report, const CZComObjectRef& column, bool typeCounts) {
     const auto* object =
         objectCast<RDFieldObject>(report.document()->findNamedObject(lettersAndDigitsOf(column.getName())));
-    const RDFieldDefinition* formula = object ? object->getFieldDefinition() : nullptr;
-    if (!formula || formula->getKind() != FieldKind::formula) return;
+    const auto* formula =
+        objectCast<RDFormulaFieldDefinition>(object ? object->getFieldDefinition() : nullptr);
+    if (!formula || !isUnbound(*formula)) return;
     const ValueType wanted = formula->valueType();
     const bool suits =
         wanted == ValueType::number ? column.valueType() <= wanted : column.valueType() == wanted;

@@ -496,9 +496,16 @@ TEST_F(ReportForHosts, HasItsPicturesAsBitmapsInPageData) {
 
 TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
     report = newReport({"Customers"});
-    sectionOf(report, "D").AddUnboundFieldObject(qvStringField, 0, 0).Name("Region").Width(3000);
-    report.AutoSetUnboundFieldSource(qvBMTNameAndValue);
-    EXPECT_EQ(printedRows(report), sqlRows("SELECT Region FROM Customers"));
+    report.FormulaFields().Add("Short", "{Customers.Name}[1]");
+    const auto details = sectionOf(report, "D");
+    const auto bound = details.AddUnboundFieldObject(qvStringField, 0, 0).Name("Region").Width(3000);
+    details.AddFieldObject("{@Short}", 4000, 0).Name("Name");
+    for (const char* column : {"Region", "Town"}) {
+        report.AutoSetUnboundFieldSource(qvBMTNameAndValue);
+        EXPECT_EQ(printedRows(report),
+                  sqlRows("SELECT " + std::string(column) + ", substr(Name, 1, 1) FROM Customers"));
+        bound.Name("Town");
+    }
 }
 
 TEST_F(ReportForHosts, CountsTheRecordsThatFireAnAlert) {
