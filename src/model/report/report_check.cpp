@@ -60,7 +60,10 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     const bool isLate =
         (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||
         (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
-    return isLate ? fail(summaryNotRecurring, *field) : errors::none;
+    return isLate ? setError(
+                        summaryNotRecurring, 0,
+                        summary.getFormulaForm() + u" wants values that are known only while pages are made.")
+                  : errors::none;
 }
 
 // Records come before it is known on which page they are, and whether other running totals take them.

@@ -65,6 +65,10 @@ TEST_F(HostFields, ASummaryBecomesAPercentageAndASumAgain) {
                       "FROM Orders GROUP BY CustomerId"));
     summary.SummaryType(qvSTSum);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) || '.00' FROM Orders GROUP BY CustomerId"));
+
+    addFormula(report, "Share", "{Orders.Price} / Sum({Orders.Price})");
+    EXPECT_THAT(failureOf([&] { report.SummaryFields().Add(1, "{@Share}", qvSTSum); }).text,
+                HasSubstr("only while pages are made"));
 }
 
 TEST_F(HostFields, ARunningTotalCountsWhatItsConditionsSay) {
