@@ -129,27 +129,9 @@ void RDPromptingVarFieldDefinition::setBrowseFieldName(const CString& name) {
     options_.browseFieldName = name;
 }
 
-template <class T>
-void RDPromptingVarFieldDefinition::change(T& option, T value) {
-    if (option == value) return;
-    option = value;
-    notifyDependants(hint::parameterOptionsChanged);
-}
-
 void RDPromptingVarFieldDefinition::setAllowMultipleValues(bool allow) {
-    change(options_.allowMultipleValues, allow);
-}
-
-void RDPromptingVarFieldDefinition::setPlaceInGroup(bool place) {
-    change(options_.placeInGroup, place);
-}
-
-void RDPromptingVarFieldDefinition::setGroupNumber(WORD number) {
-    change(options_.groupNumber, number);
-}
-
-void RDPromptingVarFieldDefinition::setExclusiveGroup(bool exclusive) {
-    change(options_.exclusiveGroup, exclusive);
+    if (std::exchange(options_.allowMultipleValues, allow) != allow)
+        notifyDependants(hint::parameterOptionsChanged);
 }
 
 void RDPromptingVarFieldDefinition::setDiscreteOrRangeKind(bool discrete, bool range, bool both) {

@@ -54,9 +54,10 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setDisallowEditing(bool disallow) noexcept { options_.disallowEditing = disallow; }
     void setShowDescriptionOnly(bool show) noexcept { options_.showDescriptionOnly = show; }
     void setAllowMultipleValues(bool allow);
-    void setPlaceInGroup(bool place);
-    void setGroupNumber(WORD number);
-    void setExclusiveGroup(bool exclusive);
+    // How the dialog arranges its questions: values that were given stay.
+    void setPlaceInGroup(bool place) noexcept { options_.placeInGroup = place; }
+    void setGroupNumber(WORD number) noexcept { options_.groupNumber = number; }
+    void setExclusiveGroup(bool exclusive) noexcept { options_.exclusiveGroup = exclusive; }
     void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
     // False for other than string parameters. Password masks allow one discrete value only, and sort the
     // default values if their order tells which of them runs have used.
@@ -94,8 +95,6 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     ErrorNumber importFromParameterObject(ParameterObject& object);
 
 private:
-    template <class T>
-    void change(T& option, T value);
     PicklistOrder picklistOrder(bool latestFirst) const;
     // False for one that isn't among the default values.
     bool moveToFront(const ValueCopy& value);

@@ -123,6 +123,8 @@ TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
     isDear.AddCurrentValue(true);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price > 50"));
     isDear.AddCurrentValue(false);
+    // How the dialog arranges its questions changes no answer.
+    isDear.PlaceInGroup(true).GroupNumber(1).EnableExclusiveGroup(false);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders"));
 }
 
