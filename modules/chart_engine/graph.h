@@ -26,9 +26,6 @@ struct Graph {
     // The bytes of a value, which the table of attributes gives their meaning.
     using Bytes = std::string;
 
-    // More cells than this are more than any page can show; the series beyond are left out.
-    static constexpr int maximumCells = 1 << 22;
-
     // The size of an attribute's value; 0 for an attribute that there isn't.
     static std::size_t sizeOf(short attribute);
 

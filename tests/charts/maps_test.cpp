@@ -143,6 +143,18 @@ TEST_F(Maps, EachMethodDividesTheValuesInItsWay) {
     }
 }
 
+TEST_F(Maps, PiesAddUpTheGroupsThatHaveNoColourOfTheirOwn) {
+    std::string orders = "('West','City 31',80), ('East','City 34',70)";
+    for (int city = 10; city < 35; ++city) orders += ", ('North','City " + std::to_string(city) + "',1)";
+    fill(orders);
+    addRanges(2).themeKind = MapThemeKind::pies;
+    EXPECT_THAT(printed(), AllOf(HasSubstr("City 28"), HasSubstr("Others"), Not(HasSubstr("City 29"))));
+    const BitmapPtr picture = pictureOf(shown());
+    const COLORREF colour = colourAt(*picture, {4300, 1300});
+    EXPECT_NE(colour, noData);
+    EXPECT_EQ(colourAt(*picture, {1450, 4250}), colour);
+}
+
 TEST_F(Maps, ARegionWithoutAValueIsNoneOfTheSmallest) {
     fill("('East','A',30), (' East','A',NULL), ('North','A',10), ('South','A',NULL)");
     addRanges();

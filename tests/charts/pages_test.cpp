@@ -349,6 +349,32 @@ TEST_F(ChartPages, StayEmptyWithoutValuesAndLeaveTheRestOfThePageWhole) {
     isEmpty();
 }
 
+TEST_F(ChartPages, ShowAllOfTheirValuesOrFail) {
+    // The last one is by far the largest.
+    const auto fill = [&](const std::string& count) {
+        sales.query(
+            "DELETE FROM Orders; WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < " +
+            count + ") INSERT INTO Orders (Id, Amount) SELECT i, iif(i = " + count + ", 8000, 10) FROM n");
+        sales.data().document->discardAllSavedData();
+        sales.startAnew();
+    };
+    const ChartType risers{ChartFamily::riser3D, 50};
+    addChart(sales, sales.header(0), detailValues(sales, {}), risers);
+    fill("6000");
+    EXPECT_THAT(textOfPdf(sales.writePdf()), HasSubstr("8,000"));
+
+    const auto expectFailure = [&](ChartType type, std::initializer_list<QVSummaryType> series,
+                                   const std::string& count, const char* limit) {
+        sales.clear(sales.header(0));
+        addChart(sales, sales.header(0), detailValues(sales, {}, u"Orders.Amount", series), type);
+        fill(count);
+        EXPECT_THAT([&] { sales.page(1); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr(limit)));
+    };
+    using enum QVSummaryType;
+    expectFailure(risers, {sum, maximum, minimum, average}, "25001", "more than 100000 values");
+    expectFailure(bars, {sum}, "32768", "exceeds its limit, 32767");
+}
+
 TEST(ChartFiles, AreOpenedPrintedAndSavedWhereTheEngineIsNotInstalled) {
     const auto install = [](const CString& folder) {
         unloadChartEngine();

@@ -22,6 +22,8 @@ inline constexpr short allSeries = -11;
 
 // Series, groups and addresses are 16 bits wide.
 inline constexpr int maximumCount = 32767;
+// Of values. More than this are more than any page can show.
+inline constexpr int maximumCells = 1 << 22;
 // The colours of so many series or groups come again, darker and lighter in turn.
 inline constexpr int paletteSize = 17;
 // What the getters of titles may write, with the closing zero.

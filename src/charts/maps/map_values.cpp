@@ -15,6 +15,7 @@ namespace varnock {
 
 namespace {
 
+constexpr LONG othersMessage = 16882;
 constexpr LONG combinedLayerPrefix = 17397;
 
 const RDOlapValueGridDefinition* olapValuesOf(const RDAnalysisObject& map) {
@@ -41,26 +42,34 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(mappedSummaryOf(map, 0));
     values = {};
     values.averages = summary && summary->operation() == QVSummaryType::average;
-    for (WORD column = 0; column < grid.getColumnCount() && column < mostColumns; ++column)
+    WORD compared = grid.getColumnCount();
+    for (WORD column = 0; column < compared && column < mostColumns; ++column)
         values.columns.push_back(grid.getLabel(GridAxis::rows, column));
+    if (compared > mostColumns) values.columns.back() = messageText(othersMessage);
 
     // Without a second group, the summaries are what pies and bars compare.
-    const bool showsSummaries = values.columns.empty();
+    const bool showsSummaries = compared == 0;
     const MapThemeKind theme = instance.getMapStyle().themeKind;
-    const std::size_t most = theme == MapThemeKind::pies || theme == MapThemeKind::bars ? mostColumns : 1;
-    for (WORD index = 0; showsSummaries && index < most && mappedSummaryOf(map, index); ++index)
-        values.columns.push_back(mappedSummaryOf(map, index)->getHeadingName(false));
-    if (values.columns.empty()) return setError(errors::notSupported);
+    const bool comparesSummaries = theme == MapThemeKind::pies || theme == MapThemeKind::bars;
+    for (; showsSummaries && (comparesSummaries || compared == 0) && mappedSummaryOf(map, compared);
+         ++compared)
+        values.columns.push_back(mappedSummaryOf(map, compared)->getHeadingName(false));
+    if (compared == 0) return setError(errors::notSupported);
 
+    const std::size_t last = values.columns.size() - 1;
     for (WORD region = 0; region < grid.getRowCount(); ++region) {
-        Row row{grid.getLabel(GridAxis::columns, region), {}, region};
+        Row row{grid.getLabel(GridAxis::columns, region), std::vector<double>(last + 1), region};
         bool hasValue = false;
-        for (WORD column = 0; column < values.columns.size(); ++column) {
+        int valuesOfLast = 0;
+        for (WORD column = 0; column < compared; ++column) {
             const double* value = std::get_if<double>(showsSummaries ? grid.getCellValue(region, 0, column)
                                                                      : grid.getCellValue(region, column, 0));
-            hasValue |= value != nullptr;
-            row.values.push_back(value ? *value : 0);
+            if (!value) continue;
+            hasValue = true;
+            valuesOfLast += column >= last;
+            row.values[std::min<std::size_t>(column, last)] += *value;
         }
+        if (values.averages && valuesOfLast > 1) row.values[last] /= valuesOfLast;
         // As 0, it would be one of the smallest in place of one without a value.
         if (hasValue) values.rows.push_back(std::move(row));
     }

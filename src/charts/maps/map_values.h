@@ -12,7 +12,7 @@ class DSMapInstance;
 class RDAnalysisObject;
 
 struct MapValues {
-    // No theme shows more.
+    // So many groups can be told apart. The last column has the sums of all further ones.
     static constexpr std::size_t mostColumns = 20;
 
     struct Row {

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "charts/engine/engine_types.h"
 #include "charts/model/chart_object.h"
 #include "foundation/records/record_fields.h"
+#include "foundation/text/number_text.h"
 #include "model/areas/area_pair.h"
 #include "model/document/report_document.h"
+#include "model/grids/grid_limits.h"
 #include "model/report/report_definition.h"
 #include "totals/chart_values/chart_value_grid.h"
 
@@ -75,25 +78,37 @@ DSGridValueBase* DSChartInstance::getValueGrid() {
     return static_cast<DSGridValueBase*>(valueGrid());
 }
 
-SIZE DSChartInstance::getDataSize() {
+ChartDataRange DSChartInstance::getRange() {
+    const ChartType type = getStyle()->type;
+    if (range_ && type.isBarOrLine()) return *range_;
     const DSGridValueBase* grid = getValueGrid();
     if (!grid) return {};
-    SIZE size{grid->getColumnCount(), grid->getRowCount()};
-    const ChartType type = getStyle()->type;
+    ChartDataRange range{0, 0, grid->getRowCount() - 1, grid->getColumnCount() - 1};
     // A single pie shows the first group: its slices are the series.
     if (type.isSinglePie() && !chart().getValueGridDefinition()->isSingleSeries())
-        size.cx = std::min<LONG>(size.cx, 1);
-    if (!type.is3D()) return size;
-    constexpr LONG mostSolids = 5000;
-    const auto cutTo = [&](LONG most) { return SIZE{std::min(size.cx, most), std::min(size.cy, most)}; };
-    size = cutTo(700);
-    return size.cx * size.cy > mostSolids ? cutTo(100) : size;
+        range.lastColumn = std::min(range.lastColumn, 0);
+    return range;
 }
 
-ChartDataRange DSChartInstance::getRange() {
-    if (range_ && getStyle() && getStyle()->type.isBarOrLine()) return *range_;
-    const SIZE size = getDataSize();
-    return {0, 0, size.cy - 1, size.cx - 1};
+ErrorNumber DSChartInstance::checkRange() {
+    constexpr LONG mostSolids = 100000;
+    if (!getStyle()) return errors::none;
+    const ChartType type = getStyle()->type;
+    const ChartDataRange range = getRange();
+    const std::int64_t rows = range.lastRow - range.firstRow + 1;
+    // Over a numeric axis each column becomes two groups, x and y.
+    const int groupsOfColumn = type.family == ChartFamily::numericAxis ? 2 : 1;
+    const std::int64_t groups = std::int64_t{range.lastColumn - range.firstColumn + 1} * groupsOfColumn;
+    if (std::max(rows, groups) > chart::maximumCount)
+        return tooManyGridLines(chart::maximumCount / groupsOfColumn);
+    const LONG most = type.is3D() ? mostSolids : chart::maximumCells;
+    if (rows * groups <= most) return errors::none;
+    CString limit;
+    formatLong(limit, most);
+    return setError(
+        tooManyLines, errors::none,
+        u"The chart would have more than " + limit +
+            (type.is3D() ? u" values in three dimensions. A flat one can have more." : u" values."));
 }
 
 bool DSChartInstance::setRange(const ChartDataRange& wanted) {

@@ -28,6 +28,8 @@ class DSChartInstance final : public DSObjectInstance, public IChartDataProvider
     SIZE getObjectSize() override;
     // Only bars and lines show a part.
     ChartDataRange getRange() override;
+    // Fails when the chart would have to leave some of that out.
+    ErrorNumber checkRange();
     // Rows are cut to those of the grid; columns move, so that as many stay in view.
     bool setRange(const ChartDataRange& range) override;
     bool isSplitStyle() override;
@@ -39,8 +41,6 @@ class DSChartInstance final : public DSObjectInstance, public IChartDataProvider
 
 private:
     RDChartObject& chart() const;
-    // `cx` counts columns, `cy` rows.
-    SIZE getDataSize();
     void fields(RecordFields& record);
     void ownFields(RecordFields& record, bool& hasOwnStyle);
 

@@ -31,7 +31,9 @@ PFFormattedChartObject::PFFormattedChartObject(RDChartObject& object) noexcept
 ErrorNumber PFFormattedChartObject::format(const FormatArguments& arguments) {
     const TimingScope timing(arguments.environment.report().document()->timingStatistics(),
                              TimingCategory::chart, {.counted = !arguments.state});
-    return PFFormattedAnalysisObject::format(arguments);
+    if (ErrorNumber error = PFFormattedAnalysisObject::format(arguments)) return error;
+    auto* instance = static_cast<DSChartInstance*>(objectInstance());
+    return instance ? instance->checkRange() : errors::none;
 }
 
 bool PFFormattedChartObject::splitAt(const FormatArguments& arguments) {

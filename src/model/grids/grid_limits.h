@@ -1,4 +1,4 @@
-// Files and formulas count the rows and columns of a computed grid in 16 bits.
+// How many rows and columns computed grids may have: files and formulas count them in 16 bits.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -7,13 +7,13 @@
 namespace varnock {
 
 inline constexpr DWORD mostGridLines = 0xFFFF;
+inline constexpr ErrorNumber tooManyLines{31570};
 
 // Records the error.
-inline ErrorNumber tooManyGridLines() {
-    constexpr ErrorNumber tooManyLines{31570};
+inline ErrorNumber tooManyGridLines(DWORD most = mostGridLines) {
     constexpr LONG limitMessage = 31689;
     CString detail;
-    loadFormattedMessage(detail, limitMessage, mostGridLines);
+    loadFormattedMessage(detail, limitMessage, most);
     return setError(tooManyLines, errors::none, detail);
 }
 
