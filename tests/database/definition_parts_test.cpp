@@ -47,10 +47,10 @@ TEST(TableLinks, FollowTheirTablesAndColumns) {
 
     links.replaceColumn(columnOf(b, u"x"), columnOf(b, u"new"));
     EXPECT_EQ(text(), "a.x-b.new b.z-a.z | b.y-c.x | ");
-    links.removeColumn(columnOf(a, u"z"));
-    EXPECT_EQ(text(), "a.x-b.new | b.y-c.x | ");
+    links.replaceTable(a, namedTable(u"d"));
+    EXPECT_EQ(text(), "d.x-b.new b.z-d.z | b.y-c.x | ");
     links.removeBetween(c, b);
-    EXPECT_EQ(text(), "a.x-b.new | ");
+    EXPECT_EQ(text(), "d.x-b.new b.z-d.z | ");
     links.removeTable(b);
     EXPECT_EQ(text(), "");
 }

@@ -62,7 +62,7 @@ TEST_P(Verifying, FieldsAndLinksFollowTheDatabase) {
 
     run("ALTER TABLE lines RENAME COLUMN id TO other;");
     EXPECT_EQ(verify(), numberOfFieldsChanged);
-    EXPECT_TRUE(database().links.all().empty());
+    EXPECT_THAT(document->rows({u"orders.WHO", u"lines.n"}), testing::HasSubstr("needs lines.id"));
     EXPECT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
     run("DROP TABLE lines;");
     EXPECT_EQ(verify({}, errors::tableNotFound), databaseNotFound);

@@ -74,13 +74,13 @@ TEST_F(ReportUpkeep, ShowsAllGroupsAgainWithoutTheirSortFields) {
     report().changeGroupSort([&] { order.remove(0); });
     EXPECT_EQ(group.groupOptions().topN(), 0);
 
-    // The next order has no limit that another one has left.
+    // A limit whose total has gone waits for another one.
     sort();
     limit();
     document->fieldsOf().deleteField(*order.at(0)->getField());
     EXPECT_TRUE(order.all().empty());
     report().changeGroupSort(sort);
-    EXPECT_EQ(group.groupOptions().topN(), 0);
+    EXPECT_EQ(group.groupOptions().topN(), 5);
 }
 
 TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {

@@ -61,13 +61,14 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     const RDGroupOptions& options = group.groupOptions();
     const RDSortField* const sort = sortFieldOf(reportOf(area), group);
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
-    if (sort && options.hasLimit()) {
-        const bool isTop = sort->getSortDirection() == QVSortDirection::descending;
-        state.order = options.topN() == 0 ? host::qvUnknownGroupsSortOrder
-                      : isTop             ? host::qvTopNGroups
-                                          : host::qvBottomNGroups;
+    if (options.hasLimit()) {
+        // The total that chose the groups may have gone with its column.
+        const bool isTop = sort && sort->getSortDirection() == QVSortDirection::descending;
+        state.order = options.topN() == 0 || !sort ? host::qvUnknownGroupsSortOrder
+                      : isTop                      ? host::qvTopNGroups
+                                                   : host::qvBottomNGroups;
         state.count = options.topN();
-        state.summary = sort->getField();
+        if (sort) state.summary = sort->getField();
     } else {
         const LimitToCome& kept = limitToComeOf(group);
         if (sort) state.order = host::qvAllGroupsSorted;

@@ -128,7 +128,7 @@ struct TablesMembers : CollectionMembers {
             const RDReportDocument::Operation operation(database.document());
             const std::size_t links = database.links.all().size();
             const ErrorNumber inUse = database.removeTable(alias, false);
-            if (inUse && isTableNeeded(report, alias)) check(inUse);
+            if (inUse && (inUse != errors::tableInUse || isTableNeeded(report, alias))) check(inUse);
             // Saved data would still have the table's fields, and the records that its links gave.
             if (inUse || database.links.all().size() != links) database.document().discardAllSavedData();
             if (inUse) check(database.removeTable(alias, false));

@@ -131,6 +131,8 @@ struct SubreportLinksMembers : CollectionMembers {
         parameter.set(nullptr);
         // A parameter that the subreport's author uses, too, stays.
         if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
+        // The link may have been all that still needed a parameter of the database.
+        inner.getFieldManager()->refreshParameters(false).ignore();
         markChanged(subreport);
     }
 };

@@ -97,9 +97,11 @@ bool DBDatabaseDefinition::tableHasReportFields(TextView alias) const {
 ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) {
     const QETableRef* found = findTableByAlias(alias);
     if (!found) return setError(errors::tableNotFound, errors::none, alias);
-    if (!removeFields && tableHasReportFields(alias))
-        return setError(errors::tableInUse, errors::none, alias);
     const QETablePtr table = found->table();
+    if (!removeFields) {
+        if (ErrorNumber error = checkJoins(table)) return error;
+        if (tableHasReportFields(alias)) return setError(errors::tableInUse, errors::none, alias);
+    }
     // Fields that aren't in use are deleted, too, or a later formula would find one without a table.
     for (const ColumnRefPtr& column : reportFieldsOf(table, false))
         fieldManager()->deleteDatabaseField(*column);
@@ -108,6 +110,18 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     parameterSets.remove(table->alias);
     expressionResults_.clear();
     return refreshProcedureParameters();
+}
+
+// Tables that are joined by way of this one would come in all combinations without it.
+ErrorNumber DBDatabaseDefinition::checkJoins(const QETablePtr& table) const {
+    std::vector<QETablePtr> joined = links.neighboursOf(table);
+    std::erase_if(joined, [&](const QETablePtr& other) {
+        return !tableHasReportFields(other->alias) && links.neighboursOf(other).size() == 1;
+    });
+    if (joined.size() < 2) return errors::none;
+    return setError(errors::engineError, errors::none,
+                    table->alias + u" joins " + joined[0]->alias + u" with " + joined[1]->alias +
+                        u". Delete its links first.");
 }
 
 ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CString& newAlias) {

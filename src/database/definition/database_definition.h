@@ -93,7 +93,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     CString makeUniqueAlias(const CString& base) const;
     // An index past the end, or -1, appends.
     void insertTable(QETablePtr table, LONG index = -1);
-    // tableInUse while the report uses its fields, unless they are to go too.
+    // tableInUse while the report uses its fields, unless they are to go too. What joins tables in use stays,
+    // too.
     ErrorNumber removeTable(CString alias, bool removeFields);
     ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
     bool tableHasReportFields(TextView alias) const;
@@ -171,7 +172,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
                                  const CString& dataFile) override;
     // The rows of a host's object take the table's place.
     ErrorNumber setDataSource(std::size_t index, IUnknown& dataObject);
-    ErrorNumber replaceTable(QETablePtr oldTable, const QETablePtr& newTable, const ReplaceOptions& options);
+    ErrorNumber replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
+                             const ReplaceOptions& options);
 
     // --- Verifying (tables/verifying.cpp). Adds to `differences`.
     ErrorNumber verifyDatabase(const VerifyOptions& options, DWORD& differences);
@@ -199,12 +201,14 @@ private:
     friend class LegacyConversion;
 
     RDFieldManager* fieldManager() const;
+    ErrorNumber checkJoins(const QETablePtr& table) const;
     // The report's fields that show columns of the table; with `usedOnly`, only those in use.
     std::vector<ColumnRefPtr> reportFieldsOf(const QETablePtr& table, bool usedOnly) const;
     ErrorNumber loadOlderColumn(WORD kind, std::span<const BYTE> bytes, ValueType type, DWORD length,
                                 DatabaseColumnPtr& column);
     ErrorNumber makeExpression(const CString& name, const CString& text,
                                const std::vector<RDFieldDefinition*>& fields, QEExpression& expression) const;
+    ErrorNumber explainTableNames(TextView expression, ErrorNumber failure) const;
 
     bool usesSeveralConnections() const;
     bool allowsPushDown() const;
@@ -218,8 +222,12 @@ private:
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);
-    ErrorNumber replaceTableInSubreports(const QETable& oldTable, const QETablePtr& newTable,
-                                         const ReplaceOptions& options);
+    struct Replacement;
+    ErrorNumber prepareReplacement(QETablePtr oldTable, const QETablePtr& newTable,
+                                   const ReplaceOptions& options, std::vector<Replacement>& replacements);
+    ErrorNumber prepareSubreports(const QETable& oldTable, const QETablePtr& newTable,
+                                  const ReplaceOptions& options, std::vector<Replacement>& replacements);
+    ErrorNumber apply(const Replacement& replacement, const ReplaceOptions& options);
 
     void fields(RecordFields& record, const QESession& session);
     ErrorNumber loadSession(TslvStream& stream, std::span<const BYTE> bytes);

@@ -130,6 +130,24 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
             parameters.push_back(std::make_unique<QEInterfaceHolder>(table->table(), std::move(parameter)));
         }
     }
+    if (!links || tables_.empty()) return errors::none;
+    // A linked parameter stays when its table has made room for another, and the next run fails: without it,
+    // the subreport would show all records to everybody.
+    for (const RDFieldDefinition* known : fieldManager()->getFields(FieldKind::parameter)) {
+        const auto& field = static_cast<const RDPromptingVarFieldDefinition&>(*known);
+        const auto isLink = [&](const auto& link) {
+            return link->mainField() && link->getParameterNumber() == field.parameterNumber();
+        };
+        if (field.options().parameterType == QVParameterFieldType::report ||
+            std::ranges::none_of(links->links(), isLink))
+            continue;
+        QEParameter lost;
+        lost.name = field.sourceParameterName();
+        lost.type = field.valueType();
+        if (std::ranges::find(parameters, lost.name, &DatabaseParameter::name) == parameters.end())
+            parameters.push_back(
+                std::make_unique<QEInterfaceHolder>(tables_.front()->table(), std::move(lost)));
+    }
     return errors::none;
 }
 

@@ -7,6 +7,7 @@
 #include "database/queries/link_plan.h"
 #include "database/queries/selection_filter.h"
 #include "database/tables/procedure_values.h"
+#include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/modules/application.h"
 #include "model/report/report_definition.h"
@@ -114,6 +115,7 @@ ErrorNumber QEQueryBuilder::setSelection(const SelectionConditionTree& selection
 
 ErrorNumber QEQueryBuilder::addLinks() {
     if (!query_) return setError(errors::notSupported);
+    if (ErrorNumber error = definition_.links.checkColumns()) return error;
     LinkOptions options;
     const std::vector<QELink>& links = definition_.links.all();
     if (ErrorNumber error = links.empty() ? errors::none : getLinkOptions(definition_, options)) return error;
@@ -125,11 +127,14 @@ ErrorNumber QEQueryBuilder::addLinks() {
 
 ErrorNumber QEQueryBuilder::setParameterValue(const DSPromptingVarValue& value) {
     if (!query_) return setError(errors::notSupported);
+    const std::size_t known = query_->arguments.size();
     for (const auto& table : definition_.getTables()) {
         if (ErrorNumber error = passParameterValuesToQueryEngine(value, *table->table(), query_->arguments))
             return error;
     }
-    return errors::none;
+    if (query_->arguments.size() != known) return errors::none;
+    return setError(errors::procedureParameterNotFound, errors::none,
+                    value.getParameterField()->storedName());
 }
 
 ErrorNumber QEQueryBuilder::setDistinct(bool distinct) {

@@ -37,7 +37,7 @@ public:
     ErrorNumber setSelection(const SelectionConditionTree& selection);
     // All links of the definition, in the order that its databases ask for.
     ErrorNumber addLinks();
-    // Sets it for each table with an input parameter of the field's name.
+    // Sets it for each table with an input parameter of the field's name; fails without any.
     ErrorNumber setParameterValue(const DSPromptingVarValue& value);
     ErrorNumber setDistinct(bool distinct);
 

@@ -146,10 +146,7 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
             all.matchFieldNames(field, false);
         }
     }
-    for (const ColumnRefPtr& field : all.unmapped) {
-        links.removeColumn(field->column());
-        fieldManager()->deleteDatabaseField(*field);
-    }
+    for (const ColumnRefPtr& field : all.unmapped) fieldManager()->deleteDatabaseField(*field);
     const auto remap = [&](const FieldMapping::Pair& pair) {
         fieldManager()->remapDatabaseField(*pair.reportField, pair.databaseField, updateTexts).ignore();
         links.replaceColumn(pair.reportField->column(), pair.databaseField->column());
@@ -172,6 +169,7 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
         remap({pair.reportField, waiting.back().reportField});
     }
     std::ranges::for_each(waiting, remap);
+    links.replaceTable(oldTable, mapping.newTable.table());
     expressionResults_.clear();
 }
 

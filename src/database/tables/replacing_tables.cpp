@@ -140,11 +140,32 @@ ErrorNumber DBDatabaseDefinition::setDataSource(std::size_t index, IUnknown& dat
                         {.updateSubreports = true, .byPosition = byPosition, .isAttachedRecordset = true});
 }
 
-ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETablePtr& newTable,
+struct DBDatabaseDefinition::Replacement {
+    ObservedPtr<DBDatabaseDefinition> database;
+    QETablePtr oldTable;
+    FieldMapping mapping;
+};
+
+ErrorNumber DBDatabaseDefinition::replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
                                                const ReplaceOptions& options) {
+    // All that can fail comes before any report is touched.
+    std::vector<Replacement> replacements;
+    if (ErrorNumber error = prepareReplacement(oldTable, newTable, options, replacements)) return error;
+    // A host that was asked about the fields may have removed the table.
+    if (findTableIndex(oldTable) < 0) return setError(errors::tableNotFound, errors::none, oldTable->alias);
+    ErrorNumber error;
+    for (const Replacement& each : replacements) {
+        if (!each.database) continue;
+        if (ErrorNumber failed = each.database->apply(each, options)) error = failed;
+    }
+    return error;
+}
+
+ErrorNumber DBDatabaseDefinition::prepareReplacement(QETablePtr oldTable, const QETablePtr& newTable,
+                                                     const ReplaceOptions& options,
+                                                     std::vector<Replacement>& replacements) {
     if (!newTable || findTableIndex(oldTable) < 0) return setError(errors::notSupported);
-    // All that can fail comes before the report is touched.
-    QETableRef replacement(newTable->clone(), this);
+    const QETableRef replacement(newTable->clone(), this);
     replacement.table()->alias = oldTable->alias;
     const DatabaseOptionSettings& settings = getDatabaseOptions();
     if ((replacement.isStoredProcedure() && !settings.verifyStoredProceduresOnSetLocation) ||
@@ -160,26 +181,14 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
     } else if (ErrorNumber error = mapFieldsByName(fieldsToMap(oldTable), mapping)) {
         return error;
     }
-    // A host that was asked about the fields may have removed the table.
-    const LONG index = findTableIndex(oldTable);
-    if (index < 0) return setError(errors::tableNotFound, errors::none, oldTable->alias);
-
-    const bool isOutermost = !report().isChangingStructure();
-    report().beginChangingReportStructure();
-    QETableRef& place = *tables_[static_cast<std::size_t>(index)];
-    replacement.hasOwnLogon = place.hasOwnLogon;
-    place = replacement;
-    applyMapping(oldTable, mapping, !options.byPosition);
-    ErrorNumber error = refreshProcedureParameters();
-    // A formula that no longer compiles is an error of the next run, not of this change.
-    if (isOutermost) report().endChangingReportStructure(true).ignore();
-    if (!error && options.updateSubreports) error = replaceTableInSubreports(*oldTable, newTable, options);
-    return error;
+    replacements.push_back({this, oldTable, std::move(mapping)});
+    return options.updateSubreports ? prepareSubreports(*oldTable, newTable, options, replacements)
+                                    : errors::none;
 }
 
-ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTable,
-                                                           const QETablePtr& newTable,
-                                                           const ReplaceOptions& options) {
+ErrorNumber DBDatabaseDefinition::prepareSubreports(const QETable& oldTable, const QETablePtr& newTable,
+                                                    const ReplaceOptions& options,
+                                                    std::vector<Replacement>& replacements) {
     for (const CZDoc* child : document_.subdocuments()) {
         const RDReportDefinition* subreport = static_cast<const RDReportDocument*>(child)->reportDefinition();
         DBDatabaseDefinition* database = subreport ? of(*subreport) : nullptr;
@@ -189,9 +198,26 @@ ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTab
         own.passReportPath();
         table->getConnection().passReportPath();
         if (!table->getConnection().isEquivalentConnection(own, logOnMatchMode())) continue;
-        if (ErrorNumber error = database->replaceTable(table->table(), newTable, options)) return error;
+        if (ErrorNumber error = database->prepareReplacement(table->table(), newTable, options, replacements))
+            return error;
     }
     return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const ReplaceOptions& options) {
+    const LONG index = findTableIndex(replacement.oldTable);
+    if (index < 0) return errors::none;
+    const bool isOutermost = !report().isChangingStructure();
+    report().beginChangingReportStructure();
+    QETableRef& place = *tables_[static_cast<std::size_t>(index)];
+    const bool hasOwnLogon = place.hasOwnLogon;
+    place = replacement.mapping.newTable;
+    place.hasOwnLogon = hasOwnLogon;
+    applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
+    const ErrorNumber error = refreshProcedureParameters();
+    // A formula that no longer compiles is an error of the next run, not of this change.
+    if (isOutermost) report().endChangingReportStructure(true).ignore();
+    return error;
 }
 
 }  // namespace varnock

@@ -14,6 +14,10 @@ bool touchesTable(const QELink& link, const QETablePtr& table) noexcept {
     return link.from.table == table || link.to.table == table;
 }
 
+bool comparesAlike(ValueType one, ValueType other) noexcept {
+    return plainType(one) == plainType(other) || (isNumericType(one) && isNumericType(other));
+}
+
 }  // namespace
 
 LONG QELinkList::getLinkJoinType() const noexcept {
@@ -47,6 +51,16 @@ std::vector<QEColumn> TableLinks::columnsOf(const QETablePtr& table) const {
     return columns;
 }
 
+std::vector<QETablePtr> TableLinks::neighboursOf(const QETablePtr& table) const {
+    std::vector<QETablePtr> neighbours;
+    for (const QELink& link : links_) {
+        if (!touchesTable(link, table)) continue;
+        const QETablePtr& other = link.from.table == table ? link.to.table : link.from.table;
+        if (std::ranges::find(neighbours, other) == neighbours.end()) neighbours.push_back(other);
+    }
+    return neighbours;
+}
+
 bool TableLinks::hasSpecialJoins() const noexcept {
     return std::ranges::any_of(links_, [](const QELink& link) {
         return link.joinType >= QEJoinType::lookupParallel && link.joinType <= QEJoinType::lookupProduct;
@@ -67,17 +81,35 @@ void TableLinks::removeBetween(const QETablePtr& a, const QETablePtr& b) {
     std::erase_if(links_, [&](const QELink& link) { return touchesTable(link, a) && touchesTable(link, b); });
 }
 
-void TableLinks::removeColumn(const QEColumn& column) {
-    std::erase_if(links_,
-                  [&](const QELink& link) { return link.from.isSame(column) || link.to.isSame(column); });
-}
-
 void TableLinks::replaceColumn(const QEColumn& old, const QEColumn& present) {
     for (QELink& link : links_) {
         for (QEColumn* end : {&link.from, &link.to}) {
             if (end->isSame(old)) *end = present;
         }
     }
+}
+
+void TableLinks::replaceTable(const QETablePtr& old, const QETablePtr& present) {
+    for (QELink& link : links_) {
+        for (QEColumn* end : {&link.from, &link.to}) {
+            if (end->table == old) end->table = present;
+        }
+    }
+}
+
+ErrorNumber TableLinks::checkColumns() const {
+    for (const QELink& link : links_) {
+        for (const QEColumn* end : {&link.from, &link.to}) {
+            const QEField* present = end->table->findField(end->field.name);
+            if (present && comparesAlike(present->type, end->field.type)) continue;
+            return setError(errors::linkNotCreated, errors::none,
+                            u"The link between " + link.from.table->alias + u" and " + link.to.table->alias +
+                                u" needs " + end->fullName() +
+                                (present ? u", which has another type now" : u", which is gone") +
+                                u". Delete the link, or add it anew.");
+        }
+    }
+    return errors::none;
 }
 
 }  // namespace varnock

@@ -28,6 +28,8 @@ public:
     std::vector<QELinkList> groups() const;
     // The table's columns, as often as links use them.
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
+    // The tables that it is linked to, each once.
+    std::vector<QETablePtr> neighboursOf(const QETablePtr& table) const;
     // Whether any link is a look-up.
     bool hasSpecialJoins() const noexcept;
 
@@ -35,8 +37,13 @@ public:
     ErrorNumber add(QELink link);
     void removeTable(const QETablePtr& table) { removeBetween(table, table); }
     void removeBetween(const QETablePtr& a, const QETablePtr& b);
-    void removeColumn(const QEColumn& column);
     void replaceColumn(const QEColumn& old, const QEColumn& present);
+    // Columns that the new table lacks stay in their links, too.
+    void replaceTable(const QETablePtr& old, const QETablePtr& present);
+
+    // Fails for a link whose column has gone from its table, or has another type there. Without the link,
+    // each record of one table would come with all of the other.
+    ErrorNumber checkColumns() const;
 
 private:
     std::vector<QELink> links_;

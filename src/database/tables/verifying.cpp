@@ -55,7 +55,7 @@ CString describeFindings(DWORD differences, const std::vector<CString>& lostColu
         if (&column != &lostColumns.front()) text += u", ";
         text += column;
     }
-    return text + u". Check the groups, selections, formulas and running totals that need them.";
+    return text + u". Check the links, groups, selections, formulas and running totals that need them.";
 }
 
 }  // namespace
@@ -82,6 +82,8 @@ ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValue
 
 ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, DWORD& differences) {
     const DiagnosticsEvent event(u"Verifying database connections");
+    // A link that has lost its column needs another one, not another verification.
+    if (ErrorNumber error = options.isForRun ? links.checkColumns() : errors::none) return error;
     if (ErrorNumber error = openConnections()) {
         differences = error == errors::logonFailed ? table_difference::serverNotOpened
                                                    : table_difference::serverNotFound;

@@ -99,6 +99,19 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     return errors::none;
 }
 
+// A total can go with its column.
+ErrorNumber checkLimit(const RDGroupAreaPair& group, const KeyFields<RDSortField>& sorts) {
+    const auto isOfGroup = [&](const auto& sort) {
+        const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
+        return total && total->areaPair() == &group;
+    };
+    if (!group.groupOptions().hasLimit() || std::ranges::any_of(sorts.all(), isOfGroup)) return errors::none;
+    return setError(errors::notSupported, errors::none,
+                    group.getDisplayName() +
+                        u" shows only the first groups by a total that is gone. Choose another total and "
+                        u"TopOrBottomNGroupSortOrder, or qvAllGroupsUnsorted.");
+}
+
 ErrorNumber checkGridGroup(const RDGroupOptions& group) {
     RDFieldDefinition* const names = group.useGroupNameFormula() ? group.groupNameFormula() : nullptr;
     for (RDFieldDefinition* field :
@@ -166,6 +179,7 @@ ErrorNumber RDReportDefinition::checkReport() const {
     }
     for (const RDGroupAreaPair* group : groups()) {
         if (ErrorNumber error = group->groupOptions().checkSpecifiedOrder()) return error;
+        if (ErrorNumber error = checkLimit(*group, groupSort_)) return error;
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);

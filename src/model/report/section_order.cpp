@@ -271,22 +271,22 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
 }
 
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
-    const auto endLimits = [this] {
-        for (RDGroupAreaPair* group : groups()) {
-            const bool isSorted = std::ranges::any_of(groupSort_.all(), [group](const auto& sort) {
-                const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
-                return total && total->areaPair() == group;
-            });
-            if (isSorted || !group->groupOptions().hasLimit()) continue;
-            RDGroupOptions options(group->groupOptions());
-            options.setTopOrBottomN(0, false, 0);
-            group->setGroupOptions(options);
-        }
+    const auto isSorted = [this](const RDGroupAreaPair* group) {
+        return std::ranges::any_of(groupSort_.all(), [group](const auto& sort) {
+            const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
+            return total && total->areaPair() == group;
+        });
     };
-    // The total by which a group was sorted may have gone with its column.
-    endLimits();
+    // A group that has lost its total keeps its limit, and fails the next run.
+    std::vector<RDGroupAreaPair*> sorted;
+    std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
     change();
-    endLimits();
+    for (RDGroupAreaPair* group : sorted) {
+        if (isSorted(group) || !group->groupOptions().hasLimit()) continue;
+        RDGroupOptions options(group->groupOptions());
+        options.setTopOrBottomN(0, false, 0);
+        group->setGroupOptions(options);
+    }
 }
 
 void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {

@@ -99,6 +99,50 @@ TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
     EXPECT_EQ(complaint(), "");
 }
 
+// Without the link, each row of a table would come with all of the other.
+TEST_F(GoneColumn, LeavesALinkToMakeAnew) {
+    runSqlite(database,
+              "CREATE TABLE shorter AS SELECT n, other FROM t; "
+              "CREATE TABLE texts (z TEXT, n INTEGER); INSERT INTO texts SELECT z, n FROM t");
+    const auto before = printedRows(report);
+    const std::function<void(Report)> changes[] = {
+        [&](Report of) { tablesOf(of)[1].SetTableLocation(database, "shorter", ""); },
+        [&](Report of) { tablesOf(of)[1].SetTableLocation(database, "texts", ""); },
+        [&](Report of) {
+            runSqlite(database, "ALTER TABLE t RENAME z TO gone");
+            of.Database().Verify();
+        }};
+    for (const auto& change : changes) {
+        const auto changed = reopened(report);
+        change(changed);
+        for (const auto& each : {changed, reopened(changed)}) {
+            each.DiscardSavedData();
+            EXPECT_THAT(failureOf([&] { exportTo(each, pdf); }).text,
+                        HasSubstr("The link between t and u needs t.z"));
+        }
+        if (&change != &changes[2]) continue;
+        changed.Database().Links().Add(tablesOf(changed)[1], tablesOf(changed)[2], columnOf(changed, "gone"),
+                                       columnOf(changed, "z", 2), qvJTEqual, qvLTLookupParallel, false, 0);
+        EXPECT_EQ(printedRows(changed), before);
+    }
+}
+
+TEST_F(GoneColumn, LeavesGroupsThatItsTotalHasChosen) {
+    report.AddGroup(0, columnOf(report, "z"), qvGCAnyValue, qvAscendingOrder);
+    sectionOf(report, "GF1").AddSummaryFieldObject("{t.other}", qvSTSum, 0, 0);
+    const auto groups = report.Areas().Item("GH1");
+    groups.TopOrBottomNGroupSortOrder(qvTopNGroups).DiscardOtherGroups(true);
+    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    report.Database().Verify();
+    EXPECT_THAT(failureOf([&] { exportTo(reopened(report), pdf); }).text,
+                HasSubstr("the first groups by a total that is gone"));
+    sectionOf(report, "GF1").AddSummaryFieldObject("{t.gone}", qvSTSum, 0, 0);
+    groups.TopOrBottomNGroupSortOrder(qvTopNGroups);
+    EXPECT_THAT(printedRows(report), testing::Contains(HasSubstr("three")).Times(3));
+    groups.TopOrBottomNGroupSortOrder(qvAllGroupsUnsorted);
+    EXPECT_THAT(printedRows(report), testing::Contains(HasSubstr("one")));
+}
+
 // The formula of the object that goes with its column stays behind until the report is opened again.
 TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
     put("D", "{t.other}").ConditionFormula(qvEnableSuppressConditionFormulaType, "{t.z} = 9");
@@ -131,6 +175,21 @@ TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
     report.Database().Verify();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
                 HasSubstr("The parameter {?Pm-t.other} has no value"));
+}
+
+TEST_F(GoneColumn, LeavesASubreportThatChoseItsRecordsByAParameter) {
+    const auto object = addSubreport(report, "D", "Inner");
+    const auto inner = object.OpenSubreport();
+    inner.Database().AddADOCommand("Data Source=" + database,
+                                   "SELECT Quantity FROM Orders WHERE Id = {?Key}");
+    show(inner, "D", {"{ado.Quantity}"});
+    object.Links().Add("{t.n}", "{?Key}");
+    tablesOf(inner)[2].SetTableLocation(database, "Orders", "");
+    for (const auto& each : {report, reopened(report)})
+        EXPECT_THAT(failureOf([&] { exportTo(each, pdf); }).text, HasSubstr("'Key' could not be found"));
+    object.Links().Delete(1);
+    EXPECT_EQ(inner.ParameterFields().Count(), 0);
+    EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, "");
 }
 
 }  // namespace
