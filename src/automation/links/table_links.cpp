@@ -96,17 +96,17 @@ const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDataba
     return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
 }
 
-// Its place in the table, from 0, perhaps beyond the end. It is given by its position, or as a field of the
-// report.
+// Its place in the table, from 0. It is given by its position, or as a field of the report, of which only the
+// column's name counts.
 std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table, const Argument& given,
                              Outcome unknown) {
     if (const std::optional<LONG> position = given.find<LONG>())
-        return placeOf(*position, INT32_MAX, E_INVALIDARG);
+        return placeOf(*position, table.listFields().size(),
+                       *position < 1 ? Outcome(E_INVALIDARG) : Outcome(errors::linkNotCreated));
     require(given.find<IUnknown*>() || !given.as<TextView>(E_INVALIDARG).empty());
     const FieldReference field = requireField(report, given, unknown);
     const auto& column = existing(objectCast<RDDatabaseFieldDefinition>(field.get()), E_INVALIDARG);
-    const DatabaseColumn& found = existing(column.getColumn());
-    const LONG place = found.tableName() == table.getAlias() ? table.indexOfField(found.columnName()) : -1;
+    const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
     if (place < 0) {
         refuse(unknown, u"The table \"" + table.getAlias() +
                             u"\" has no such field. Each field belongs to the table in the same place.");
@@ -150,7 +150,6 @@ struct TableLinksMembers : CollectionMembers {
                     IDatabaseTable* destinationTable, Argument sourceFields, Argument destinationFields,
                     host::QVLinkJoinType hostsJoinType, host::QVLinkLookUpType lookup, bool /*partialMatch*/,
                     std::int16_t /*index*/) {
-        constexpr ErrorNumber linkFailed{31828};
         RDReportDefinition& report = changeableReportOf(database);
         const QETableRef& source = resolveLinkTable(database, sourceTable);
         const QETableRef& destination = resolveLinkTable(database, destinationTable);
@@ -170,15 +169,13 @@ struct TableLinksMembers : CollectionMembers {
         const std::vector<ColumnRefPtr> sourceColumns = source.listFields();
         const std::vector<ColumnRefPtr> destinationColumns = destination.listFields();
         const std::size_t pairs = std::min(from.size(), to.size());
-        for (std::size_t i = 0; i < pairs; ++i)
-            require(from[i] < sourceColumns.size() && to[i] < destinationColumns.size(), linkFailed);
 
         TableLinks links = database.links;
         links.removeBetween(source.table(), destination.table());
         for (std::size_t i = 0; i < pairs; ++i) {
             const ErrorNumber error = links.add({sourceColumns[from[i]]->column(),
                                                  destinationColumns[to[i]]->column(), comparison, joinType});
-            if (error) refuse(error == linkFailed ? error : setError(linkFailed, error));
+            if (error) refuse(setError(errors::linkNotCreated, error));
         }
         beginTableChange(database);
         database.links = std::move(links);

@@ -3,6 +3,7 @@
 #include "database/definition/database_definition.h"
 #include "database/engine/code_maps.h"
 #include "database/engine/session_cache.h"
+#include "database/engine/sql_tokens.h"
 #include "database/queries/field_reader.h"
 #include "database/tables/table_aliases.h"
 #include "fields/definitions/database_field.h"
@@ -77,6 +78,8 @@ ErrorNumber DBDatabaseDefinition::findFieldInTable(const CString& name, TextView
                                                    ColumnRefPtr& field) const {
     const QETableRef* table = findTableByAlias(alias);
     if (!table && queryFileReport_ && tables_.size() == 1) table = tables_.front().get();
+    // A table whose own name is no valid alias is found by that name, too.
+    if (!table) table = findTableByAlias(makeValidAlias(trimmed(alias)));
     return table ? table->findField(name, field)
                  : setError(errors::databaseFieldNotFound, errors::none, name);
 }
@@ -104,7 +107,8 @@ ErrorNumber DBDatabaseDefinition::findColumn(const CString& table, const CString
 }
 
 bool DBDatabaseDefinition::isTableName(TextView written, TextView alias) const {
-    return isSameAlias(written, alias) || (queryFileReport_ && tables_.size() == 1);
+    return isSameAlias(written, alias) || (queryFileReport_ && tables_.size() == 1) ||
+           (!findTableByAlias(written) && isSameAlias(makeValidAlias(trimmed(written)), alias));
 }
 
 bool DBDatabaseDefinition::isColumnName(TextView written, TextView name) const {
@@ -182,9 +186,30 @@ ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CStr
     }
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
-    if (ErrorNumber error = reportQueryEngineError(engine->validateExpression(expression))) return error;
+    if (ErrorNumber error = reportQueryEngineError(engine->validateExpression(expression)))
+        return explainTableNames(text, error);
     expressionResults_[text] = expression.result;
     return errors::none;
+}
+
+// A query knows its tables by their aliases only.
+ErrorNumber DBDatabaseDefinition::explainTableNames(TextView expression, ErrorNumber failure) const {
+    while (!expression.empty()) {
+        const SqlToken token = firstSqlToken(expression);
+        expression.remove_prefix(token.text.size());
+        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.text.size() > 2;
+        const TextView name = isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
+        const auto found = std::ranges::find_if(
+            tables_, [&](const auto& table) { return isSameEngineName(table->getName(), name); });
+        if (found == tables_.end() || findTableByAlias(name)) continue;
+        CZErrorInfoPtr reason = ensureCurrentError(failure);
+        while (reason->cause()) reason = reason->cause();
+        const ErrorNumber explained = setError(reason->code(), errors::none,
+                                               reason->detail() + u" In this report, the table " + name +
+                                                   u" is called " + (*found)->getAlias() + u".");
+        return explained == failure ? failure : setError(failure, explained);
+    }
+    return failure;
 }
 
 ErrorNumber DBDatabaseDefinition::checkSQLExpression(const CString& expression,

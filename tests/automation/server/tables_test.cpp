@@ -12,16 +12,68 @@ using TablesOfHosts = LedgerTest;
 TEST_F(TablesOfHosts, AreLinkedByTheirOwnFields) {
     report = newReport({"Orders", "Customers"});
     const auto link = [&](const Value& from, const Value& to) {
-        report.Database().Links().Add(tablesOf(report)[1], tablesOf(report)[2], from, to, qvJTEqual,
+        const auto made = report.Database().Links().Add(tablesOf(report)[1], tablesOf(report)[2], from, to,
+                                                        qvJTEqual, qvLTLookupParallel, false, 0);
+        return made.SourceFields()[1].Name() + made.DestinationFields()[1].Name();
+    };
+    // Both have a column "Id", and the other table's stands for the own one.
+    EXPECT_EQ(link("{Customers.Id}", "{Orders.Id}"), "{Orders.Id}{Customers.Id}");
+    EXPECT_EQ(link(2, 1), "{Orders.CustomerId}{Customers.Id}");
+    const std::tuple<Value, Value, HRESULT, const char*> refusals[] = {
+        {"{Customers.Name}", "{Customers.Id}", E_INVALIDARG, "\"Orders\" has no such field"},
+        {0, 1, E_INVALIDARG, ""},
+        {99, 1, resultOfError(31828), "Failed to create link"},
+    };
+    for (const auto& [from, to, result, text] : refusals) {
+        const HostFailure failure = failureOf([&] { link(from, to); });
+        EXPECT_EQ(failure.result, result);
+        EXPECT_THAT(failure.text, HasSubstr(text));
+    }
+    EXPECT_EQ(report.Database().Links().Count(), 1);
+}
+
+TEST_F(TablesOfHosts, StayWhileTheyJoinOthers) {
+    runSqlite(database,
+              "CREATE TABLE Notes (OrderId INTEGER, Note TEXT); INSERT INTO Notes SELECT Id, Id FROM Orders");
+    report = newReport({"Customers", "Orders", "Notes"});
+    const auto link = [&](int from, const char* key, int to, const char* column) {
+        report.Database().Links().Add(tablesOf(report)[from], tablesOf(report)[to], key, column, qvJTEqual,
                                       qvLTLookupParallel, false, 0);
     };
-    // Both tables have a column "Id".
-    EXPECT_THAT(
-        failureOf([&] { link("{Customers.Id}", "{Orders.Id}"); }).text,
-        HasSubstr("\"Orders\" has no such field. Each field belongs to the table in the same place."));
-    EXPECT_EQ(report.Database().Links().Count(), 0);
-    link("{Orders.Id}", "{Customers.Id}");
-    EXPECT_EQ(report.Database().Links().Count(), 1);
+    link(1, "{Customers.Id}", 2, "{Orders.CustomerId}");
+    link(2, "{Orders.Id}", 3, "{Notes.OrderId}");
+    show(report, "D", {"{Customers.Id}", "{Notes.Note}"});
+    const auto before = printedRows(report);
+    EXPECT_THAT(failureOf([&] { tablesOf(report).Delete(2); }).text,
+                HasSubstr("Orders joins Customers with Notes"));
+    EXPECT_EQ(printedRows(report), before);
+    const auto details = sectionOf(report, "D");
+    details.DeleteObject(details.ReportObjects()[2]);
+    tablesOf(report).Delete(2);
+    EXPECT_EQ(printedRows(report).size(), 11u);
+}
+
+TEST_F(TablesOfHosts, AreFoundByNamesThatFormulasCannotHave) {
+    runSqlite(database,
+              "CREATE TABLE \"Order Details\" (Id INTEGER, Qty INTEGER); "
+              "INSERT INTO \"Order Details\" VALUES (1, 5), (2, 7)");
+    report = newReport({"Order Details"});
+    report.RecordSelectionFormula("{Order Details.Id} = 2");
+    addFormula(report, "Twice", "{Order Details.Qty} * 2");
+    show(report, "D", {"{Order Details.Qty}", "{@Twice}"});
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("7.00|14.00"));
+    EXPECT_EQ(printedRows(reopened(report)), printedRows(report));
+    tablesOf(report)[1].Name("Details");
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("7.00|14.00"));
+    EXPECT_EQ(report.RecordSelectionFormula(), "{Details.Id} = 2");
+
+    // The query has the present name.
+    EXPECT_THAT(failureOf([&] {
+                    report.SQLExpressionFields().Add("E", "\"Order Details\".Qty + 1");
+                    put("D", "{%E}");
+                    exportTo(report, pdf);
+                }).text,
+                HasSubstr("the table Order Details is called Details"));
 }
 
 TEST_F(TablesOfHosts, MissTheDriverThatTheyAreGiven) {
