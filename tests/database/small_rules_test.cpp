@@ -51,6 +51,16 @@ TEST(ValueConversions, AutomationDatesRoundToMillisecondsAndCutThem) {
     EXPECT_EQ(formatOleDateTime(36526 + 3723.456 / 86400), u"2000/01/01 01:02:03.45");
 }
 
+TEST(ValueConversions, TrueIsOneAmongNumbers) {
+    for (const bool given : {true, false}) {
+        double number = -1;
+        bool isNull = true;
+        EXPECT_EQ(variantToFieldValue(Variant(given), &number, ValueType::number, sizeof number, isNull),
+                  errors::none);
+        EXPECT_EQ(number, given ? 100 : 0);
+    }
+}
+
 TEST(ValueConversions, WhatDoesNotFitIsCutOrRefused) {
     char16_t text[4];
     bool isNull = true;

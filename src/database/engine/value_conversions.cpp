@@ -218,6 +218,8 @@ ErrorNumber variantToFieldValue(const VARIANT& value, void* buffer, ValueType ty
     Variant own;
     HRESULT result = variantCopyIndirect(own, value);
     if (succeeded(result) && (own.vt == VT_EMPTY || own.vt == VT_NULL)) return errors::none;
+    // Among numbers, "true" is -1 to automation, and 1 to databases.
+    if (own.vt == VT_BOOL && isNumericType(type)) own = Variant(LONG{own.boolean != 0});
     QEValue converted;
     if (succeeded(result)) result = engineValueOf(own, type, converted);
     if (succeeded(result) && size >= storedLength(type) &&
