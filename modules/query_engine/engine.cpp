@@ -23,8 +23,13 @@ public:
     HRESULT openRowset(const QEQuery& query, bool inBackground, std::unique_ptr<QERowset>& rowset) override {
         return answering([&] { rowset = openRows(query, inBackground); });
     }
-    HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) override {
-        return answering([&] { statements = QueryPlan(query, ValueForm::writtenOut).statements(); });
+    HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements,
+                             bool& holdSelection) override {
+        return answering([&] {
+            const QueryPlan plan(query, ValueForm::writtenOut);
+            statements = plan.statements();
+            holdSelection = plan.holdsSelection();
+        });
     }
     HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) override {
         return answering([&] {

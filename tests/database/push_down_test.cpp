@@ -510,8 +510,14 @@ TEST_F(PostgresTest, AServerThatComparesOtherwiseGetsNoConditionOnTexts) {
     ASSERT_EQ(formula.compile(), errors::none);
     SelectionConditionTree tree;
     analyzeSelectionFormula(formula, {}, tree);
-    EXPECT_EQ(document->rows({u"t.n"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); }),
-              "2\n3\n");
+    bool holdsSelection = true;
+    const auto selected = [&](QEQueryBuilder& query) {
+        EXPECT_EQ(query.setSelection(tree), errors::none);
+        std::vector<CString> statements;
+        return query.getSqlStatements(statements, &holdsSelection);
+    };
+    EXPECT_EQ(document->rows({u"t.n"}, selected), "2\n3\n");
+    EXPECT_FALSE(holdsSelection);
 }
 
 }  // namespace

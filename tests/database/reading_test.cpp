@@ -309,8 +309,10 @@ TEST_P(Reading, ExpressionsAndTheClausesOfAHostGoToTheDatabase) {
     std::vector<CString> own;
     EXPECT_EQ(document->rows({u"%Twice"}, [&](QEQueryBuilder& query) { return query.getSqlStatements(own); }),
               "2.5\n5\n7.5\n");
-    compareSqlStatements(own.at(0) + u"\nwhere s <> 'ORDER BY' and n > 1\norder  by n DESC", own.at(0),
-                         database().hostClauses);
+    bool replacesSelection = false;
+    database().hostClauses =
+        compareSqlStatements(splitClauses(own.at(0) + u"\nwhere s <> 'ORDER BY' and n > 1\norder  by n DESC"),
+                             splitClauses(own.at(0)), replacesSelection);
     EXPECT_FALSE(database().hostClauses.from.changed);
     EXPECT_EQ(document->rows({u"t.s"}), "c\nb\n");
     bool sorts = true;

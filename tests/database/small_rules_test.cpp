@@ -84,11 +84,30 @@ TEST(SqlClauses, KeyWordsCountOnlyWhereTheyAreSuch) {
     EXPECT_EQ(clauses.orderBy, u"b");
 }
 
-TEST(SqlClauses, ANewOrderKeepsTheSelection) {
-    SQLQueryChangeRecord changes;
-    compareSqlStatements(u"SELECT a FROM t WHERE a > 1 ORDER BY a", u"SELECT a FROM t WHERE a > 1", changes);
-    EXPECT_TRUE(!changes.from.changed && changes.where.changed && changes.orderBy.changed);
-    EXPECT_EQ(changes.where.text, u"a > 1");
+TEST(SqlClauses, ConditionsStandBesideTheReportsOrTakeTheirPlace) {
+    const SQLClauses own = splitClauses(u"SELECT a FROM t WHERE (a > 1) AND b = 2");
+    const std::tuple<CString, CString, bool> cases[] = {
+        {u"SELECT a FROM t WHERE (a > 1) AND b = 2 ORDER BY a", u"", false},
+        {u"SELECT * FROM t WHERE c = 3 AND (a > 1) and d = 'x or y' AND b = 2", u"c = 3 AND d = 'x or y'",
+         false},
+        {u"SELECT a FROM t WHERE (a > 1) AND b = 2 OR c = 3", u"(a > 1) AND b = 2 OR c = 3", true},
+        {u"SELECT a FROM t WHERE b = 2", u"b = 2", true},
+        {u"SELECT a FROM t", u"", true},
+    };
+    for (const auto& [text, where, replaces] : cases) {
+        bool replacesSelection = false;
+        const SQLQueryChangeRecord changes = compareSqlStatements(splitClauses(text), own, replacesSelection);
+        EXPECT_EQ(changes.where.text, where);
+        EXPECT_EQ(replacesSelection, replaces) << toUtf8(text);
+        EXPECT_TRUE(!changes.from.changed && changes.orderBy.changed == (text.find(u"ORDER") > 0));
+    }
+}
+
+TEST(SqlClauses, NoneIsThereWhereMoreDecidesAboutTheRows) {
+    for (const TextView text : {u"WITH t AS (SELECT 1 AS a) SELECT a FROM t", u"SELECT TOP 3 a FROM t",
+                                u"select distinct top (3) a FROM t"})
+        EXPECT_EQ(splitClauses(text).from, u"");
+    EXPECT_EQ(splitClauses(u"SELECT top FROM t").from, u"t");
 }
 
 TEST(LinkPlan, PutsLinksInOrder) {

@@ -162,7 +162,9 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
             if (request_.byName) {
                 request_.statement = writer.source(*tables.front(), query.arguments);
             } else {
-                setSelect(request_, query, writer.select(query));
+                SelectStatement statement = writer.select(query);
+                holdsSelection_ = statement.holdsSelection;
+                setSelect(request_, query, std::move(statement));
             }
             return;
         }

@@ -18,8 +18,9 @@ public:
     // With the types and lengths that the report wants.
     const std::vector<QEField>& columns() const noexcept { return request_.columns; }
     bool selectsAsReport() const noexcept { return request_.selectsAsReport; }
-    // Those that go to databases.
+    // Those that go to databases, and whether they name all conditions of the selection.
     std::vector<CString> statements() const;
+    bool holdsSelection() const noexcept { return holdsSelection_; }
     std::unique_ptr<Cursor> open() const;
 
 private:
@@ -33,6 +34,7 @@ private:
     LinkPtr link_;
     Request request_;
     std::vector<Copy> copies_;
+    bool holdsSelection_ = false;
 };
 
 }  // namespace varnock::engine

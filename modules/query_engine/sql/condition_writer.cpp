@@ -360,15 +360,15 @@ public:
         using Kind = QEFilter::Kind;
         if (filter.kind == Kind::condition) {
             std::optional<Terms> terms = ConditionWriter(filter.condition, dialect_, termOf_, write_).write();
-            if (!terms || !dialect_.asksReport()) isReports_ = false;
+            if (!terms) extent_.isWhole = false;
+            if (!terms || !dialect_.asksReport()) extent_.isReports = false;
             if (terms && isNeeded && admitsFew(filter.condition)) tellOf(filter, terms->back());
             return terms;
         }
         return filter.kind == Kind::all ? writeAll(filter.parts, isNeeded) : writeAny(filter, isNeeded);
     }
 
-    // Whether just the rows pass that the report would keep.
-    bool isReports() const { return isReports_; }
+    const FilterExtent& extent() const { return extent_; }
 
 private:
     std::optional<Terms> writeAll(const std::vector<QEFilter>& parts, bool isNeeded) {
@@ -408,7 +408,7 @@ private:
     const TermWriter& termOf_;
     const ValueWriter& write_;
     std::unordered_set<const QETable*> told_;
-    bool isReports_ = true;
+    FilterExtent extent_;
 };
 
 }  // namespace
@@ -422,10 +422,10 @@ const QEValue* onlyValueOf(const QECondition& condition) {
 }
 
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
-                               const ValueWriter& write, bool& isReports) {
+                               const ValueWriter& write, FilterExtent& extent) {
     FilterWriter writer(dialect, term, write);
     const std::optional<Terms> terms = writer.write(filter, true);
-    isReports = writer.isReports();
+    extent = writer.extent();
     return terms ? std::optional(allOf(*terms)) : std::nullopt;
 }
 

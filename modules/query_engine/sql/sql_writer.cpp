@@ -279,14 +279,15 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
 
     const JoinedTables tables =
         host.from ? JoinedTables{checkedText(*host.from, dialect_)} : from(query, fromCopies);
-    bool selectsAsReport = true;
-    Sql where = writeFilter(query.selection, dialect_, termOf, write_, selectsAsReport).value_or(Sql());
+    FilterExtent extent;
+    Sql where = writeFilter(query.selection, dialect_, termOf, write_, extent).value_or(Sql());
     if (const Sql own = host.where ? checkedText(*host.where, dialect_) : Sql(); !own.empty())
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
     SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
     statement.nestsJoins = tables.nestsJoins;
-    statement.selectsAsReport = selectsAsReport;
+    statement.holdsSelection = extent.isWhole;
+    statement.selectsAsReport = extent.isReports;
     if (!tables.empty()) statement += u" FROM " + tables;
     if (!where.empty()) {
         statement += u" WHERE " + where;

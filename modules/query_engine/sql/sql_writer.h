@@ -23,6 +23,8 @@ struct SelectStatement : Sql {
     std::size_t conditionsEnd = 0;
     // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
     bool nestsJoins = false;
+    // Whether it names all conditions of the selection.
+    bool holdsSelection = false;
     // Whether it gives just those rows that pass the report's own test.
     bool selectsAsReport = false;
 };

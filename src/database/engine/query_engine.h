@@ -44,7 +44,9 @@ public:
     virtual HRESULT openRowset(const QEQuery& query, bool inBackground,
                                std::unique_ptr<QERowset>& rowset) = 0;
     // One, or one for each table that is read by itself; each on one line, with its values written out.
-    virtual HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) = 0;
+    // `holdSelection`: whether they name all conditions of the query's selection.
+    virtual HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements,
+                                     bool& holdSelection) = 0;
     // A command for any database, which then compares texts in its own way. Its columns get these names.
     virtual HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) = 0;
     // Has the database check the text, and fills in the result.
@@ -58,7 +60,7 @@ using QEEnginePtr = CountedPtr<QEEngine>;
 
 // The module's one entry point. It hands out a reference, or none to a library of another version.
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
-inline constexpr DWORD queryEngineVersion = 1;
+inline constexpr DWORD queryEngineVersion = 2;
 using QueryEngineEntry = QEEngine*(DWORD version);
 
 }  // namespace varnock

@@ -163,13 +163,16 @@ ErrorNumber QEQueryBuilder::openRowset(QEFieldBinding& binding, bool caseInsensi
     return errors::none;
 }
 
-ErrorNumber QEQueryBuilder::getSqlStatements(std::vector<CString>& statements) {
+ErrorNumber QEQueryBuilder::getSqlStatements(std::vector<CString>& statements, bool* holdSelection) {
     if (!query_) return setError(errors::notSupported);
     if (query_->fields.empty()) return errors::none;
     QEEnginePtr engine;
     std::vector<CString> own;
+    bool isWhole = false;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
-    if (ErrorNumber error = reportQueryEngineError(engine->getSqlStatements(*query_, own))) return error;
+    if (ErrorNumber error = reportQueryEngineError(engine->getSqlStatements(*query_, own, isWhole)))
+        return error;
+    if (holdSelection && !isWhole) *holdSelection = false;
     statements.insert(statements.end(), own.begin(), own.end());
     return errors::none;
 }

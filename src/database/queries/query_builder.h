@@ -46,8 +46,8 @@ public:
 
     // In the background, the thread's messages are served meanwhile.
     ErrorNumber openRowset(QEFieldBinding& binding, bool caseInsensitive, bool inBackground);
-    // Appends them.
-    ErrorNumber getSqlStatements(std::vector<CString>& statements);
+    // Appends them. `holdSelection` is cleared where they don't name all conditions of the selection.
+    ErrorNumber getSqlStatements(std::vector<CString>& statements, bool* holdSelection = nullptr);
 
 private:
     template <class Add>

@@ -37,10 +37,24 @@ std::vector<TextView> outerSqlTokens(TextView text) {
     return tokens;
 }
 
-void noteClause(const CString& given, const CString& current, SQLQueryChangeRecord::Entry& entry) {
-    if (given == current) return;
-    entry.changed = true;
-    entry.text = given;
+// What AND joins; where OR joins some of it, the whole.
+std::vector<TextView> conditionsOf(TextView where) {
+    const std::vector<TextView> tokens = outerSqlTokens(where);
+    const auto isWord = [](TextView word) {
+        return [word](TextView token) { return isSameEngineName(token, word); };
+    };
+    if (std::ranges::any_of(tokens, isWord(u"OR"))) return {where};
+    std::vector<TextView> conditions;
+    for (auto first = tokens.begin(); first != tokens.end();) {
+        const auto end = std::find_if(first, tokens.end(), isWord(u"AND"));
+        if (end != first) conditions.emplace_back(first->data(), end[-1].data() + end[-1].size());
+        first = end == tokens.end() ? end : end + 1;
+    }
+    return conditions;
+}
+
+SQLQueryChangeRecord::Entry changeOf(const CString& given, const CString& own) {
+    return given == own ? SQLQueryChangeRecord::Entry() : SQLQueryChangeRecord::Entry{true, given, {}};
 }
 
 }  // namespace
@@ -51,6 +65,10 @@ SQLClauses splitClauses(TextView statement) {
     const auto isWord = [&](std::size_t at, TextView word) {
         return at < tokens.size() && isSameEngineName(tokens[at], word);
     };
+    const std::size_t limit = isWord(1, u"DISTINCT") || isWord(1, u"ALL") ? 2 : 1;
+    const bool hasLimit = isWord(limit, u"TOP") && limit + 1 < tokens.size() &&
+                          (isDigitChar(tokens[limit + 1][0]) || tokens[limit + 1] == u"(");
+    if (!isWord(0, u"SELECT") || hasLimit) return clauses;
     const ClauseStart* current = nullptr;
     std::size_t first = 0;
     const auto endClause = [&](std::size_t end) {
@@ -65,9 +83,7 @@ SQLClauses splitClauses(TextView statement) {
             current ? current + 1 : clauseStarts, std::end(clauseStarts), [&](const ClauseStart& one) {
                 return isWord(at, one.word) && (one.secondWord.empty() || isWord(at + 1, one.secondWord));
             });
-        if (start == std::end(clauseStarts) || (at == 0 && start != clauseStarts) ||
-            (at > 0 && tokens[at - 1] == u"."))
-            continue;
+        if (start == std::end(clauseStarts) || (at > 0 && tokens[at - 1] == u".")) continue;
         endClause(at);
         current = start;
         first = at + (start->secondWord.empty() ? 1 : 2);
@@ -76,14 +92,22 @@ SQLClauses splitClauses(TextView statement) {
     return clauses;
 }
 
-void compareSqlStatements(TextView newText, TextView currentText, SQLQueryChangeRecord& changes) {
-    if (newText.empty()) return;
-    const SQLClauses given = splitClauses(newText);
-    const SQLClauses current = splitClauses(currentText);
-    noteClause(given.from, current.from, changes.from);
-    noteClause(given.orderBy, current.orderBy, changes.orderBy);
-    changes.where.changed = !given.where.empty();
-    changes.where.text = given.where;
+SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
+                                          bool& replacesSelection) {
+    std::vector<TextView> added = conditionsOf(given.where);
+    replacesSelection = std::ranges::any_of(conditionsOf(own.where), [&](TextView condition) {
+        const auto kept = std::ranges::find(added, condition);
+        if (kept == added.end()) return true;
+        added.erase(kept);
+        return false;
+    });
+    CString where = replacesSelection ? given.where : CString();
+    if (replacesSelection) added.clear();
+    for (const TextView condition : added) {
+        if (!where.empty()) where += u" AND ";
+        where += condition;
+    }
+    return {changeOf(given.from, own.from), changeOf(where, {}), changeOf(given.orderBy, own.orderBy)};
 }
 
 }  // namespace varnock

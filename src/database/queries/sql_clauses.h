@@ -16,7 +16,8 @@ struct SQLClauses {
     CString orderBy;
 };
 
-// Key words count outside parentheses, literals, quoted names and comments only.
+// Key words count outside parentheses, literals, quoted names and comments only. None is there where
+// more decides about the rows, as in "WITH ... SELECT" and "SELECT TOP 10".
 SQLClauses splitClauses(TextView statement);
 
 struct SQLQueryChangeRecord {
@@ -32,9 +33,9 @@ struct SQLQueryChangeRecord {
     Entry orderBy;
 };
 
-// Notes the clauses in which the host's statement differs from the report's, and its WHERE in any case: the
-// report's own selection ends when a host sets a statement. Nothing happens when the new text is empty. The
-// current one is while the report uses no column.
-void compareSqlStatements(TextView newText, TextView currentText, SQLQueryChangeRecord& changes);
+// What a host's statement changes of the report's own query. Conditions that it adds to the report's stand
+// beside the record selection; with others, `replacesSelection` is set, and they take its place.
+SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
+                                          bool& replacesSelection);
 
 }  // namespace varnock

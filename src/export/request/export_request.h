@@ -140,6 +140,7 @@ private:
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
     // A cancel is no failure, unless the host waits for an answer: "no pages" would be a wrong one.
     HRESULT requireAnswer(const IID& caller, HRESULT result) const;
+    ErrorNumber replaceQuery(const CString& text);
     // On those of the view that has been set up.
     ErrorNumber workOnPages(const PageWork& work);
     // Sets the status for a failure or a cancel, and answers its result. `run` does so itself.

@@ -1,7 +1,5 @@
 // The records of a report, and the query that brings them.
 #include "database/definition/database_definition.h"
-#include "database/engine/engine_properties.h"
-#include "database/engine/sql_tokens.h"
 #include "database/engine/value_conversions.h"
 #include "export/export_errors.h"
 #include "export/request/export_request.h"
@@ -99,28 +97,48 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
     const JobScope scope(document_.jobCancel());
     const ErrorNumber error = guarded([&] {
         CString present;
+        bool holdsSelection = false;
         if (ErrorNumber failure = report_->setUpView(nullptr, enableParameterPrompting, false))
             return failure;
-        if (ErrorNumber failure = report_->source().getSqlQueryText(present)) return failure;
+        if (ErrorNumber failure = report_->source().getSqlQueryText(present, holdsSelection)) return failure;
         if (text.empty()) text = present;
-        if (text == present) return errors::none;
-        // The report's own query has groups where the server makes them.
-        const SQLClauses given = splitClauses(text), own = splitClauses(present);
-        const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
-        if (given.from.empty() || groupsOtherwise)
-            return setError(
-                errors::notSupported, errors::none,
-                u"Only a query's FROM, WHERE and ORDER BY count. For another one, add a command.");
-        compareSqlStatements(text, present,
-                             static_cast<DBDatabaseDefinition*>(report->database())->hostClauses);
-        document_.discardViewFormatInfos();
-        report->setFormulaText(*report->getSpecialFormula(SpecialFormula::recordSelection), {},
-                               QVFormulaSyntax::varnock);
-        document_.dataSourceManager().discardAllSavedData(false);
-        report->setModified();
-        return errors::none;
+        return text == present ? errors::none : replaceQuery(text);
     });
     return error ? setComErrorFromEngineError(caller, error) : S_OK;
+}
+
+ErrorNumber ExportRequest::replaceQuery(const CString& text) {
+    RDReportDefinition& report = *document_.reportDefinition();
+    SQLQueryChangeRecord& clauses = DBDatabaseDefinition::of(report)->hostClauses;
+    // What the report itself asks for, without the clauses that it got before.
+    const SQLQueryChangeRecord former = std::exchange(clauses, {});
+    CString ownText;
+    bool holdsSelection = false;
+    const ErrorNumber failure =
+        guarded([&] { return report_->source().getSqlQueryText(ownText, holdsSelection); });
+    clauses = former;
+    if (failure) return failure;
+
+    const SQLClauses given = splitClauses(text), own = splitClauses(ownText);
+    // The report's own query has groups where the server makes them.
+    const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
+    if (given.from.empty() || groupsOtherwise)
+        return setError(errors::notSupported, errors::none,
+                        u"Only a query's FROM, WHERE and ORDER BY count. For another one, add a command.");
+    bool replacesSelection = false;
+    const SQLQueryChangeRecord changes = compareSqlStatements(given, own, replacesSelection);
+    RDFormulaFieldDefinition& selection = *report.getSpecialFormula(SpecialFormula::recordSelection);
+    if (replacesSelection && !holdsSelection && !selection.text().empty())
+        return setError(
+            errors::notSupported, errors::none,
+            u"The database can't apply all of the RecordSelectionFormula, and another WHERE would end the "
+            u"rest, too. Add conditions to the present ones by AND, or empty that formula first.");
+    clauses = changes;
+    document_.discardViewFormatInfos();
+    if (replacesSelection) report.setFormulaText(selection, {}, QVFormulaSyntax::varnock);
+    document_.dataSourceManager().discardAllSavedData(false);
+    report.setModified();
+    return errors::none;
 }
 
 HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,

@@ -220,14 +220,17 @@ ErrorNumber DSDataSource::simplifyRecordSelection(SelectionConditionTree& condit
     return run_.analysis->simplifyRecordSelection(conditions, this, exact, false);
 }
 
-ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
+ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements, bool& holdSelection) {
     statements.clear();
+    holdSelection = false;
     if (!database() || !run_.analysis) return errors::none;
     getDataSourceManager().noteQueryShown();
     QEQueryBuilder query(*database());
     PreparedQuery prepared;
     if (ErrorNumber error = run_.analysis->prepareTablesForReading(*this, query, prepared)) return error;
-    return prepared.nothingToRead ? errors::none : query.getSqlStatements(statements);
+    if (prepared.nothingToRead) return errors::none;
+    holdSelection = prepared.selectionIsWhole;
+    return query.getSqlStatements(statements, &holdSelection);
 }
 
 // --- Saved data

@@ -200,7 +200,7 @@ private:
     ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) override;
     std::vector<RDFormulaFieldDefinition*> getParameterSelections() const override;
     DBDatabaseDefinition* database() const;
-    ErrorNumber describeQuery(std::vector<CString>& statements);
+    ErrorNumber describeQuery(std::vector<CString>& statements, bool& holdSelection);
     void loadTotaller(DSStatusSink* sink);
     // `loadSavedData` that fails only when the next attempt may succeed. There may be no records afterwards.
     ErrorNumber loadSoundData();

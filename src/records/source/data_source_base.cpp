@@ -159,14 +159,14 @@ void DSDataSourceBase::closeIdleConnections() {
     }
 }
 
-ErrorNumber DSDataSourceBase::collectSqlStatements(std::vector<CString>& statements) {
-    return recordHolder().describeQuery(statements);
+ErrorNumber DSDataSourceBase::collectSqlStatements(std::vector<CString>& statements, bool& holdSelection) {
+    return recordHolder().describeQuery(statements, holdSelection);
 }
 
-ErrorNumber DSDataSourceBase::getSqlQueryText(CString& text) {
+ErrorNumber DSDataSourceBase::getSqlQueryText(CString& text, bool& holdsSelection) {
     text.clear();
     std::vector<CString> statements;
-    if (ErrorNumber error = collectSqlStatements(statements)) return error;
+    if (ErrorNumber error = collectSqlStatements(statements, holdsSelection)) return error;
     if (!statements.empty()) text = statements.front();
     return errors::none;
 }

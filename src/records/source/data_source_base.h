@@ -103,9 +103,10 @@ public:
     void releaseMemory();
     // Those of the whole report, if the user's database options say so.
     void closeIdleConnections();
-    // The statements that reading would send to the database; the text is the first of them.
-    ErrorNumber collectSqlStatements(std::vector<CString>& statements);
-    ErrorNumber getSqlQueryText(CString& text);
+    // The statements that reading would send to the database, and whether they say all that the report's
+    // selections do; the text is the first of them.
+    ErrorNumber collectSqlStatements(std::vector<CString>& statements, bool& holdSelection);
+    ErrorNumber getSqlQueryText(CString& text, bool& holdsSelection);
     // Gives subreports, grids and charts their data for every group. `done` is cleared by one that needs more
     // work, which is done only with `continueAll`.
     ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);

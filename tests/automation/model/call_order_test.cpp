@@ -186,6 +186,46 @@ TEST_F(HostCalls, ThatDoNothingLeaveThePagesAsTheyAre) {
     EXPECT_EQ(printedRows(reopened(report)), before);
 }
 
+TEST_F(HostCalls, ChangeTheQueryButNotTheSelection) {
+    showPlainly(report, "D", {"{L.Id}"});
+    addFormula(report, "Kind", "{L.Kind} + '!'");
+    report.ParameterFields().Add("Region", qvStringField);
+    report.RecordSelectionFormula("{L.Region} = {?Region} and {@Kind} = 'tea!'");
+    const auto region = report.ParameterFields()["Region"];
+    const auto expectRows = [&](const std::string& name, const std::string& rest) {
+        region.SetCurrentValue(name);
+        EXPECT_EQ(printedRows(report),
+                  sqlRows("SELECT Id FROM L WHERE Region = '" + name + "' AND Kind = 'tea'" + rest));
+    };
+    region.SetCurrentValue("East");
+    const std::string own = report.SQLQueryString();
+    report.SQLQueryString(own + " ORDER BY L.Id DESC");
+    for (const char* name : {"East", "West"}) expectRows(name, " ORDER BY Id DESC");
+    region.SetCurrentValue("East");
+    report.SQLQueryString(own + " AND L.Id > 20");
+    for (const char* name : {"East", "West"}) expectRows(name, " AND Id > 20");
+
+    const std::string other = "SELECT DISTINCT * FROM L WHERE L.Id < 10";
+    EXPECT_THAT(failureOf([&] { report.SQLQueryString(other); }).text,
+                testing::HasSubstr("another WHERE would end the rest"));
+    report.RecordSelectionFormula("{L.Region} = 'West'");
+    report.SQLQueryString(other);
+    EXPECT_EQ(report.RecordSelectionFormula(), "");
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id < 10"));
+}
+
+TEST_F(HostCalls, ReadDistinctRecordsByTheReportsOwnOptionOnly) {
+    put("D", "{L.Region}");
+    report.SQLQueryString("SELECT DISTINCT * FROM \"L\" WHERE \"Id\" > 20");
+    const auto expectCount = [&](const char* counted) {
+        EXPECT_EQ(std::to_string(printedRows(report).size()) + "\n",
+                  runSqlite(database, std::string("SELECT count(") + counted + ") FROM L WHERE Id > 20"));
+    };
+    expectCount("*");
+    report.EnableSelectDistinctRecords(true).DiscardSavedData();
+    expectCount("DISTINCT Region");
+}
+
 TEST_F(HostCalls, MayDiscardTheRecordsWheneverTheReportChanges) {
     put("D", "{L.Id}");
     put("RF", "Sum({L.Weight})");

@@ -25,9 +25,7 @@ const std::set<std::string> lostByOpening{
     // mended.
     "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
     // Opening lets every parameter be null.
-    "IParameterFieldDefinition.EnableNullValue",
-    // It ends the record selection, which keeps its fields as well.
-    "IReport.SQLQueryString"};
+    "IParameterFieldDefinition.EnableNullValue"};
 
 class ReportLaws : public MemberSweep {
 protected:
