@@ -76,6 +76,23 @@ TEST(SavedRecords, TooLongToBeInMemoryTogetherAreReadInAnyOrder) {
     }
 }
 
+TEST(SavedRecords, AreMoreThanFilesCanCountInSmallBatches) {
+    const auto document = SavingReport::create();
+    KindEntryTable streams(*document->context);
+    RecordBatchStore store(streams, {.recordSize = sizeof(DWORD), .capacity = 1}, {});
+    constexpr DWORD count = 100'000;
+    std::vector<BYTE> record(sizeof(DWORD));
+    for (DWORD number = 0; number < count; ++number) {
+        storeLittle(record.data(), number);
+        ASSERT_EQ(store.addRecord(record), errors::none);
+    }
+    ASSERT_EQ(store.finish(), errors::none);
+    for (DWORD number = 0; number < count; number += 333) {
+        ASSERT_EQ(store.getRecord(number, record), errors::none);
+        ASSERT_EQ(loadLittle<DWORD>(record.data()), number);
+    }
+}
+
 TEST(SavedRecords, ABatchThatIsBeingSortedIsReadInItsFinalOrder) {
     const auto document = SavingReport::create();
     document->sortBy(document->keysOf({{SavingReport::amount, QVSortDirection::descending}}));

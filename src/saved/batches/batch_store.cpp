@@ -64,6 +64,11 @@ void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     starts_.push_back(closedCount() + batch->count());
     batches_.push_back(std::move(batch));
     windows_.setBatchCount(batches_.size());
+    // Batches of a few long records would be at an end after some hundred thousand of them. The first half
+    // stays as other readers of the file expect it.
+    constexpr std::size_t growthStep = 4096;
+    if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0)
+        recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.mostRecords());
 }
 
 ErrorNumber RecordBatchStore::closeFillBuffer(RecordBatch*& closed) {
@@ -163,7 +168,8 @@ ErrorNumber RecordBatchStore::reloadFromSpillStream(SpillStream stream, DWORD st
         const std::uint64_t recordBytes = std::uint64_t{header.count} * header.recordSize;
         if (records > end || recordBytes > end - records) return damaged();
         if (header.kind == shape_.kind) {
-            if (header.recordSize != shape_.recordSize || header.count > shape_.capacity) return damaged();
+            if (header.recordSize != shape_.recordSize || header.count > shape_.mostRecords())
+                return damaged();
             std::vector<WORD> sortIndex(header.hasSortIndex ? header.count : 0);
             const std::span indexBytes(reinterpret_cast<BYTE*>(sortIndex.data()),
                                        sortIndex.size() * sizeof(WORD));

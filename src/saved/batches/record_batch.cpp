@@ -124,7 +124,7 @@ bool RecordBatch::bindToState(const RecordIndexState& state) {
     state_ = state;
     loaded_ = false;
     longValuesLoaded_ = !state.hasLongValues;
-    return count_ > 0 && count_ <= shape_.capacity && packed_.plan.assignMoves(state.compactionPlan) &&
+    return count_ > 0 && count_ <= shape_.mostRecords() && packed_.plan.assignMoves(state.compactionPlan) &&
            plan().storedSize() == (state.storedRecordSize ? state.storedRecordSize : shape_.recordSize) &&
            imageSize() <= largestBatchImage;
 }
@@ -133,7 +133,7 @@ bool RecordBatch::bindToSpilled(const SpilledRecords& records, std::vector<WORD>
     count_ = records.count;
     packed_.spilled = records;
     sortIndex_ = std::move(sortIndex);
-    return count_ > 0 && count_ <= shape_.capacity && isPermutation(sortIndex_) &&
+    return count_ > 0 && count_ <= shape_.mostRecords() && isPermutation(sortIndex_) &&
            imageSize() <= largestBatchImage;
 }
 

@@ -1,6 +1,7 @@
 // Records of one size that are written, saved and read back together.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "platform/crypto/aes.h"
@@ -21,6 +22,8 @@ struct BatchShape {
     DWORD capacity = 0;
     // A batch is full before it would hold more bytes; 0 for no such limit.
     DWORD memoryBudget = 0;
+    // Late batches of a long row may hold more than the first ones do.
+    DWORD mostRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
     StoreKind longValueKind = StoreKind::databaseLongValues;
     // The initial vector of long values in files, where it isn't that of their batch.
     std::optional<CipherBlock> longValueVector = std::nullopt;
