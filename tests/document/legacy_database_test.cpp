@@ -48,8 +48,8 @@ protected:
 
 // Without a report header the areas are: 0 page header, 1 group header, 2 details, 3 group footer.
 TEST_F(LegacyDatabase, GroupsAreMadeAsTheirRecordsSay) {
-    const auto group = [](int condition, int direction, int specified = 0, int order = 0, int count = 0) {
-        return chunk(4114, words({0, 0, condition, direction, specified, 0, order, count}));
+    const auto group = [](int condition, int direction, int specified = 0, int most = 0, int alone = 0) {
+        return chunk(4114, words({0, 0, condition, direction, specified, 0, most, alone}));
     };
     const struct {
         Bytes options;
@@ -66,10 +66,14 @@ TEST_F(LegacyDatabase, GroupsAreMadeAsTheirRecordsSay) {
          groupName,
          {},
          "Cold apples Warm figs pears plums"},
-        {group(0, 0, 0, 2, 1) + region + text(4159, "Rest"),
+        {group(0, 0, 0, 1) + region + text(4159, "Rest"),
          groupName,
          {chunk(4113, words({1})) + sumOf(amount, 3)},
-         "West figs Rest apples pears plums"}};
+         "West figs Rest apples pears plums"},
+        {group(0, 0, 0, 1, 1) + region,
+         groupName,
+         {chunk(4113, words({1})) + sumOf(amount, 3)},
+         "West figs"}};
     for (const auto& one : cases) {
         const Document document =
             openLive({.recordSorts = {chunk(4113, words({0})) + product},
@@ -79,6 +83,17 @@ TEST_F(LegacyDatabase, GroupsAreMadeAsTheirRecordsSay) {
         ASSERT_TRUE(document->reportDefinition()) << one.expected;
         EXPECT_EQ(wordsOf(*document), one.expected);
     }
+}
+
+TEST_F(LegacyDatabase, UnsetOptionsOfOtherTypesAreNoDamage) {
+    const Bytes numbers = words({0, 1400, 0, 1, 9, 0, 0, 9, 0, 1}) + '\0' + words({2, 9});
+    const Bytes odd = padded(padded(numbers, 40) + words({9, 9, 9, 9, 9}), 80);
+    const Bytes framed = chunk(4119, padded(words({9, 9, 9, 9}), 22));
+    const Document document =
+        openLive({.recordSorts = {chunk(4113, words({0})) + product},
+                  .bands = {band(4000, {line({chunk(4102, odd) + framed + font + product})})}});
+    ASSERT_TRUE(document->reportDefinition());
+    EXPECT_EQ(wordsOf(*document), "apples figs pears plums");
 }
 
 TEST_F(LegacyDatabase, BothLayoutsOfAFormatShowTheSameAndPicturesComeFromTheirField) {

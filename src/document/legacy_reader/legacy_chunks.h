@@ -86,6 +86,13 @@ Enum upTo(Enum last, DWORD value) {
     return static_cast<Enum>(value);
 }
 
+// For what only changes looks. Older programs didn't set what the field's type has no use for, so an unknown
+// value leaves the option as it is.
+template <class Enum>
+void setKnown(Enum& option, Enum last, DWORD value) {
+    if (value <= static_cast<DWORD>(last)) option = static_cast<Enum>(value);
+}
+
 // One record. Numbers are little-endian, texts are narrow and end with a zero.
 struct Record {
     RecordTag tag{};

@@ -256,10 +256,7 @@ void LegacyReportReader::readGroupOptions(RDGroupAreaPair& group) {
 
     options.setSortDirection(upTo(QVSortDirection::specifiedOrder, record.word(6)));
     // Whether these are the first or the last groups is said by the direction of the group's sort field.
-    constexpr WORD topGroups = 2;
-    constexpr WORD bottomGroups = 3;
-    if (const WORD order = record.wordOr(12, 0); order == topGroups || order == bottomGroups)
-        options.setTopOrBottomN(record.word(14), false, 0);
+    options.setTopOrBottomN(record.wordOr(12, 0), record.wordOr(14, 0) != 0, 0);
 
     if (records_.isNext(RecordTag::fieldReference))
         options.setConditionField(readFieldReference().field.get());

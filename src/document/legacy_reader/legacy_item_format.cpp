@@ -54,8 +54,10 @@ ItemFormat::ItemFormat(Record record, bool mayLackRounding)
 QVAlignment ItemFormat::alignment() const {
     // There is no alignment at the decimal point any more; numbers stand right by themselves.
     constexpr WORD atDecimalPoint = 4;
-    const WORD stored = record_.word(8);
-    return stored == atDecimalPoint ? QVAlignment::standard : upTo(QVAlignment::right, stored);
+    QVAlignment alignment = QVAlignment::standard;
+    if (const WORD stored = record_.word(8); stored != atDecimalPoint)
+        setKnown(alignment, QVAlignment::right, stored);
+    return alignment;
 }
 
 ItemFormat::TextMode ItemFormat::textMode() const {
@@ -74,7 +76,7 @@ bool ItemFormat::wrapsWords(ValueType type) const {
 
 void ItemFormat::fillNumbers(RDNumericFieldFormat& format, ValueType type) const {
     format.suppressIfZero = record_.flag(12);
-    format.negativeType = upTo(NegativeType::bracketed, record_.word(14));
+    setKnown(format.negativeType, NegativeType::bracketed, record_.word(14));
     format.thousandsSeparators = record_.flag(16);
     format.useLeadingZero = record_.flag(18);
 
@@ -87,7 +89,7 @@ void ItemFormat::fillNumbers(RDNumericFieldFormat& format, ValueType type) const
     WORD symbol = record_.word(23);
     if (symbol & symbolOnlyForCurrency)
         symbol = type == ValueType::currency ? symbol & ~symbolOnlyForCurrency : 0;
-    format.currencySymbolType = upTo(CurrencySymbolType::floatingSymbol, symbol);
+    setKnown(format.currencySymbolType, CurrencySymbolType::floatingSymbol, symbol);
     format.useOneSymbolPerPage = record_.flag(27);
     format.setCurrencyPosition(record_.flag(29), record_.flag(31));
     format.thousandSymbol = characterText(record_.byte(33));
@@ -98,16 +100,16 @@ void ItemFormat::fillNumbers(RDNumericFieldFormat& format, ValueType type) const
 void ItemFormat::fill(RDFieldFormat& format, ValueType type) const {
     format.common().suppressIfDuplicated = suppressesDuplicates();
     format.common().useSystemDefaults = record_.flag(10);
-    format.boolean().outputType = upTo(BooleanOutputType::oneOrZero, record_.word(40));
+    setKnown(format.boolean().outputType, BooleanOutputType::oneOrZero, record_.word(40));
     fillNumbers(format.number(), type);
     fillNumbers(format.currency(), type);
 
     RDDateFieldFormat& date = format.date();
     date.windowsDefaultType = DateWindowsDefaultType::shortDate;
-    date.dateOrder = upTo(DateOrder::monthDayYear, record_.word(42));
-    date.dayType = upTo(DayType::noDay, record_.word(44));
-    date.monthType = upTo(MonthType::noMonth, record_.word(46));
-    date.yearType = upTo(YearType::noYear, record_.word(48));
+    setKnown(date.dateOrder, DateOrder::monthDayYear, record_.word(42));
+    setKnown(date.dayType, DayType::noDay, record_.word(44));
+    setKnown(date.monthType, MonthType::noMonth, record_.word(46));
+    setKnown(date.yearType, YearType::noYear, record_.word(48));
     date.firstSeparator = record_.text(50, 6);
     date.secondSeparator = record_.text(56, 8);
 

@@ -25,7 +25,7 @@ RDAdornmentType itemBorderOf(const Record& record, bool whiteIsTransparent) {
     std::size_t offset = 0;
     for (QVLineStyle* side :
          {&border.leftLineStyle, &border.rightLineStyle, &border.topLineStyle, &border.bottomLineStyle}) {
-        *side = upTo(QVLineStyle::dotted, record.word(std::exchange(offset, offset + 2)));
+        setKnown(*side, QVLineStyle::dotted, record.word(std::exchange(offset, offset + 2)));
     }
     border.tightHorizontal = record.flag(8);
     border.dropShadow = record.flag(12);
