@@ -6,6 +6,7 @@
 #include "fields/definitions/summary_field.h"
 #include "fields/values/value_reader.h"
 #include "formula/environment/condition_names.h"
+#include "foundation/text/text_compare.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/groups/sort_field.h"
 
@@ -29,6 +30,17 @@ ValueType formulaValueType(WORD stored) {
 // The date and time of the data came later, in the middle of the list.
 QVSpecialVarType specialVarTypeOf(DWORD number) {
     return upTo(QVSpecialVarType::pageNofM, number > 3 ? number + 2 : number);
+}
+
+// Files also name formulas that users don't see, such as those of group orders.
+RDFormulaFieldDefinition* findFormula(const RDFieldManager& fields, const CString& name) {
+    for (RDFieldDefinition* field : fields.getFields(FieldKind::formula)) {
+        auto& formula = static_cast<RDFormulaFieldDefinition&>(*field);
+        if (formula.formulaKind() != FormulaKind::condition &&
+            compareStringsNoCase(formula.storedName(), name) == 0)
+            return &formula;
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -72,7 +84,7 @@ LegacyReportReader::Referent LegacyReportReader::resolve(std::span<const StoredR
             field = resolveDatabaseField(chain.front());
             break;
         case RecordTag::formulaName: {
-            RDFormulaFieldDefinition* formula = fields().findFormulaFieldByName(body.text());
+            RDFormulaFieldDefinition* formula = findFormula(fields(), body.text());
             if (!formula) orThrow(fields().createFormulaField(body.text(), formula));
             field = formula;
             break;
@@ -194,7 +206,7 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
     const CString name = records_.read(RecordTag::formulaName).text();
     const CString text = records_.read(RecordTag::formulaText).text();
 
-    RDFormulaFieldDefinition* formula = fields().findFormulaFieldByName(name);
+    RDFormulaFieldDefinition* formula = findFormula(fields(), name);
     if (!formula)
         orThrow(
             fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));

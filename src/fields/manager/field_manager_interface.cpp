@@ -173,10 +173,10 @@ RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const 
             found != formulaNameIndex_.end() && compareStringsNoCase((*found)->storedName(), name) == 0;
         return matches ? *found : nullptr;
     }
-    // The formulas of format options share their names, and belong to their formats alone.
+    // Formulas of conditions, groups, selections and the like aren't found: nobody sees their names.
     return static_cast<RDFormulaFieldDefinition*>(
         findNth(getFields(FieldKind::formula), 0, [&](const RDFieldDefinition& field) {
-            return formulaKindOf(field) != FormulaKind::condition &&
+            return formulaKindOf(field) == FormulaKind::ordinary &&
                    compareStringsNoCase(field.storedName(), name) == 0;
         }));
 }
@@ -230,7 +230,7 @@ void RDFieldManagerInterface::buildFormulaNameIndex() {
 }
 
 void RDFieldManagerInterface::indexFormula(RDFieldDefinition& field) {
-    if (formulaKindOf(field) == FormulaKind::condition) return;
+    if (formulaKindOf(field) != FormulaKind::ordinary) return;
     formulaNameIndex_.insert(findPlace(formulaNameIndex_, field.storedName(), false),
                              static_cast<RDFormulaFieldDefinition*>(&field));
 }

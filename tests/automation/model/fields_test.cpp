@@ -35,6 +35,19 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     EXPECT_EQ(failureOf([&] { formula.Text(); }).result, E_POINTER);
 }
 
+TEST_F(HostFields, AFormulaMayHaveTheNameOfOneThatNobodySees) {
+    report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
+    report.GroupNameFields()[1].GroupNameConditionFormula("'-' + {Orders.Product}");
+    addFormula(report, "GroupNameFormula", "{Orders.Quantity} * 0");
+    addFormula(report, "Group #1 Order", "{@GroupNameFormula} + 7");
+    show(report, "RF", {"{@Group #1 Order}"});
+    show(report, "GH1", {"GroupName({Orders.Product})"});
+    for (const auto& each : {report, reopened(report)}) {
+        EXPECT_THAT(printedRows(each), testing::Contains("7.00"));
+        EXPECT_THAT(printedRows(each), testing::Contains(testing::StartsWith("-")));
+    }
+}
+
 TEST_F(HostFields, AFormatKeepsItsFormulasWhileNumbersAndAmountsTakeTurns) {
     constexpr auto reversesSign = qvDisplayReverseSignConditionFormulaType;
     const auto balance = addFormula(report, "Balance", "{Orders.Quantity}");
