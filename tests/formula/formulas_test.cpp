@@ -89,7 +89,7 @@ TEST_F(Formulas, TakeANumberThatIsNearlyWholeForWhole) {
 
 TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
     const FormulaCase cases[] = {
-        {"{Orders.Amount} * 2 + 1", "11"},        {"{Orders.Name} like \"A*\"", "true"},
+        {"{Orders.Amount}\u00A0* 2 + 1", "11"},   {"{Orders.Name} like \"A*\"", "true"},
         {"Next({Orders.Amount})", "7"},           {"PreviousIsNull({Orders.Amount})", "true"},
         {"NextIsNull({Orders.Amount})", "false"}, {"OnFirstRecord and not OnLastRecord", "true"},
     };
@@ -434,6 +434,8 @@ TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {
             (void)errorOf(CString(TextView(formula)), syntax);
         }
     }
+    const std::u16string conditions = u"numberVar x := 3; " + repeated(u"x = 1 or ", 10'000) + u"x = 3";
+    EXPECT_EQ(valueOf(CString(TextView(conditions))), truth(true));
 
     const TextView whole =
         u"local numberVar array a := [1, 2]; stringVar s; for i := 1 to 3 do (redim a[i]; s := s & "

@@ -100,7 +100,7 @@ void FLLexer::takeCharacter(FLNodeKind kind) {
 }
 
 void FLLexer::skipBlanks() {
-    while (current_ == u' ' || current_ == u'\t' || current_ == u'\n') advance();
+    while (isBlankChar(current_) || current_ == u'\n') advance();
 }
 
 void FLLexer::skipToLineEnd() {

@@ -13,7 +13,7 @@ bool FLBasicSyntaxParser::skipLineContinuation() {
     char16_t character = 0;
     do {
         character = reader_->getChar(position);
-    } while (character == u' ' || character == u'\t');
+    } while (isBlankChar(character));
     reader_->seek(behindUnderscore);
     if (character != u'\n') return false;
     while (current_ != u'\n') advance();
@@ -21,7 +21,7 @@ bool FLBasicSyntaxParser::skipLineContinuation() {
 }
 
 void FLBasicSyntaxParser::skipBlanks() {
-    while (current_ == u' ' || current_ == u'\t') {
+    while (isBlankChar(current_)) {
         skipLineContinuation();
         advance();
     }

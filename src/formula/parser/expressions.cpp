@@ -72,7 +72,28 @@ FLNodeKind oppositeOf(FLNodeKind kind) {
     }
 }
 
+// Whether the operands are computed in the same order, and to the same result, however they are grouped.
+bool isJoinedInAnyOrder(FLNodeKind kind) {
+    return kind == FLNodeKind::logicalAnd || kind == FLNodeKind::logicalOr || kind == FLNodeKind::concatenate;
+}
+
 }  // namespace
+
+// One by one, a tree of thousands of operands would be too high: long runs are halved.
+bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> operands) {
+    constexpr std::size_t longestChain = 100;
+    if (operands.size() == 1) {
+        result = std::move(operands.front());
+        return true;
+    }
+    const std::size_t count = operands.size() > longestChain ? operands.size() / 2 : operands.size() - 1;
+    Node left, right;
+    if (!buildRun(left, kind, operands.first(count)) || !buildRun(right, kind, operands.subspan(count)))
+        return false;
+    const LONG start = left->start;
+    const LONG end = right->end;
+    return build(result, kind, std::move(left), std::move(right), start, end);
+}
 
 // Operators are taken as long as they bind at least as tightly as `lowest`, and not more tightly than the one
 // that made the left side: that one would have taken them.
@@ -87,6 +108,18 @@ bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
         const BinaryOperator found = binaryOperator(kind);
         if (found.level < lowest || found.level > leftLevel || (found.once && found.level == leftLevel)) {
             return true;
+        }
+        if (isJoinedInAnyOrder(kind)) {
+            std::vector<Node> operands;
+            operands.push_back(std::move(result));
+            while (is(kind)) {
+                nextToken();
+                if (!parseBinary(found.level + 1, operands.emplace_back())) return false;
+                if (!operands.back()) return reportError(formulaErrors::valueExpected);
+            }
+            if (!buildRun(result, kind, operands)) return false;
+            leftLevel = found.level;
+            continue;
         }
         nextToken();
         Node right;

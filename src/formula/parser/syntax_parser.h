@@ -1,6 +1,8 @@
 // What the parsers of both syntaxes share: expressions, lists, subscripts and the shapes of statements.
 #pragma once
 
+#include <span>
+
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/lexer.h"
 #include "platform/threads/stack_room.h"
@@ -152,6 +154,7 @@ private:
     static constexpr int additiveLevel = 10;
 
     bool parseBinary(int lowest, Node& result);
+    bool buildRun(Node& result, FLNodeKind kind, std::span<Node> operands);
     bool parsePostfix(Node& result);
     bool parsePrefix(Node& result);
     bool parsePower(Node& result);
