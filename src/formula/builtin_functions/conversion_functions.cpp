@@ -69,15 +69,10 @@ bool numberToText(FLFunctionCall& call) {
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
     if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))
         return call.fail(error);
-    if (!hasPicture) return call.textResult(parts.joined());
-    if (!applyNumberPicture(picture, thousands, decimals, parts.text)) {
+    if (hasPicture && !applyNumberPicture(picture, thousands, decimals, parts.text)) {
         return call.fail(evaluationErrors::numberFormat);
     }
-    // Signs and symbols stand beside the digits, behind the blanks for those that the number doesn't have.
-    const TextView written = parts.text;
-    const CString blanks(written.substr(0, written.find_first_not_of(u' ')));
-    parts.text = parts.text.mid(blanks.length());
-    return call.textResult(blanks + parts.joined());
+    return call.textResult(parts.joined());
 }
 
 bool dateToText(FLFunctionCall& call) {

@@ -264,7 +264,7 @@ bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView 
     const bool hasPosition = std::ranges::any_of(picture, isPosition);
     const bool soundWhole =
         std::ranges::all_of(wholePicture, [&](char16_t c) { return isPosition(c) || c == u','; }) &&
-        !wholePicture.starts_with(u',');
+        !wholePicture.starts_with(u',') && wholePicture.find(u",,") == TextView::npos;
     if (!hasPosition || !soundWhole || !std::ranges::all_of(fractionPicture, isPosition)) return false;
 
     const TextView text = number;

@@ -14,7 +14,7 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t longestDate = 256;
-constexpr int lastYearOfThisCentury = 29;
+constexpr int lastYearOfThisCentury = 49;
 // Scripts from here on write words without blanks between them.
 constexpr char16_t firstIdeograph = 0x2E80;
 
