@@ -62,6 +62,7 @@ TEST_P(Reading, SkippingVisitsTheLastRecordThatTheSelectionsKeep) {
     for (const auto& [which, selection] :
          {std::pair(SpecialFormula::groupSelection, u"Sum({Orders.Amount}, {Orders.City}) > 14000"),
           {SpecialFormula::groupSelection, u"{Orders.City} = Minimum({Orders.City}, {Orders.Region})"},
+          {SpecialFormula::groupSelection, u"RecordNumber <= 700"},
           {SpecialFormula::additionalSelection, u"WhilePrintingRecords; {Orders.City} < 'City E'"}}) {
         sales.select(selection, which);
         EXPECT_TRUE(sameRows(walk(sales.runToEnd(), fields, lastOfGroups(1), 1),

@@ -160,9 +160,11 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
         case FieldKind::formula:
             return takeFormulaFacts(static_cast<RDFormulaFieldDefinitionBase&>(field), node);
         case FieldKind::specialVariable: {
-            bool isAllowed = true;
-            if (field.isEvaluatedWhilePrinting()) isAllowed = allowPageState() && allowPageTimeSpecials();
             const QVSpecialVarType type = field.getSpecialVarType();
+            bool isAllowed = true;
+            if (field.isEvaluatedWhilePrinting())
+                isAllowed = (type == QVSpecialVarType::recordNumber ? allowPrintTime() : allowPageState()) &&
+                            allowPageTimeSpecials();
             if (type == QVSpecialVarType::totalPageCount || type == QVSpecialVarType::pageNofM)
                 isAllowed = isAllowed && allowTotalPageCount();
             return isAllowed || fail(functionTooLate, &node);

@@ -142,7 +142,8 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
         call->type = id == DrillDownGroupLevel ? FLType::number : FLType::boolean;
         if (id == OnFirstRecord) facts_.looksBack = true;
         if (id == OnLastRecord) facts_.looksAhead = true;
-        const bool isAllowed = id == DrillDownGroupLevel ? allowPrintTime() : allowPageState();
+        const bool isOfRecords = id == OnFirstRecord || id == OnLastRecord;
+        const bool isAllowed = isOfRecords ? allowPageState() : allowPrintTime();
         return checkCount(*call, argumentsOf(*call), 0, 0) &&
                (isAllowed || fail(functionTooLate, call.get()));
     }

@@ -146,7 +146,8 @@ bool FLFormulaCompiler::allowTotalPageCount() {
     return canWaitForPrinting();
 }
 
-// Groups are selected before there are pages.
+// Groups are selected before there are pages, and each record by itself: all would be the first and the last
+// one.
 bool FLFormulaCompiler::allowPageState() {
     return !(formula_ && formula_->formulaKind() == FormulaKind::groupSelection) && allowPrintTime();
 }

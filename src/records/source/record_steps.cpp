@@ -60,6 +60,11 @@ ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool app
     const bool selectsGroups = applyGroupSelection && !run_.plan.groupSelection.empty();
     if (!selectsGroups && run_.plan.fetchSelection.empty()) return errors::none;
     const CursorOn on(cursor_, record);
+    // A group selection may ask for the number that the record has without it.
+    if (const FieldPlace* number = run_.plan.specialPlace(QVSpecialVarType::recordNumber)) {
+        const DWORD value = record.recordNumber + 1;
+        record.storeFieldValue(*number, &value);
+    }
     if (ErrorNumber error = run_.plan.fetchSelection.evaluate(cursor_, keep)) {
         return setError(sourceErrors::recordSelection, error);
     }
