@@ -9,7 +9,7 @@
 
 #include "database/engine/engine_properties.h"
 #include "platform/base/exact_number.h"
-#include "platform/markup/embedded_pictures.h"
+#include "platform/markup/unseen_markup.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::engine {
@@ -77,6 +77,12 @@ public:
         if (take(u'.')) {
             for (int digit = 0, weight = 100; digits(1, digit); weight /= 10)
                 moment.milliseconds += digit * weight;
+        }
+        const TextView rest = trimmed(text_);
+        const bool isAfternoon = isSameEngineName(rest, u"pm");
+        if (hour <= 12 && (isAfternoon || isSameEngineName(rest, u"am"))) {
+            hour = hour % 12 + (isAfternoon ? 12 : 0);
+            text_ = {};
         }
         if (hour > 23 || minute > 59 || second > 59 || !endsWell()) return {};
         moment.seconds = (hour * 60 + minute) * 60 + second;
@@ -173,10 +179,15 @@ void convertToText(QEValue& value, DWORD length) {
     }
     value.kind = ValueKind::text;
 
+    // A zero would end the text for the report, and so make one key of several. At its end it only fills up.
+    if (value.text.find(u'\0') != TextView::npos) {
+        value.text.erase(value.text.find_last_not_of(u'\0') + 1);
+        std::ranges::replace(value.text, u'\0', u'\uFFFD');
+    }
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
-    if (value.text.size() > room) removePictures(value.text);
+    if (value.text.size() > room) removeUnseenMarkup(value.text);
     const TextView text = value.text;
-    std::size_t size = std::min({text.size(), text.find(u'\0'), room});
+    std::size_t size = std::min(text.size(), room);
     if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;
     while (size > 0 && isBlankChar(text[size - 1])) --size;
     if (size != text.size()) value.text.resize(size);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "platform/markup/embedded_pictures.h"
+#include "platform/markup/unseen_markup.h"
 #include "platform/text/code_page.h"
 #include "query_engine/failure.h"
 #include "query_engine/values.h"
@@ -363,12 +363,12 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
         // No report reads more of a text, which takes up to half as much again in UTF-8. But most of it may
-        // be pictures, which are left out.
+        // be pictures and the like, which are left out.
         constexpr std::size_t mostRead = longestStringLength * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
-        hasMore =
-            announced > partBytes && (!isText || size < mostRead ||
-                                      mayHavePictures(std::span(longValue_).first(mostRead), column.isUtf8));
+        hasMore = announced > partBytes &&
+                  (!isText || size < mostRead ||
+                   mayHaveUnseenMarkup(std::span(longValue_).first(mostRead), column.isUtf8));
     }
     takeValue(column, {longValue_.data(), size}, value);
 }
