@@ -1,6 +1,9 @@
 // What a database sorts, selects and groups must be what the report itself would.
+#include <charconv>
 #include <list>
 #include <numeric>
+#include <random>
+#include <sstream>
 
 #include "database/queries/field_reader.h"
 #include "fields/definitions/database_field.h"
@@ -143,25 +146,41 @@ protected:
         EXPECT_TRUE(isExact);
     }
 
+    struct Selected {
+        std::string byFormula;
+        std::string byDatabase;
+    };
     void expectSameSelection(const CString& text) {
+        const Selected rows = select(text);
+        EXPECT_EQ(rows.byDatabase, rows.byFormula) << narrow(text);
+    }
+    // Of decimals, a server may give a neighbour more.
+    void expectAllFound(const CString& text) {
+        const Selected rows = select(text);
+        std::istringstream wanted(rows.byFormula);
+        for (std::string row; std::getline(wanted, row);)
+            EXPECT_NE(("\n" + rows.byDatabase).find("\n" + row + "\n"), std::string::npos) << narrow(text);
+    }
+    Selected select(const CString& text) {
         RDFormulaFieldDefinition& formula =
             document->addFormula(fromUtf8("f" + std::to_string(++formulas)), text);
         const FieldReference used(&formula);
-        ASSERT_EQ(formula.compile(), errors::none) << narrow(text);
+        EXPECT_EQ(formula.compile(), errors::none) << narrow(text);
         RowsInMemory rows(database(), columns);
-        std::string kept;
+        Selected selected;
         for (; rows.current < rows.size(); ++rows.current) {
-            ASSERT_EQ(formula.evaluate(&rows), errors::none) << narrow(text);
+            EXPECT_EQ(formula.evaluate(&rows), errors::none) << narrow(text);
             if (!formula.result().isNone() && formula.result().truth())
-                kept += std::to_string(rows.current) + "\n";
+                selected.byFormula += std::to_string(rows.current) + "\n";
         }
         SelectionConditionTree tree;
         analyzeSelectionFormula(formula, {}, tree);
-        const std::string pushed =
-            document->rows({u"t.id"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
-        EXPECT_EQ(pushed, kept) << narrow(text);
+        selected.byDatabase = document->rowsOf(
+            {columns.front()}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
+        return selected;
     }
 
+    // The first one numbers the rows from 0.
     std::vector<RDFieldDefinition*> columns;
     int formulas = 0;
 };
@@ -241,6 +260,42 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     expectSameSelection(u"{t.at} = Date(2024, 2, 29)");
     setRules(false, 0);
     expectSameSelection(u"{t.at} >= '2024/02/29 10:00:00.50'");
+}
+
+// Values as programs work them out or measure them, many of which lie half way between two numbers of 15
+// digits, and keys of 16 digits.
+TEST_P(PushDown, FindsEachNumberByItsOwnValue) {
+    std::mt19937_64 random(7);
+    std::vector<std::string> numbers;
+    while (numbers.size() < 120) {
+        const double half =
+            static_cast<double>(random() % 1'000'000'000'000'000 * 10 + 5) / std::pow(10, random() % 17);
+        for (const double number : {half, std::nextafter(half, 0), std::nextafter(half, 1e99)}) {
+            char text[400];
+            const auto format = std::chars_format::fixed;
+            numbers.emplace_back(text, std::to_chars(text, std::end(text), number, format).ptr);
+        }
+    }
+    for (const char* key : {"1700000000000001", "1700000000000002", "5411111111111111", "5411111111111112"})
+        numbers.emplace_back(key);
+    std::string rows;
+    for (std::size_t id = 0; id < numbers.size(); ++id)
+        rows += (id ? ", (" : "(") + std::to_string(id) + ", " + numbers[id] + ", " + numbers[id] + ")";
+    run("CREATE TABLE m (id integer, x float8, d numeric(40, 20)); INSERT INTO m VALUES " + rows + ";");
+    add(u"m");
+    columns = {&document->field(u"m.id"), &document->field(u"m.x"), &document->field(u"m.d")};
+    CString list;
+    for (std::size_t id = 0; id < numbers.size(); ++id) {
+        const CString number = fromUtf8(numbers[id]);
+        if (id % 3 == 0) list += (list.empty() ? u"" : u", ") + number;
+        const char16_t* const signs[] = {u" = ", u" <> ", u" <= ", u" > "};
+        expectSameSelection(u"{m.x}" + CString(signs[id % 4]) + number);
+        expectAllFound(u"{m.d}" + CString(signs[id % 4]) + number);
+    }
+    expectSameSelection(u"{m.x} in [" + list + u"]");
+    expectSameSelection(u"not ({m.x} in [" + list + u"])");
+    expectAllFound(u"{m.d} in [" + list + u"]");
+    expectAllFound(u"not ({m.d} in [" + list + u"])");
 }
 
 class PushDownInTurkish : public PushDown {

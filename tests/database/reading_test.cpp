@@ -59,6 +59,9 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
          longestStringLength},
         {"TEXT", "text", "'{\\rtf1 {\\pict " + std::string(300'000, '0') + "}End}'", ValueType::string,
          "{\\rtf1 {}End}", longestStringLength},
+        {"TEXT", "text",
+         "'<STYLE>" + std::string(70'000, 'a') + "</style><!--" + std::string(70'000, 'b') + "--><p>Hello'",
+         ValueType::string, "<p>Hello", longestStringLength},
         {"TEXT", "text", "'<img src=\"data:image/png;base64," + std::string(300'000, '0') + "\">End'",
          ValueType::string, "<img src=\"data:image/png;base64,\">End", longestStringLength},
         {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
@@ -72,6 +75,10 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
         {"DATE", "", "20241302", ValueType::date, "1970-08-23"},
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
+        {"TIMESTAMP", "", "'2024-01-05 01:30 PM'", ValueType::dateTime, "2024-01-05 13:30:00"},
+        {"TIME", "", "'12:30am'", ValueType::time, "00:30:00"},
+        {"VARCHAR(2)", "", "'CUST-00012'", ValueType::string, "CUST-00012", 6},
+        {"TEXT", "", "'a' || char(0, 98, 0)", ValueType::string, "a\uFFFDb", longestStringLength},
     };
     std::vector<const Case*> used;
     std::string columns = "id integer", values = "2";
@@ -89,7 +96,10 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         SCOPED_TRACE(used[i]->sqlite + " / " + used[i]->postgres);
         RDFieldDefinition& field = document->field(fromUtf8("t.c" + std::to_string(i)));
         EXPECT_EQ(field.valueType(), used[i]->type);
-        EXPECT_EQ(field.valueLength(), used[i]->length);
+        EXPECT_EQ(usualLengthOf(field), used[i]->length);
+        // SQLite holds texts of any length, whatever it declares.
+        const bool isLimited = onServer() || used[i]->type != ValueType::string;
+        EXPECT_EQ(field.valueLength(), isLimited ? used[i]->length : longestStringLength);
         const std::string read = document->rowsOf({&field});
         EXPECT_TRUE(read == "\n" + used[i]->read + "\n\n") << read.size() << ": " << read.substr(0, 200);
     }

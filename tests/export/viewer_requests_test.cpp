@@ -343,7 +343,7 @@ TEST_F(ViewerRequests, AHostsQueryReplacesTheSelection) {
     CString query;
     ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << lastErrorChain();
     std::string text = toUtf8(query);
-    query = fromUtf8(text.replace(text.rfind("10"), 2, "25"));
+    query = fromUtf8(text.replace(text.find("10"), 2, "25"));
     ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << lastErrorChain();
     ASSERT_EQ(request.refreshData({}, false), S_OK) << lastErrorChain();
     EXPECT_EQ(request.getRecordsSelected(), 25);

@@ -27,6 +27,11 @@ TEST(Collation, OrdersAsPeopleDo) {
         {u"\u00C9t\u00E9", u"\u00E9t\u00E9", 3, 2},
         {u"e\u0301", u"\u00E9", 2, 2},
         {u"a\u030A", u"b", 1, 1},
+        // Marks that nobody sees weigh nothing, but scanners put control characters between the fields of a
+        // code.
+        {u"soft\u00ADhyphen", u"softhyphen", 2, 2},
+        {u"10AB\u001D21", u"10AB21", 3, 3},
+        {u"10AB\u001D21", u"10A\u001DB21", 3, 3},
         // Width and kana tell names apart even where case doesn't.
         {u"\uFF21", u"A", 3, 3},
         {u"\u3042", u"\u30A2", 1, 1},

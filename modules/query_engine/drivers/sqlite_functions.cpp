@@ -105,13 +105,40 @@ void reportMomentText(sqlite3_context* context, sqlite3_value** arguments) {
     answerSqlite(context, value);
 }
 
-double realOf(const QEValue& number) {
-    return number.kind == QEValue::Kind::real ? number.real : static_cast<double>(number.integer);
+// A number as the report compares it.
+void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
+    QEValue& number = argumentAsRead(arguments[0], ValueType::number);
+    if (number.kind == QEValue::Kind::real) number.real = comparedNumber(number.real);
+    answerSqlite(context, number);
 }
 
-void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
-    const QEValue& number = argumentAsRead(arguments[0], ValueType::number);
-    if (!number.isNull()) sqlite3_result_double(context, roundToExactDigits(realOf(number)));
+double comparedHundredfoldOf(const QEValue& number) {
+    return comparedHundredfold(number.kind == QEValue::Kind::real ? withPointMoved(number.real, 2)
+                                                                  : hundredfoldOf(number.integer));
+}
+
+// Of a value and a text with numbers between blanks.
+void reportListed(sqlite3_context* context, sqlite3_value** arguments) {
+    using Numbers = std::vector<double>;
+    const QEValue& value = argumentAsRead(arguments[0], ValueType::number);
+    if (value.isNull()) return;
+    // SQLite keeps the numbers beside the constant text for as long as the statement runs.
+    std::unique_ptr<Numbers> made;
+    auto* numbers = static_cast<Numbers*>(sqlite3_get_auxdata(context, 1));
+    if (!numbers) {
+        numbers = (made = std::make_unique<Numbers>()).get();
+        for (std::string_view rest = bytesOf(arguments[1]); !rest.empty();) {
+            const std::size_t size = std::min(rest.find(' '), rest.size());
+            QEValue number;
+            parseNumber(rest.substr(0, size), number);
+            if (!number.isNull()) numbers->push_back(comparedHundredfoldOf(number));
+            rest.remove_prefix(std::min(size + 1, rest.size()));
+        }
+        std::ranges::sort(*numbers);
+    }
+    sqlite3_result_int(context, std::ranges::binary_search(*numbers, comparedHundredfoldOf(value)));
+    if (made)
+        sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Numbers*>(old); });
 }
 
 // SQLite hands it out filled with zeros.
@@ -262,6 +289,7 @@ int registerValueFunctions(sqlite3* database) {
          {"report_date_order", 2, calledBySqlite<reportMomentOrder<ValueType::date>>},
          {"report_datetime_order", 2, calledBySqlite<reportMomentOrder<ValueType::dateTime>>},
          {"report_rounded", 1, calledBySqlite<reportRounded>},
+         {"report_listed", 2, calledBySqlite<reportListed>},
          {"report_moment_text", 1, calledBySqlite<reportMomentText>},
          {"report_text", 2, calledBySqlite<reportText>}},
         {}, nullptr);

@@ -70,12 +70,6 @@ std::optional<QEField> fieldDeclaredAs(const CString& declared) {
         std::ranges::find_if(types, [&](const auto& type) { return declared.find(type.first) >= 0; });
     if (found == std::end(types)) return {};
     QEField field = fieldOfType(found->second);
-    if (const LONG opening = declared.find(u'('); opening >= 0 && found->first == u"char") {
-        QEValue size;
-        parseNumber(toUtf8(trimmed(declared.mid(opening + 1, declared.find(u')') - opening - 1))), size);
-        if (size.kind == QEValue::Kind::integer)
-            field = stringField(static_cast<std::uint64_t>(size.integer));
-    }
     field.nativeType = declared;
     return field;
 }
@@ -482,16 +476,12 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = name;
     }
-    // SQLite tells what one part of a UNION declares. Another may have longer texts, or texts of digits in
-    // place of numbers.
-    const DWORD longest = stringField(0).length;
-    const auto isNarrow = [&](const QEField& field) {
-        return field.type == ValueType::string ? field.length < longest
-                                               : isNumericType(field.type) && !field.nativeType.empty();
+    // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
+    const auto isDeclaredNumber = [](const QEField& field) {
+        return isNumericType(field.type) && !field.nativeType.empty();
     };
-    if (std::ranges::any_of(fields, isNarrow) && hasUnion(statement)) {
+    if (std::ranges::any_of(fields, isDeclaredNumber) && hasUnion(statement)) {
         for (QEField& field : fields) {
-            if (field.type == ValueType::string) field.length = longest;
             if (isNumericType(field.type)) field.nativeType.clear();
         }
     }

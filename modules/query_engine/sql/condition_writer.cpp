@@ -14,6 +14,7 @@ namespace {
 constexpr TextView noRows = u"0 = 1";
 
 constexpr std::size_t longestRun = 16;
+constexpr std::size_t mostRanges = 500;
 
 // Conditions that all must be met, some of which may be empty.
 using Terms = std::vector<Sql>;
@@ -44,12 +45,6 @@ Terms anyOf(std::vector<Terms> parts) {
     return {joinedConditions(conditions, u" OR ")};
 }
 
-// All that a database may hold where the report reads one value: from `first` on, and below `next`.
-struct ValueCell {
-    QEValue first;
-    QEValue next;
-};
-
 bool isNumber(const QEValue& value) {
     return value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real;
 }
@@ -60,7 +55,9 @@ double numberOf(const QEValue& value) {
 
 std::optional<ValueCell> cellOfNumber(double number) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
-    const double size = roundToExactDigits(std::abs(number));
+    // Keys of so many digits are compared as they are.
+    if (std::abs(number) >= exactLimit && number == std::trunc(number)) return {};
+    const double size = comparedNumber(std::abs(number));
     // Half of the 15th digit; just below a power of ten, that digit is a place further on.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
     // The first value that is beyond, where `guess` is few values off.
@@ -70,9 +67,9 @@ std::optional<ValueCell> cellOfNumber(double number) {
         return guess;
     };
     const double below = first(size - half(size * (1 - 4e-15)),
-                               [size](double value) { return roundToExactDigits(value) >= size; });
+                               [size](double value) { return comparedNumber(value) >= size; });
     const double above =
-        first(size + half(size), [size](double value) { return roundToExactDigits(value) > size; });
+        first(size + half(size), [size](double value) { return comparedNumber(value) > size; });
     // A value half way between two numbers is the one that is further from 0.
     return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
                       : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
@@ -80,11 +77,11 @@ std::optional<ValueCell> cellOfNumber(double number) {
 }
 
 // The whole numbers of a cell, as some databases refuse to hold a column of these against a fraction. None
-// where there is only the number itself.
+// for a whole number.
 std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
     // Queries may name thousands, and cells take long to work out.
-    if (std::abs(number) < 1e15 && number == std::floor(number)) return {};
+    if (number == std::floor(number)) return {};
     const std::optional<ValueCell> cell = cellOfNumber(number);
     if (!cell || std::abs(number) > greatest) return cell;
     const auto whole = [](const QEValue& edge) {
@@ -145,6 +142,11 @@ private:
         return !dialect_.hasLooseTypes() && operand.field().holdsWholeNumbers();
     }
 
+    bool holdsDecimals(const QEOperand& operand) const {
+        const CString& native = operand.field().nativeType;
+        return !dialect_.hasLooseTypes() && (native.find(u"num") >= 0 || native.find(u"dec") >= 0);
+    }
+
     // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too
     // many rows come.
     bool dependsOnTypes() const {
@@ -186,6 +188,9 @@ private:
             return isOneValue;
         });
         const Sql quickTest = ranges.empty() ? quickTestFor(values) : Sql();
+        // An index serves some hundred ranges, and one of whole numbers the quick test as well.
+        if (!quickTest.empty() && (values.size() > mostRanges || holdsWholeNumbers(condition_.operand)))
+            return Terms{quickTest};
         Sql list;
         std::vector<const QEBound*> listed;
         for (const QEBound& value : values) {
@@ -215,19 +220,25 @@ private:
         return terms;
     }
 
-    // Where no index serves, each row would be held against all numbers of a long list, were they not looked
+    // Where no index serves, each row would be held against all values of a long list, were they not looked
     // up first.
     Sql quickTestFor(const std::vector<QEBound>& values) const {
-        const auto isConstant = [](const QEBound& bound) { return isNumber(bound.value); };
-        if (values.size() <= longestRun || !dialect_.hasLooseTypes() ||
-            !std::ranges::all_of(values, isConstant))
-            return {};
-        const std::optional<Sql> rounded = dialect_.rounded(term_);
-        if (!rounded) return {};
-        Sql list;
-        for (const QEBound& value : values)
-            list.add(write_(QEValue::ofReal(roundToExactDigits(numberOf(value.value)))));
-        return *rounded + u" IN (" + list + u")";
+        if (values.size() <= longestRun) return {};
+        std::vector<ListedValue> listed;
+        for (const QEBound& bound : values) {
+            std::optional<ValueCell> cell = bound.field ? std::nullopt : cellOf(bound.value);
+            if (!cell && isNumber(bound.value))
+                cell = {bound.value, QEValue::ofReal(std::nextafter(numberOf(bound.value), HUGE_VAL))};
+            if (!cell) return {};
+            listed.push_back({bound.value, *cell});
+        }
+        const auto placeOf = [](const ListedValue& one) {
+            return std::pair(numberOf(one.cell.first), one.cell.first.moment);
+        };
+        std::ranges::sort(listed, {}, placeOf);
+        const auto doubles = std::ranges::unique(listed, {}, placeOf);
+        listed.erase(doubles.begin(), doubles.end());
+        return dialect_.isListed(term_, listed, write_).value_or(Sql());
     }
 
     Sql compared(TextView sign, const QEValue& value) const {
@@ -260,7 +271,10 @@ private:
         if (bound.field) return againstField(sign, *bound.field);
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return compared(sign, bound.value);
-        const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
+        QEValue edge = bound.inclusive == isLower ? cell->first : cell->next;
+        // A decimal that lies just below an edge is read as the number on it. Better one row too many.
+        if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real && isLower != isNegated_)
+            edge.real = std::nextafter(edge.real, -HUGE_VAL);
         // Nothing follows the last day of the calendar, and every value but null comes before.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
         return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);

@@ -56,7 +56,7 @@ std::optional<Sql> Dialect::indexable(const Term& term) const {
     return term.sql;
 }
 
-Sql Dialect::summary(const Term& term, QESummary operation) const {
+Sql Dialect::callOf(QESummary operation, const Sql& argument) {
     constexpr TextView calls[] = {u"(",
                                   u"SUM(",
                                   u"AVG(",
@@ -68,10 +68,13 @@ Sql Dialect::summary(const Term& term, QESummary operation) const {
                                   u"STDDEV_POP(",
                                   u"VAR_SAMP(",
                                   u"VAR_POP("};
-    const Sql argument = operation == QESummary::distinctCount ? key(term)
-                         : operation == QESummary::count       ? nullable(term)
-                                                               : comparable(term).value_or(term.sql);
     return calls[static_cast<std::size_t>(operation)] + argument + u")";
+}
+
+Sql Dialect::summary(const Term& term, QESummary operation) const {
+    return callOf(operation, operation == QESummary::distinctCount ? key(term)
+                             : operation == QESummary::count       ? nullable(term)
+                                                                   : comparable(term).value_or(term.sql));
 }
 
 }  // namespace varnock::engine

@@ -1,6 +1,8 @@
 // Where the SQL of databases differs, and how far each can compare values the way a report does.
 #pragma once
 
+#include <span>
+
 #include "database/engine/engine_query.h"
 #include "database/engine/sql_tokens.h"
 #include "query_engine/sql/statement.h"
@@ -22,6 +24,18 @@ struct Term {
 
 // Makes a value a part of a statement: bound, or written out.
 using ValueWriter = std::function<Sql(const QEValue&)>;
+
+// All that a database may hold where the report reads one value: from `first` on, and below `next`.
+struct ValueCell {
+    QEValue first;
+    QEValue next;
+};
+
+// A value of a list with its cell; the cells don't touch the same values.
+struct ListedValue {
+    QEValue value;
+    ValueCell cell;
+};
 
 // As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't
 // be done without the risk of losing a row.
@@ -69,8 +83,13 @@ public:
     virtual std::optional<Sql> orderAgainst(const Term&, const QEValue&, const ValueWriter&) const {
         return {};
     }
-    // Like `comparable`, for a number that is compared with another field: its first 15 digits.
+    // Like `comparable`, for a number that is compared with another field.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
+    // Whether the report's value of the term is one of many, which are in order, without going through them
+    // all.
+    virtual std::optional<Sql> isListed(const Term&, std::span<const ListedValue>, const ValueWriter&) const {
+        return {};
+    }
     // The bare term, which an index can serve; none unless the database orders its values as the report does,
     // or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
@@ -103,6 +122,8 @@ public:
 
 protected:
     static CString textLiteral(TextView text);
+    // "SUM(argument)"
+    static Sql callOf(QESummary operation, const Sql& argument);
 
 private:
     char16_t quote_;

@@ -30,10 +30,21 @@ Sql postgresTextAsRead(const Term& term) {
     return u"rtrim(CAST(" + term.sql + u" AS text), " + postgresBlanks() + u")";
 }
 
-Sql postgresNumberAsRead(const Term& term) {
+bool isBinary(const Term& term) {
+    const CString& native = term.operand.field().nativeType;
+    return native == u"float4" || native == u"float8";
+}
+
+// An index may serve it, but it may be NaN, which the server has behind all numbers.
+Sql postgresNumber(const Term& term) {
     const CString& native = term.operand.field().nativeType;
     if (native == u"float4") return u"CAST(CAST(" + term.sql + u" AS text) AS float8)";
     return native == u"money" ? u"CAST(" + term.sql + u" AS numeric)" : term.sql;
+}
+
+Sql postgresNumberAsRead(const Term& term) {
+    const Sql number = postgresNumber(term);
+    return isBinary(term) ? u"NULLIF(" + number + u", 'NaN')" : number;
 }
 
 // A day may end at 24:00, which the report reads as its last second.
@@ -93,7 +104,7 @@ Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
 
 Sql PostgresDialect::selected(const Term& term) const {
     const CString& native = term.operand.field().nativeType;
-    if (native == u"money") return postgresNumberAsRead(term);
+    if (native == u"money") return postgresNumber(term);
     // The driver reads an infinite date as today, but an infinite timestamp as the end of the calendar.
     if (native == u"date") return u"CAST(" + term.sql + u" AS timestamp)";
     // Some types can't be compared, which DISTINCT does.
@@ -105,6 +116,11 @@ Sql PostgresDialect::inReportOrder(const Sql& text, bool matchCase) const {
     if (matchCase) return u"normalize(" + text + u")" + order_;
     return u"normalize(lower(" + withLanguagesLetters(text, u"I\u0130", u"\u0131i") + letters_ + u"))" +
            order_;
+}
+
+Sql PostgresDialect::nullable(const Term& term) const {
+    const bool mayBeNaN = isBinary(term) || term.operand.field().nativeType == u"numeric";
+    return mayBeNaN ? u"NULLIF(" + term.sql + u", 'NaN')" : term.sql;
 }
 
 std::optional<Sql> PostgresDialect::comparable(const Term& term) const {
@@ -130,8 +146,48 @@ std::optional<Sql> PostgresDialect::rounded(const Term& term) const {
     return u"CAST(CAST(" + postgresNumberAsRead(term) + u" AS float8) AS numeric)";
 }
 
+std::optional<Sql> PostgresDialect::isListed(const Term& term, std::span<const ListedValue> values,
+                                             const ValueWriter& write) const {
+    const QEField& field = term.operand.field();
+    const bool areNumbers = isNumericType(term.operand.type);
+    CString list;
+    const auto add = [&](const QEValue& value) {
+        list += list.empty() ? u"{" : u",";
+        list += value.isMoment()                    ? u"\"" + isoText(value) + u"\""
+                : value.kind == QEValue::Kind::real ? realText(value.real)
+                                                    : integerText(value.integer);
+    };
+    const auto arrayOf = [&](TextView type) {
+        return u"CAST(" + write(QEValue::ofText(list + u"}")) + u" AS " + quoted(type) + u"[])";
+    };
+    if (field.holdsWholeNumbers()) {
+        for (const ListedValue& one : values) {
+            if (one.value.kind == QEValue::Kind::integer) add(one.value);
+        }
+        return list.empty() ? std::nullopt
+                            : std::optional(term.sql + u" = ANY(" + arrayOf(field.nativeType) + u")");
+    }
+    for (const auto& [value, cell] : values) {
+        add(cell.first);
+        if (!cell.next.isNull()) add(cell.next);
+    }
+    // Inside a cell, an odd number of the edges lies before a value. The server finds it by a binary search.
+    const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : term.sql;
+    return u"width_bucket(" + value + u", " + arrayOf(areNumbers ? u"float8" : field.nativeType.view()) +
+           u") % 2 = 1";
+}
+
 std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
-    return isNumericType(term.operand.type) ? postgresNumberAsRead(term) : Dialect::indexable(term);
+    return isNumericType(term.operand.type) ? postgresNumber(term) : Dialect::indexable(term);
+}
+
+Sql PostgresDialect::openEnd(const Term& term) const {
+    return isBinary(term) ? postgresNumber(term) + u" < 'NaN'" : Sql();
+}
+
+// Binary numbers that are equal for the report may differ in their last bits.
+Sql PostgresDialect::key(const Term& term) const {
+    return term.operand.field().nativeType == u"float8" ? *rounded(term) : Dialect::key(term);
 }
 
 Sql PostgresDialect::comparableText(const Term& term, TextView text, const ValueWriter& write) const {
@@ -161,12 +217,16 @@ std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix
 }
 
 // The least and greatest text must come back as it is written, not in small letters. Binary numbers add up as
-// the decimals that they stand for: 0.3 - 0.1 - 0.2 is 0.
+// the decimals that they stand for: 0.3 - 0.1 - 0.2 is 0. A server that has its tables from others leaves
+// them only what is as plain as this.
 Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
-    const CString& native = term.operand.field().nativeType;
-    const bool isBinary = native == u"float4" || native == u"float8";
-    if (isBinary && (operation == QESummary::sum || operation == QESummary::average))
-        return Sql(operation == QESummary::sum ? u"SUM(" : u"AVG(") + *rounded(term) + u")";
+    if (isNumericType(term.operand.type) && operation != QESummary::distinctCount) {
+        const Sql number = postgresNumber(term);
+        if (!isBinary(term)) return callOf(operation, number);
+        const bool isTotal = operation == QESummary::sum || operation == QESummary::average;
+        return callOf(operation, isTotal ? u"CAST(" + number + u" AS numeric)" : number) +
+               u" FILTER (WHERE " + number + u" <> 'NaN')";
+    }
     if (!term.isText() || (operation != QESummary::minimum && operation != QESummary::maximum))
         return Dialect::summary(term, operation);
     const bool greatest = operation == QESummary::maximum;

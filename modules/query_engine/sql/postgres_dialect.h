@@ -20,15 +20,20 @@ public:
     TextView withoutRows() const override { return u" LIMIT 0"; }
 
     Sql selected(const Term& term) const override;
+    Sql nullable(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
+    std::optional<Sql> isListed(const Term& term, std::span<const ListedValue> values,
+                                const ValueWriter& write) const override;
     std::optional<Sql> indexable(const Term& term) const override;
+    Sql openEnd(const Term& term) const override;
     Sql comparableText(const Term& term, TextView text, const ValueWriter& write) const override;
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
     std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override;
     TextView direction(bool descending) const override {
         return descending ? u" DESC NULLS LAST" : u" NULLS FIRST";
     }
+    Sql key(const Term& term) const override;
     Sql summary(const Term& term, QESummary operation) const override;
 
 private:

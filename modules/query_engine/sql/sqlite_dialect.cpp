@@ -95,6 +95,17 @@ std::optional<Sql> SqliteDialect::rounded(const Term& term) const {
     return u"report_rounded(" + term.sql + u")";
 }
 
+std::optional<Sql> SqliteDialect::isListed(const Term& term, std::span<const ListedValue> values,
+                                           const ValueWriter& write) const {
+    if (!isNumericType(term.operand.type)) return {};
+    CString list;
+    for (const auto& [value, cell] : values) {
+        if (!list.empty()) list += u' ';
+        list += value.kind == QEValue::Kind::real ? realText(value.real) : integerText(value.integer);
+    }
+    return u"report_listed(" + term.sql + u", " + write(QEValue::ofText(list)) + u")";
+}
+
 // A column that is declared as a number holds only such texts as are no numbers.
 std::optional<Sql> SqliteDialect::indexable(const Term& term) const {
     if (!isNumericType(term.operand.type) || term.operand.field().nativeType.empty()) return {};
@@ -121,8 +132,8 @@ Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& 
     if (low.value.isMoment())
         test = u"(" + value + u" >= " + write(QEValue::ofText(dayOf(low))) + u" OR " + value + u" < '0-')";
     if (high.value.isMoment()) {
-        // A time may follow the day.
-        const Sql last = write(QEValue::ofText(dayOf(high) + u"~"));
+        // A time may follow the day, or any blank.
+        const Sql last = write(QEValue::ofText(dayOf(high) + u"\uFFFF"));
         test.add(u"(" + value + u" <= " + last + u" OR " + value + u" >= ':')", u" AND ");
     }
     return test;
@@ -141,6 +152,7 @@ std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix,
 
 // A key is made once for each row, where a collation would be asked some twenty times.
 Sql SqliteDialect::key(const Term& term) const {
+    if (isNumericType(term.operand.type)) return *rounded(term);
     if (!term.isText()) return sqliteValueAsRead(term);
     return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term) + u")";
 }

@@ -27,6 +27,8 @@ public:
     std::optional<Sql> orderAgainst(const Term& term, const QEValue& value,
                                     const ValueWriter& write) const override;
     std::optional<Sql> rounded(const Term& term) const override;
+    std::optional<Sql> isListed(const Term& term, std::span<const ListedValue> values,
+                                const ValueWriter& write) const override;
     std::optional<Sql> indexable(const Term& term) const override;
     Sql rare(const Sql& condition, TextView share) const override {
         return u"likelihood(" + condition + u", " + share + u")";

@@ -3,6 +3,7 @@
 #include "database/definition/database_definition.h"
 #include "database/engine/value_conversions.h"
 #include "model/settings/database_options.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -40,6 +41,17 @@ ValueType CZComObjectRef::valueType() const {
 
 DWORD CZComObjectRef::valueLength() const {
     return reportShapeOf(column_.field, owner_.get()).length;
+}
+
+// SQLite declares a "varchar(8)" and holds whatever comes.
+DWORD CZComObjectRef::usualLength() const {
+    const CString& native = column_.field.nativeType;
+    const LONG opening = native.find(u'(');
+    DWORD characters = 0;
+    for (LONG i = opening + 1; opening >= 0 && i < native.length() && isAsciiDigit(native[i]); ++i)
+        characters = std::min<DWORD>(10 * characters + (native[i] - u'0'), longestStringLength);
+    const bool isDeclared = valueType() == ValueType::string && characters > 0;
+    return isDeclared ? std::min<DWORD>(2 * (characters + 1), valueLength()) : valueLength();
 }
 
 ValueType QEInterfaceHolder::valueType() const {

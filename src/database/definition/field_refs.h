@@ -33,6 +33,7 @@ public:
     CString description() const override { return column_.field.description; }
     ValueType valueType() const override;
     DWORD valueLength() const override;
+    DWORD usualLength() const override;
 
 private:
     ~CZComObjectRef() override;

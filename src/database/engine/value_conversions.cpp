@@ -11,6 +11,7 @@
 #include "fields/values/stored_parts.h"
 #include "foundation/dates/day_numbers.h"
 #include "platform/base/date_fields.h"
+#include "platform/base/exact_number.h"
 #include "platform/com/error_info.h"
 #include "platform/text/characters.h"
 #include "platform/text/code_page.h"
@@ -30,19 +31,6 @@ T storedAt(const void* place, std::size_t index = 0) {
     T value;
     std::memcpy(&value, static_cast<const BYTE*>(place) + index * sizeof value, sizeof value);
     return value;
-}
-
-// Moves the point in the shortest decimal of `value`.
-double withPointMoved(double value, int places) {
-    if (!std::isfinite(value)) return value;
-    char text[40];
-    char* const end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
-    char* const exponentAt = std::find(text, end, 'e') + 1;
-    int exponent = 0;
-    std::from_chars(exponentAt + (*exponentAt == '+'), end, exponent);
-    double moved = value * std::pow(10.0, places);
-    std::from_chars(text, std::to_chars(exponentAt, std::end(text), exponent + places).ptr, moved);
-    return moved;
 }
 
 template <class T>
@@ -69,9 +57,9 @@ bool storeNumber(const QEValue& value, ValueType type, BYTE* place) {
             return storeWhole<DWORD>(value, place);
         case ValueType::number:
         case ValueType::currency:
-            return putStored(place, value.kind == QEValue::Kind::real
-                                        ? toEngineNumber(value.real)
-                                        : static_cast<double>(value.integer) * 100);
+            if (value.kind == QEValue::Kind::integer) return putStored(place, hundredfoldOf(value.integer));
+            // What is no number would be equal to nothing, and so stand outside every order.
+            return !std::isnan(value.real) && putStored(place, toEngineNumber(value.real));
         default:
             return false;
     }
@@ -169,12 +157,8 @@ double toEngineNumber(double value) noexcept {
 }
 
 double fromEngineNumber(double number) noexcept {
-    double value = number / 100 + 0.0;  // 0 has no sign outside
-    if (value == std::trunc(value) || !std::isfinite(value)) return value;
-    char text[32];
-    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr,
-                    value);
-    return value;
+    if (std::abs(number) >= exactLimit * 100) return std::round(number / 100);
+    return roundToExactDigits(roundToExactDigits(number) / 100) + 0.0;  // 0 has no sign outside
 }
 
 bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept {
@@ -199,7 +183,7 @@ QEValue toEngineValue(const void* value, ValueType type) {
     if (!value) return {};
     if (isNumericType(type)) {
         const double number = numberAt(value, type);
-        const bool isWhole = number == std::trunc(number) && std::abs(number) < 1e18;
+        const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
         return isWhole ? QEValue::ofInteger(static_cast<std::int64_t>(number)) : QEValue::ofReal(number);
     }
     if (type == ValueType::boolean) return QEValue::ofBoolean(storedAt<WORD>(value) != 0);

@@ -149,4 +149,9 @@ ErrorNumber RDDatabaseFieldDefinition::writeDescription(TslvStream& stream) cons
     });
 }
 
+DWORD usualLengthOf(const RDFieldDefinition& field) {
+    const auto* column = objectCast<RDDatabaseFieldDefinition>(&field);
+    return column && column->getColumn() ? column->getColumn()->usualLength() : field.valueLength();
+}
+
 }  // namespace varnock

@@ -65,4 +65,7 @@ private:
     bool knownBeforeReading_ = false;
 };
 
+// The length that a field's values get room for. Some may be longer.
+DWORD usualLengthOf(const RDFieldDefinition& field);
+
 }  // namespace varnock

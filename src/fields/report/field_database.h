@@ -29,6 +29,8 @@ public:
     virtual CString description() const { return {}; }
     virtual ValueType valueType() const = 0;
     virtual DWORD valueLength() const = 0;
+    // That of the values which the database announces, where it holds longer ones as well.
+    virtual DWORD usualLength() const { return valueLength(); }
     virtual bool isKnownBeforeReading() const { return false; }
     // The same column, also when it was looked up again.
     virtual bool isSameColumn(const DatabaseColumn& other) const {

@@ -166,7 +166,7 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
 }  // namespace
 
 int compareCloseNumbers(double a, double b) noexcept {
-    return order(roundToExactDigits(a), roundToExactDigits(b));
+    return order(comparedHundredfold(a), comparedHundredfold(b));
 }
 
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,

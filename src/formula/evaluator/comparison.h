@@ -11,7 +11,7 @@ namespace varnock {
 enum class FLComparison { like = 11, startsWith, equal, less, greater, greaterOrEqual, lessOrEqual, in };
 
 int compareCloseNumbers(double a, double b) noexcept;
-// Numbers count as equal when their first 15 digits are; below, at or above 0.
+// Below, at or above 0. Of engine numbers, those digits count that `comparedHundredfold` leaves.
 inline int compareNumbers(double a, double b) noexcept {
     if (a == b) return 0;
     // Rounding to 15 digits moves a value by far less than this.

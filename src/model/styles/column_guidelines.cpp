@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/database_field.h"
 #include "fields/formats/font_colour_format.h"
 #include "model/areas/ruler.h"
 #include "model/areas/shown_width.h"
@@ -29,7 +30,8 @@ LONG characterCount(const RDFieldDefinition& field) {
     const bool isLonger = isNumericType(type) || type == ValueType::date || type == ValueType::time ||
                           type == ValueType::dateTime;
     const DWORD unit = type == ValueType::string ? sizeof(char16_t) : 1;
-    return static_cast<LONG>(std::min(std::min(field.valueLength() / unit, most) * (isLonger ? 2 : 1), most));
+    return static_cast<LONG>(
+        std::min(std::min(usualLengthOf(field) / unit, most) * (isLonger ? 2 : 1), most));
 }
 
 LONG measure(const RDReportObject& object) {

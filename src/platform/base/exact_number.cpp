@@ -19,7 +19,38 @@ constexpr auto powersOfTen = [] {
     return powers;
 }();
 
+// From here on, doubles lie more than 100 apart.
+constexpr double firstShared = 0x1p59;
+
 constexpr unsigned __int128 decimalLimit = static_cast<unsigned __int128>(1) << 96;
+
+// The first 15 digits, found without any text; none where what follows them is about a half, and for numbers
+// of unusual size.
+std::optional<double> roundByArithmetic(double value) noexcept {
+    constexpr double log10Of2 = 0.30102999566398120;
+    // All that are exact as doubles.
+    static constexpr auto powers = [] {
+        std::array<double, 23> made{1};
+        for (std::size_t i = 1; i < made.size(); ++i) made[i] = made[i - 1] * 10;
+        return made;
+    }();
+    const double size = std::abs(value);
+    if (size < exactLimit && size == std::trunc(size)) return value;
+    if (!(size > 1e-7 && size < 1e21)) return {};
+    int places = exactDigits - 1 - static_cast<int>(std::floor(std::ilogb(size) * log10Of2));
+    const auto power = [&] { return powers[static_cast<std::size_t>(std::abs(places))]; };
+    const auto scale = [&] { return places >= 0 ? size * power() : size / power(); };
+    double scaled = scale();
+    if (scaled >= exactLimit) {
+        --places;
+        scaled = scale();
+    }
+    double whole = std::trunc(scaled);
+    const double rest = scaled - whole;
+    if (std::abs(rest - 0.5) < 0.2) return {};
+    if (rest > 0.5) ++whole;
+    return std::copysign(places >= 0 ? whole / power() : whole * power(), value);
+}
 
 }  // namespace
 
@@ -170,11 +201,46 @@ DigitRun ExactNumber::digits() const noexcept {
 }
 
 double roundToExactDigits(double value) noexcept {
+    if (const std::optional<double> rounded = roundByArithmetic(value)) return *rounded;
     if (!std::isfinite(value)) return value;
     DigitRun run = DigitRun::fromDouble(value, std::numeric_limits<double>::max_digits10);
     run.round(exactDigits);
     const double rounded = run.toDouble();
     return std::isfinite(rounded) ? rounded : value;
+}
+
+double comparedHundredfold(double number) noexcept {
+    return std::abs(number) < exactLimit * 100 ? roundToExactDigits(number) : std::round(number / 100) * 100;
+}
+
+double comparedNumber(double number) noexcept {
+    const std::optional<double> rounded = roundByArithmetic(number);
+    if (rounded && std::abs(*rounded) < exactLimit) return *rounded;
+    return withPointMoved(comparedHundredfold(withPointMoved(number, 2)), -2);
+}
+
+double hundredfoldOf(std::int64_t number) noexcept {
+    const double hundredfold = static_cast<double>(number) * 100;
+    if (std::abs(hundredfold) < firstShared || standsForSeveral(hundredfold)) return hundredfold;
+    while (number % 10 == 0) number /= 10;
+    const bool isShort = std::abs(static_cast<double>(number)) < exactLimit;
+    return isShort ? hundredfold : std::nextafter(hundredfold, 0);
+}
+
+bool standsForSeveral(double hundredfold) noexcept {
+    return std::abs(hundredfold) >= firstShared && roundToExactDigits(hundredfold) != hundredfold;
+}
+
+double withPointMoved(double value, int places) noexcept {
+    if (!std::isfinite(value)) return value;
+    char text[40];
+    char* const end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
+    char* const exponentAt = std::find(text, end, 'e') + 1;
+    int exponent = 0;
+    std::from_chars(exponentAt + (*exponentAt == '+'), end, exponent);
+    double moved = value * std::pow(10.0, places);
+    std::from_chars(text, std::to_chars(exponentAt, std::end(text), exponent + places).ptr, moved);
+    return moved;
 }
 
 double roundHalfToEven(double value) noexcept {

@@ -66,7 +66,24 @@ private:
 // As far as a double is exact for every decimal number that it was made from: reports show no more digits,
 // and numbers that are the same then count as equal. Halves are rounded up.
 constexpr int exactDigits = 15;
+// The first whole number that is longer.
+constexpr double exactLimit = 1e15;
 double roundToExactDigits(double value) noexcept;
+// What reports compare in place of a number: its first 15 digits, or all that stand before its point where
+// these are more, as in keys. So 0.1 + 0.2 is 0.3. Reports keep numbers times 100, as the first of the two
+// takes and gives them. The second one has them as they are; to round them there could give another last
+// digit.
+double comparedHundredfold(double number) noexcept;
+double comparedNumber(double number) noexcept;
+
+// The hundredfold of a whole number from a database. A double tells them apart up to 5.7 * 10^15: from there
+// on, `standsForSeveral` is true for all but those that end in zeros behind 15 digits.
+double hundredfoldOf(std::int64_t number) noexcept;
+bool standsForSeveral(double hundredfold) noexcept;
+
+// Times a power of ten, by moving the point in the shortest decimal: 0.57 is 57, which a multiplication would
+// miss.
+double withPointMoved(double value, int places) noexcept;
 
 // To the nearest whole number, halves to even, whatever rounding mode the host has set.
 double roundHalfToEven(double value) noexcept;

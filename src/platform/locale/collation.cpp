@@ -19,6 +19,28 @@ constexpr bool isPlain(char16_t unit) {
     return unit >= u' ' && unit < 0x7F;
 }
 
+// ICU passes over these, but they tell keys apart: scanners put them between the fields of a code.
+constexpr bool isControl(char16_t unit) {
+    const bool isBlank = (unit >= 9 && unit <= 13) || unit == 0x85;
+    return (unit < u' ' || (unit >= 0x7F && unit < 0xA0)) && !isBlank;
+}
+bool hasControls(TextView text) {
+    return std::ranges::any_of(text, isControl);
+}
+
+// Of texts that are the same otherwise. Those without any come first.
+int compareControls(TextView a, TextView b) {
+    const bool isInA = hasControls(a);
+    const bool isInB = hasControls(b);
+    return isInA && isInB ? a.compare(b) : isInA - isInB;
+}
+
+void appendUnits(TextView text, std::vector<BYTE>& key) {
+    for (const char16_t unit : text) {
+        for (const int shift : {12, 6, 0}) key.push_back(static_cast<BYTE>((unit >> shift & 0x3F) + 1));
+    }
+}
+
 std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
@@ -128,7 +150,7 @@ int Collation::compareAny(TextView a, TextView b) const {
     if (collator_) {
         const UCollationResult result = collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
                                                            static_cast<int32_t>(b.size()), status);
-        if (U_SUCCESS(status)) return result;
+        if (U_SUCCESS(status)) return result != UCOL_EQUAL ? result : compareControls(a, b);
     }
     return a.compare(b);
 }
@@ -169,9 +191,7 @@ void Collation::appendSortKey(TextView text, DWORD flags, std::vector<BYTE>& key
         text = {lower, text.size()};
     }
     if (!collator_) {
-        for (const char16_t unit : text) {
-            for (const int shift : {12, 6, 0}) key.push_back(static_cast<BYTE>((unit >> shift & 0x3F) + 1));
-        }
+        appendUnits(text, key);
         return key.push_back(0);
     }
 
@@ -187,6 +207,10 @@ void Collation::appendSortKey(TextView text, DWORD flags, std::vector<BYTE>& key
     if (size > guess) write(size);
     if (size == 0) throw std::bad_alloc();
     key.resize(start + size);
+    if (!hasControls(text)) return;
+    key.back() = 1;
+    appendUnits(text, key);
+    key.push_back(0);
 }
 
 }  // namespace varnock

@@ -147,6 +147,8 @@ public:
     // Fills the query; binding its columns to the layout's places is left to the caller.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;
+    // Fails for a selection that asks for one of several keys which count as the same.
+    ErrorNumber checkSelectedKeys(SelectionSource& source) const;
     // All that selects the source's records. `exact`: the tree says the same. For a database the tree has
     // only what that can do; with `formulasAsFields` it is for the indexes of saved records, and may name
     // formulas.

@@ -149,7 +149,8 @@ public:
             for (const RDFormulaFieldDefinition* alert : source_->getParameterSelections()) add(alert);
         }
         if (!formulasAsFields_) adaptToDatabase();
-        return errors::none;
+        RDFieldDefinition* key = tree_.fieldOfLongKey();
+        return key && !isMeasured(*key) ? refuseLongKeys(*key) : errors::none;
     }
 
     // Nothing else would confine a drill-down that reads for itself, so these are never dropped.
@@ -162,6 +163,18 @@ public:
     }
 
 private:
+    // Binary numbers are no keys, whatever their size.
+    bool isMeasured(RDFieldDefinition& field) const {
+        QEOperand operand;
+        const DBDatabaseDefinition* database = DBDatabaseDefinition::of(context_.report());
+        const bool isColumn =
+            field.getKind() == FieldKind::database || field.getKind() == FieldKind::sqlExpression;
+        if (!database || !isColumn || database->getFieldObject(field, operand)) return false;
+        constexpr TextView types[] = {u"real", u"floa", u"doub"};
+        return std::ranges::any_of(types,
+                                   [&](TextView type) { return operand.field().nativeType.find(type) >= 0; });
+    }
+
     // A null in another field makes a specified group pass the record on to the next one, but ends a
     // selection.
     static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {
@@ -231,13 +244,18 @@ ErrorNumber addOrderAndGroups(const AnalysisState& state, QEQueryBuilder& query)
     return errors::none;
 }
 
+ErrorNumber checkKeys(const AnalysisState& state, SelectionSource& source) {
+    SelectionConditionTree unused;
+    return SelectionGatherer(state, &source, unused, false).addSelections();
+}
+
 ErrorNumber addSelection(const AnalysisState& state, SelectionSource& source, QEQueryBuilder& query,
                          PreparedQuery& prepared) {
     const DSReportContext& context = *state.context;
     SelectionConditionTree tree;
     SelectionGatherer gatherer(state, &source, tree, false);
     const bool isPushed = state.report().databaseSettings.useIndexForSpeed || !context.includesDetails();
-    if (ErrorNumber error = isPushed ? gatherer.addSelections() : errors::none) return error;
+    if (ErrorNumber error = isPushed ? gatherer.addSelections() : checkKeys(state, source)) return error;
     if (ErrorNumber error = gatherer.addDrillDownRanges()) return error;
 
     prepared.selectsNothing = tree.isAlwaysFalse();
@@ -276,6 +294,10 @@ ErrorNumber FirstPassAnalysisObject::simplifyRecordSelection(SelectionConditionT
     if (ErrorNumber error = gatherer.addDrillDownRanges()) return error;
     exact = gatherer.isExact();
     return errors::none;
+}
+
+ErrorNumber FirstPassAnalysisObject::checkSelectedKeys(SelectionSource& source) const {
+    return checkKeys(*state_, source);
 }
 
 bool FirstPassAnalysisObject::readsRecords() const {

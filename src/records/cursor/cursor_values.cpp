@@ -7,6 +7,7 @@
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/objects/subreport_links.h"
+#include "platform/base/exact_number.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
 #include "records/source/data_source.h"
@@ -243,6 +244,8 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
                 return setError(sourceErrors::subreportSource, error);
             }
             const double number = isNumber && value ? fieldValueToDouble(type, value) : 0;
+            if (standsForSeveral(number))
+                return setError(sourceErrors::subreportSource, refuseLongKeys(*field));
             values->setParameterField(parameter);
             values->setSingleValue(isNumber && value ? &number : value);
         }

@@ -230,6 +230,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     const DSKeyList order = run_.analysis->orderForReading();
     bool comeSorted = !order.empty() && (run_.previousRecords || run_.isPreSorted);
     if (run_.previousRecords) {
+        if (ErrorNumber error = run_.analysis->checkSelectedKeys(*this))
+            return setError(sourceErrors::beginningToRead, error);
         comeSorted = comeSorted || run_.previousRecords->cameSorted();
         reader = makeSavedRecordsReader(*run_.previousRecords, order);
     } else {

@@ -64,6 +64,7 @@ ErrorNumber DSDataSource::beginSeparatePass() {
     pass.doingTotaller = !run_.valid.totaller && (!needsViewOrder || run_.valid.view());
     pass.readsFromView = needsViewOrder && pass.doingTotaller;
     if (pass.doingFilter) {
+        if (ErrorNumber error = run_.analysis->checkSelectedKeys(*this)) return error;
         run_.view->clearRecordFilter();
         run_.view->createRecordFilter();
         if (ErrorNumber error = pass.doingFormulas ? errors::none : prepareQuickFilter(pass.quickFilter))

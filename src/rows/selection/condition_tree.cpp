@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "fields/definitions/field_definition.h"
+#include "fields/values/stored_parts.h"
+#include "platform/base/exact_number.h"
 
 namespace varnock {
 
@@ -18,6 +20,18 @@ template <class Node, class Visit>
 void forEachCondition(Node& node, Visit&& visit) {
     if (node.kind == NodeKind::condition) visit(node);
     for (auto& child : node.children) forEachCondition(child, visit);
+}
+
+bool namesLongKey(const FieldRangeSet& condition) {
+    if (!condition.isRangeKind() || condition.field()->valueType() != ValueType::number) return false;
+    const auto numberAt = [&](std::size_t index) {
+        const RangeBound& bound = condition.bounds()[index];
+        return bound && !bound->otherField && bound->value ? readStored<double>(bound->value.get()) : 0;
+    };
+    for (std::size_t i = 0; i + 1 < condition.bounds().size(); i += 2) {
+        if (standsForSeveral(numberAt(i)) && numberAt(i) == numberAt(i + 1)) return true;
+    }
+    return false;
 }
 
 // Merges `added` into the junction's condition on the same field; false when that can't be done exactly.
@@ -88,6 +102,9 @@ void SelectionConditionTree::simplify() {
 }
 
 void SelectionConditionTree::andCondition(SelectionNode node) {
+    forEachCondition(node, [this](const SelectionNode& one) {
+        if (namesLongKey(one.condition)) fieldOfLongKey_ = one.condition.field();
+    });
     SelectionNode both{NodeKind::allOf, {}, {}};
     if (root_) both.children.push_back(std::move(*root_));
     both.children.push_back(std::move(node));

@@ -30,9 +30,12 @@ public:
     const SelectionNode* root() const noexcept { return root_ ? &*root_ : nullptr; }
     bool isEmpty() const noexcept { return !root_; }
     bool isAlwaysFalse() const noexcept { return root_ && root_->kind == SelectionNode::Kind::alwaysFalse; }
-    void clear() noexcept { root_.reset(); }
+    void clear() noexcept { *this = {}; }
     // Each once.
     std::vector<RDFieldDefinition*> collectFields() const;
+    // A number field that must have, or not have, just one whole number that `standsForSeveral`. None when
+    // there is none.
+    RDFieldDefinition* fieldOfLongKey() const noexcept { return fieldOfLongKey_; }
 
     // Records must pass this as well. Conditions on one field are merged where that is exact.
     void andCondition(SelectionNode node);
@@ -49,6 +52,7 @@ private:
     void simplify();
 
     std::optional<SelectionNode> root_;
+    RDFieldDefinition* fieldOfLongKey_ = nullptr;
 };
 
 }  // namespace varnock

@@ -7,6 +7,7 @@
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/stored_values.h"
 #include "foundation/dates/day_numbers.h"
+#include "platform/base/exact_number.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/intervals.h"
 #include "rows/selection/symbolic_value.h"
@@ -69,9 +70,7 @@ private:
         const auto isAscii = [](char16_t c) { return c < 0x80; };
         if (isPrefix_ && !std::ranges::all_of(value.text().view(), isAscii)) return std::nullopt;
         if (value.isNumeric()) {
-            const double plain = value.engineNumber() / 100;
-            if (!std::isfinite(plain) || (isIntegerType(type) && plain != std::trunc(plain)))
-                return std::nullopt;
+            if (!std::isfinite(value.engineNumber())) return std::nullopt;
         } else if (type == ValueType::string && !isPattern()) {
             // Formulas compare texts without their trailing spaces.
             value.text().truncate(static_cast<LONG>(value.text().view().find_last_not_of(u' ') + 1));
@@ -106,9 +105,31 @@ private:
                (hasTime && (value.seconds() < 0 || value.seconds() >= secondsPerDay));
     }
 
+    // In a column of whole numbers, the outermost one inside of the bound stands for it, and the type's limit
+    // for what lies beyond.
+    RangeBound wholeBound(double engineNumber, bool isLower, bool inclusive) const {
+        const ValueType type = field_.valueType();
+        const bool isSigned =
+            type == ValueType::int8s || type == ValueType::int16s || type == ValueType::int32s;
+        const double count = std::ldexp(1, static_cast<int>(8 * storedLength(type)));
+        const double least = isSigned ? -count / 2 : 0;
+        const double greatest = least + count - 1;
+        const double plain = comparedNumber(engineNumber / 100);
+        double whole = isLower ? std::ceil(plain) : std::floor(plain);
+        inclusive = inclusive || whole != plain;
+        if (whole < least || whole > greatest) {
+            inclusive = isLower == (whole < least);
+            whole = std::clamp(whole, least, greatest);
+        }
+        return constantBound(FLValue::number(whole * 100), inclusive);
+    }
+
     // Bounds of times are whole seconds: a lower one is included, an upper one not.
     RangeBound bound(const FLValue& value, bool isLower, bool inclusive) {
-        RangeBound made = constantBound(value, inclusive);
+        const bool isWhole =
+            isIntegerType(field_.valueType()) && value.isNumeric() && std::isfinite(value.engineNumber());
+        RangeBound made =
+            isWhole ? wholeBound(value.engineNumber(), isLower, inclusive) : constantBound(value, inclusive);
         if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
             !isMissingMoment(value)) {
             // A date stands for its midnight here, which a later time of that day lies behind.

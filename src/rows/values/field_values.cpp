@@ -4,10 +4,13 @@
 #include <cmath>
 #include <limits>
 
+#include "fields/definitions/field_definition.h"
 #include "fields/values/stored_parts.h"
 #include "foundation/dates/date_periods.h"
+#include "foundation/errors/error_chain.h"
 #include "model/groups/group_options.h"
 #include "platform/base/byte_order.h"
+#include "platform/base/exact_number.h"
 
 namespace varnock {
 
@@ -17,13 +20,6 @@ namespace {
 TimePeriod periodOfTimes(LONG condition) noexcept {
     const bool isOwnNumber = condition >= 0 && condition <= static_cast<LONG>(TimePeriod::halfDay);
     return isOwnNumber ? static_cast<TimePeriod>(condition) : timePrecisionFromCode(condition);
-}
-
-// The same for equal numbers, and larger for larger ones; what is no number is the least.
-std::int64_t rankOfNumber(double number) noexcept {
-    if (std::isnan(number)) return std::numeric_limits<std::int64_t>::min();
-    const auto size = std::bit_cast<std::int64_t>(std::abs(number));
-    return number < 0 ? -size : size;
 }
 
 std::int64_t rankOfDateTime(const void* value, LONG condition) noexcept {
@@ -67,6 +63,20 @@ void appendRank(std::vector<BYTE>& key, std::int64_t rank, ValueType type) {
 DWORD sizeOfValue(ValueType type, const void* value) noexcept {
     if (!isStringOrMemoValueType(type)) return storedLength(type);
     return static_cast<DWORD>((textOfValue(value).size() + 1) * sizeof(char16_t));
+}
+
+std::int64_t rankOfNumber(double number) noexcept {
+    if (std::isnan(number)) return std::numeric_limits<std::int64_t>::min();
+    const auto size = std::bit_cast<std::int64_t>(std::abs(comparedHundredfold(number)));
+    return number < 0 ? -size : size;
+}
+
+ErrorNumber refuseLongKeys(const RDFieldDefinition& field) {
+    return setError(
+        errors::notSupported, errors::none,
+        field.getName() +
+            u" has whole numbers so long that several count as one. Take an SQL expression that makes "
+            u"texts of them, such as CAST(Orders.Customer AS CHAR(20)).");
 }
 
 double fieldValueToDouble(ValueType type, const void* value) noexcept {

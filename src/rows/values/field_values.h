@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fields/value_types.h"
+#include "foundation/errors/error_number.h"
 #include "rows/values/text_order.h"
 
 namespace varnock {
@@ -26,6 +27,13 @@ inline TextView textOfValue(const void* value) noexcept {
 }
 // With the closing zero of a text; 0 for blobs and pictures.
 DWORD sizeOfValue(ValueType type, const void* value) noexcept;
+
+// Engine numbers as integers that order as they do, and are the same for equal ones. What is no number is the
+// least.
+std::int64_t rankOfNumber(double number) noexcept;
+
+// For a field that tells records apart by whole numbers of which several count as one (`standsForSeveral`).
+[[nodiscard]] ErrorNumber refuseLongKeys(const RDFieldDefinition& field);
 
 // The engine number, which is the value times 100; 0 for what is no number.
 double fieldValueToDouble(ValueType type, const void* value) noexcept;

@@ -38,12 +38,8 @@ struct FixedOrder {
                 const auto [day, seconds] = read<std::array<LONG, 2>>(value);
                 return day * dayStep + (static_cast<DWORD>(seconds) ^ signOfSeconds);
             }
-            default: {
-                const double number = read<double>(value);
-                if (std::isnan(number)) return notANumber;
-                const auto magnitude = std::bit_cast<Key>(std::fabs(number));
-                return number < 0 ? -magnitude : magnitude;
-            }
+            default:
+                return rankOfNumber(read<double>(value));
         }
     }
 

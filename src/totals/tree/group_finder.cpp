@@ -4,7 +4,9 @@
 #include <array>
 
 #include "fields/definitions/formula_field.h"
+#include "fields/values/stored_parts.h"
 #include "platform/base/byte_order.h"
+#include "platform/base/exact_number.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/tree/totaller_info.h"
 
@@ -42,6 +44,8 @@ ErrorNumber GroupKeys::read(DSRecordValueBuffer& record, GroupKeyView& key) cons
     const RDFieldDefinition* field = level_.options.conditionField();
     if (!field) return errors::none;
     if (ErrorNumber error = record.getValue(*field, value)) return error;
+    if (type_ == ValueType::number && value && standsForSeveral(readStored<double>(value)))
+        return refuseLongKeys(*field);
     key.value = KeptValue::bytesOf(type_, value);
     return errors::none;
 }

@@ -249,7 +249,7 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
-    const auto label = addFormula(report, "Label", "{L.City}");
+    const auto label = addFormula(report, "Label", "Left({L.City}, 8)");
     const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {}, "Count({@Long})");
     const std::function<void()> changes[] = {
         [&] { summaryOf(crossTab, 1).SummaryType(qvSTDPercentage).SummaryType(qvSTSum); },
