@@ -108,6 +108,7 @@ TEST_F(CrossTabs, LeaveOutSuppressedTotals) {
 }
 
 TEST_F(CrossTabs, BeginOnTheNextPageWhenNoRowFitsAndFailOnlyAtItsTop) {
+    sales.addText(u"Above", sales.header(0), {0, 0, 1000, 240});
     grid->setPosition({100, 3500});
     grid->computeLayout();
     sales.header(0).setHeight(grid->getRect().bottom);

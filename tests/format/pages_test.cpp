@@ -261,7 +261,7 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.footer(0), column(0));
          },
          "p1 1 2 3 4 / p2 5 6 7 8 / p3 9 10 11 12 / p4 =12"},
-        {"variables of a page header that the first group leaves behind",
+        {"a page header with variables, which a title that the first group leaves behind doesn't have",
          [](Report& r) {
              r.select(u"{Orders.Id} > 3");
              r.countPages();
@@ -269,8 +269,8 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.header(1).ownOptions().visible = false;
              r.group->keepGroupTogether = true;
          },
-         "Title p1 / p2 4 5 6 7 / p3 8 9 10 11 / p4 12"},
-        {"variables of a page header that the first area leaves behind",
+         "Title / p1 4 5 6 7 / p2 8 9 10 11 / p3 12"},
+        {"a page header with variables, which a title that the first area leaves behind doesn't have",
          [](Report& r) {
              r.select(u"{Orders.Id} < 3");
              r.countPages();
@@ -282,7 +282,7 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addText(u"more", *area.sections()[1], column(0));
              area.options().keepTogether = true;
          },
-         "Title p1 / p2 1 more / p3 2 more"},
+         "Title / p1 1 more / p2 2 more"},
         {"no records",
          [](Report& r) {
              r.select(u"{Orders.Id} < 0");

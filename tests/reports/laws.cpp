@@ -158,6 +158,16 @@ void paperChangesNoFigure(Trial& trial) {
     }
 }
 
+// Whatever empty sections there are. A report that shows nothing at all has a single page.
+void noPageIsEmpty(Trial& trial) {
+    Design design = trial.design;
+    design.countsPages = false;
+    trial.exported(Building(design, trial.tables()).whole(), qvEFTPortableDocFormat);
+    const std::string boxes = boxesOfPdf(trial.folder.path("exported"));
+    if (std::ranges::count(boxes, '\n') > 1 && boxes.find("0 0 0 0") != std::string::npos)
+        throw std::runtime_error("empty pages\n" + boxes);
+}
+
 // Also when it is printed on the way.
 void stepsMayComeInAnyOrder(Trial& trial) {
     const auto& expected = trial.expected();
@@ -493,6 +503,7 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
 const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"pages show what records have", pagesShowWhatRecordsHave},
                             {"paper changes no figure", paperChangesNoFigure},
+                            {"no page is empty", noPageIsEmpty},
                             {"steps may come in any order", stepsMayComeInAnyOrder, true},
                             {"changed reports are as if made so", changedReportsAreAsIfMadeSo, true},
                             {"files give reports back", filesGiveReportsBack},

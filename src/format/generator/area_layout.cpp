@@ -109,22 +109,26 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         return errors::none;
     }
     bool shown = isShown(run, *options);
+    const bool isReportHeader = run.entry.level == 0 && entry.section->code().isHeader;
     if (opensRun && run.options->keepTogether && !run.isRepeated) run.start = mark;
 
     if (!run.isRepeated) {
-        const bool opensArea = entry.section->code().sectionIndex == 0;
-        const bool isAskedFor = options->newPageBefore || (opensArea && run.options->newPageBefore);
-        if (isAskedFor && !continuation && page_->hasBody()) isNewPagePending_ = true;
+        const SectionCode& code = entry.section->code();
+        const bool isAskedFor =
+            options->newPageBefore || (code.sectionIndex == 0 && run.options->newPageBefore);
+        if ((isAskedFor && !continuation) || (endsAfterReportHeader_ && !isReportHeader)) askForNewPage();
         if (isNewPagePending_ && !pendingMark_) pendingMark_ = mark;
         // What shows nothing opens no page, and where it follows the end of one, the page header waits for
-        // the next section, which may belong to another group.
-        const bool opensPage = isNewPagePending_ || (!isPageHeaderDone_ && state_.start.section);
-        if (opensPage && entry.isEmpty()) shown = false;
-        if (opensPage && shown && options->suppressIfBlank && !continuation) {
-            if (ErrorNumber error = testContents(entry, options, shown)) return error;
+        // the next section, which may belong to another group. But a group's header keeps its distance to
+        // what stands below it.
+        const bool opensPage = isNewPagePending_ || (!isPageHeaderDone_ && start_.section);
+        const bool keepsDistance = !isNewPagePending_ && code.kind == AreaPairKind::group && code.isHeader &&
+                                   !options->suppressIfBlank && entry.section->getHeight() > 0;
+        if (opensPage && shown && !keepsDistance && !continuation) {
+            if (ErrorNumber error = findContents(entry, options, shown)) return error;
         }
         if (isNewPagePending_ && shown) {
-            breakAt(std::move(*pendingMark_), false);
+            breakAt(std::move(*pendingMark_), mayPendingStartColumn_);
             return errors::none;
         }
     }
@@ -132,10 +136,9 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     if (!shown) {
         page_->markHiddenSection(run.entry.flowLevel);
     } else {
-        const bool isReportHeader = run.entry.level == 0 && entry.section->code().isHeader;
         if (!isPageHeaderDone_ && !isReportHeader) {
             bool isUndone = false;
-            if (ErrorNumber error = insertPageHeader(run, mark, isUndone); error || hasEnded()) return error;
+            if (ErrorNumber error = insertPageHeader(mark, isUndone); error || hasEnded()) return error;
             if (isUndone) {
                 run.options = mark.point.areaOptions;
                 return layoutSection(run, entry, continuation);
@@ -145,13 +148,18 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
             return error;
         }
     }
-    if (options->newPageAfter && !run.isRepeated && page_->hasBody()) isNewPagePending_ = true;
+    if (options->newPageAfter && !run.isRepeated) askForNewPage();
     return errors::none;
 }
 
-// Without room, a section is formatted only to find out whether it is blank.
-ErrorNumber PageBuilder::testContents(const PFSectionWorkEntry& entry, const Options& options,
-                                      bool& hasContents) {
+void PageBuilder::askForNewPage() noexcept {
+    if (!page_->hasBody()) return;
+    isNewPagePending_ = true;
+    mayPendingStartColumn_ = false;
+}
+
+ErrorNumber PageBuilder::findContents(const PFSectionWorkEntry& entry, const Options& options,
+                                      bool& showsAnything) {
     const SectionRequest request{.entry = entry,
                                  .options = options,
                                  .room = {setup_.contentSize.cx, 0},
@@ -161,14 +169,12 @@ ErrorNumber PageBuilder::testContents(const PFSectionWorkEntry& entry, const Opt
     if (entry.usesVariables) {
         if (ErrorNumber error = currentVariables(before)) return error;
     }
-    SectionResult result;
-    if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
+    if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).findContents(showsAnything))
         return error;
-    hasContents = !result.isBlank;
     if (!entry.usesVariables) return errors::none;
     variables_.reset();
     // What has contents is formatted once more, and its formats compute anew.
-    return hasContents ? restoreVariables(before) : errors::none;
+    return showsAnything ? restoreVariables(before) : errors::none;
 }
 
 ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
@@ -187,6 +193,9 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         const LONG own = std::min(entry.section->getHeight(), room.cy);
         room.cy = std::max(room.cy - heightAfter(run.entry, *entry.section), own);
     }
+    // Paper is measured in dots, so a label that is as high as its paper may lack a little.
+    const LONG missing = entry.section->getHeight() - room.cy;
+    if (atColumnTop && missing > 0 && missing < flow.leastRoom()) room.cy += missing;
     if (!std::exchange(run.hasShownSection, true) && run.start) {
         run.start->sectionCount = page_->sections().size();
         if (atColumnTop) run.start.reset();
@@ -203,6 +212,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .atColumnTop = atColumnTop,
         .mayContinue = !isLabel && !run.isRepeated,
         .mustFormat = !watched_.empty(),
+        .mustFindContents = !run.isRepeated && !page_->showsAnything(true),
         .plans = watched_.empty() && !entry.hasSubreports
                      ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
                      : std::span<FieldPlan>()};
@@ -216,6 +226,10 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     // The later sections of a label that have no room are left out.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
         page_->markHiddenSection(place.level);
+        return errors::none;
+    }
+    if (!result.section && !result.showsAnything && !run.isRepeated) {
+        waitForContents(run, std::move(mark));
         return errors::none;
     }
     const bool goesOn = !result.section || (result.isCut && !isLabel);
@@ -233,6 +247,13 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (options->printAtBottomOfPage && !run.options->printAtBottomOfPage && !continuation)
         moveToBottom(run, index);
     return errors::none;
+}
+
+void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {
+    page_->markHiddenSection(run.entry.flowLevel);
+    isNewPagePending_ = true;
+    mayPendingStartColumn_ = run.entry.isInColumns;
+    pendingMark_ = run.start && run.firstIndex ? *run.start : std::move(mark);
 }
 
 ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,
@@ -275,11 +296,11 @@ void PageBuilder::finishArea(AreaRun& run) {
         if (run.entry.isInColumns) flow.placeCell();
     }
     if (run.isRepeated) return;
-    if (run.options->newPageAfter && page_->hasBody()) isNewPagePending_ = true;
+    if (run.options->newPageAfter) askForNewPage();
     if (!run.options->resetPageNumberAfter) return;
     // What is left of an area may be hidden or blank: then it has ended with the page before.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
-    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !state_.start.section))) {
+    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;
         if (pendingMark_) pendingMark_->restartsNumbering = true;
     }

@@ -27,7 +27,7 @@ LONG PageBuilder::pageFooterHeight() const {
 
 // The section at the mark has been evaluated already, but the header must see the variables as they were
 // before. If it may have changed them, `isUndone` tells that the section begins anew.
-ErrorNumber PageBuilder::insertPageHeader(AreaRun& run, Mark& mark, bool& isUndone) {
+ErrorNumber PageBuilder::insertPageHeader(Mark& mark, bool& isUndone) {
     isUndone = showsPageAreas() && lists_->pageHeader().usesVariables;
     const CountedPtr<FLFormulaVariableSet> before = mark.point.variables;
     if (isUndone) {
@@ -35,28 +35,17 @@ ErrorNumber PageBuilder::insertPageHeader(AreaRun& run, Mark& mark, bool& isUndo
     }
     if (ErrorNumber error = layoutPageHeader()) return error;
     if (!hasPageHeader_) {
-        breakAt(std::move(mark), false);
-        return errors::none;
+        // Without room for its header, the page ends here, if the section has anything to show.
+        isPageHeaderDone_ = false;
+        isUndone = true;
+        askForNewPage();
+        return restoreVariables(before);
     }
 
     mark.sectionCount = page_->sections().size();
     mark.restartsNumbering = restartsNumbering_;
     if (isUndone) {
         if (ErrorNumber error = currentVariables(mark.point.variables)) return error;
-    }
-    // Nothing has been shown since these marks. Whoever goes back to one keeps what the header has counted.
-    for (Mark* earlier : {keptGroup_ ? &keptGroup_->start : nullptr, run.start ? &*run.start : nullptr}) {
-        if (!earlier) continue;
-        const auto& own = earlier->point.variables;
-        const bool hasCounted = own != before && !(own && before && own->isEqual(*before));
-        if (isUndone && !hasCounted) {
-            earlier->point.variables = mark.point.variables;
-        } else if (isUndone) {
-            // The sections in between were hidden here, and would count again on the next page.
-            *earlier = mark;
-        }
-        earlier->sectionCount = mark.sectionCount;
-        earlier->restartsNumbering = mark.restartsNumbering;
     }
     return errors::none;
 }

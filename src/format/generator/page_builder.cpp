@@ -34,7 +34,8 @@ PageBuilder::PageBuilder(const PageSetup& setup, PFPageFormatState& state)
       environment_(report_),
       cursor_(setup.source),
       drillDownLevel_(setup.source.getDrillDownLevel()),
-      indents_(lists_->groupCount() + 2u) {
+      indents_(lists_->groupCount() + 2u),
+      start_(state.start) {
     environment_.parameters = setup.parameters;
     environment_.statusSink = setup.statusSink;
     environment_.countingOnly = setup.countingOnly;
@@ -55,8 +56,8 @@ ErrorNumber PageBuilder::build() {
 }
 
 ErrorNumber PageBuilder::fillPage() {
-    const CountedPtr<FLFormulaVariableSet> given = state_.start.section ? sharedByOuter() : nullptr;
-    if (ErrorNumber error = openCursor(state_.start)) return setError(pageErrors::openingCursor, error);
+    const CountedPtr<FLFormulaVariableSet> given = start_.section ? sharedByOuter() : nullptr;
+    if (ErrorNumber error = openCursor(start_)) return setError(pageErrors::openingCursor, error);
     // Since the last page of a subreport, others may have changed what they share with it.
     if (given) {
         if (ErrorNumber error = cursor_.getVariableSet()->copyFrom(given.get())) return error;
@@ -78,23 +79,48 @@ ErrorNumber PageBuilder::fillPage() {
     }
     if (watched_.empty()) plans_.resize(lists_->objectCount());
 
-    CountedPtr<FLFormulaVariableSet> variables;
-    ErrorNumber error = currentVariables(variables);
-    if (!error) error = layoutBody(true);
-    if (areRepeatedHeadersInTheWay(error)) {
-        clearCurrentError();
-        error = openCursor(state_.start);
-        if (!error) error = restoreVariables(variables);
-        if (!error) error = layoutBody(false);
+    // What the event has left behind is there again whenever the page begins anew.
+    ErrorNumber error = currentVariables(start_.variables);
+    if (!error) error = fillBody();
+    while (!error && findBetterPage()) {
+        error = returnToStart();
+        if (!error) error = fillBody();
     }
     return error ? error : endPage();
+}
+
+ErrorNumber PageBuilder::returnToStart() {
+    const CountedPtr<FLFormulaVariableSet> variables = start_.variables;
+    if (ErrorNumber error = openCursor(start_)) return error;
+    variables_.reset();
+    return restoreVariables(variables);
+}
+
+ErrorNumber PageBuilder::fillBody() {
+    const ErrorNumber error = layoutBody(true);
+    if (!areRepeatedHeadersInTheWay(error)) return error;
+    clearCurrentError();
+    if (ErrorNumber failure = returnToStart()) return failure;
+    return layoutBody(false);
+}
+
+bool PageBuilder::findBetterPage() {
+    if (!break_ || makesNoProgress()) return false;
+    if (!page_->showsAnything()) {
+        start_ = std::move(break_->point);
+        return true;
+    }
+    // Behind a title alone, the page areas would show a record that is on the next page.
+    const bool endsLate = hasPageHeader_ && showsPageAreas() && !page_->showsAnything(true);
+    return endsLate && !std::exchange(endsAfterReportHeader_, true);
 }
 
 ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
     break_.reset();
     keptGroup_.reset();
     pendingMark_.reset();
-    isNewPagePending_ = restartsNumbering_ = isPageHeaderDone_ = hasPageHeader_ = false;
+    isNewPagePending_ = mayPendingStartColumn_ = restartsNumbering_ = isPageHeaderDone_ = hasPageHeader_ =
+        false;
     copy_ = 1;
     page_ = std::make_unique<PFFormattedPage>(state_.pageNumber, setup_.source, setup_.contentSize,
                                               pageFooterHeight());
@@ -102,14 +128,17 @@ ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
     page_->traits.isSubreportPage = setup_.isSubreport;
     if (!page_->flow().hasSoundColumns()) return setError(pageErrors::nothingFits);
 
-    if (repeatsHeaders && state_.start.section) {
-        if (ErrorNumber error = repeatGroupHeaders(*state_.start.section)) return error;
+    if (repeatsHeaders && start_.section) {
+        if (ErrorNumber error = repeatGroupHeaders(*start_.section)) return error;
     }
     return layoutColumns();
 }
 
 bool PageBuilder::makesNoProgress() const {
-    return break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
+    if (!break_) return false;
+    // A later page has more room for the beginning of a subreport.
+    const bool hadBetterWait = !setup_.startsAtColumnTop && !page_->showsAnything();
+    return !page_->hasBody() || hadBetterWait || !break_->point.isBeyond(start_);
 }
 
 // What has no room below repeated headers may have some on a page without them.
@@ -161,7 +190,7 @@ ErrorNumber PageBuilder::announcePage(RecordCursor& cursor) const {
 // A column goes on where the one before it ended, just as a page does.
 ErrorNumber PageBuilder::layoutColumns() {
     if (hasEnded()) return errors::none;
-    if (ErrorNumber error = layoutRecords(state_.start.section ? &state_.start : nullptr)) return error;
+    if (ErrorNumber error = layoutRecords(start_.section ? &start_ : nullptr)) return error;
     while (break_ && break_->mayStartColumn && page_->flow().canStartColumn()) {
         const ResumePoint resume = std::move(break_->point);
         break_.reset();

@@ -82,13 +82,19 @@ private:
 
     // --- page_builder.cpp: the page as a whole.
     ErrorNumber fillPage();
+    // Without repeated headers where they leave no room for anything else.
+    ErrorNumber fillBody();
     // On a new, empty page.
     ErrorNumber layoutBody(bool repeatsHeaders);
+    // Whether a page like this isn't worth having, and how to have a better one: notes where that begins or
+    // ends.
+    bool findBetterPage();
     bool makesNoProgress() const;
     bool areRepeatedHeadersInTheWay(ErrorNumber error) const;
     // The shared variables of the report around a subreport, as they are now; none for others.
     CountedPtr<FLFormulaVariableSet> sharedByOuter() const;
     ErrorNumber openCursor(const ResumePoint& point);
+    ErrorNumber returnToStart();
     ErrorNumber announcePage(RecordCursor& cursor) const;
     ErrorNumber layoutColumns();
     ErrorNumber endPage();
@@ -110,7 +116,10 @@ private:
     // --- area_layout.cpp: the sections of an area.
     ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
-    ErrorNumber testContents(const PFSectionWorkEntry& entry, const Options& options, bool& hasContents);
+    ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
+    void askForNewPage() noexcept;
+    // For a section that shows nothing and has no room: only what comes after it may open a page.
+    void waitForContents(const AreaRun& run, Mark mark);
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
                              const ResumePoint* continuation, Mark& mark);
     ErrorNumber breakInSection(AreaRun& run, const Options& options, Mark& mark, SectionResult& result);
@@ -125,7 +134,7 @@ private:
     // --- page_areas.cpp
     bool showsPageAreas() const;
     LONG pageFooterHeight() const;
-    ErrorNumber insertPageHeader(AreaRun& run, Mark& mark, bool& isUndone);
+    ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
     ErrorNumber layoutPageFooter();
     // `fits` is cleared when the page has no room for all of it.
@@ -155,11 +164,18 @@ private:
     // Not where no records were found: groups and details are missing then.
     bool showsDetails_ = true;
 
+    // Where the page begins: behind those sections that would have made an empty page.
+    ResumePoint start_;
+    // The report header has a page for itself, without page header and page footer.
+    bool endsAfterReportHeader_ = false;
     std::optional<Break> break_;
     std::optional<KeptGroup> keptGroup_;
-    // A new page was asked for: it begins at `pendingMark_`, but only once a section is shown.
+    // A new page was asked for, or a section without contents has found no room: the page begins at
+    // `pendingMark_`, but only once a section has something to show.
     bool isNewPagePending_ = false;
     std::optional<Mark> pendingMark_;
+    // The next column will do.
+    bool mayPendingStartColumn_ = false;
     bool restartsNumbering_ = false;
     bool isPageHeaderDone_ = false;
     // A page has its footer only when its header had room.

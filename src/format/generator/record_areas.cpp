@@ -114,7 +114,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
     CountedPtr<FLFormulaVariableSet> before;
-    const LONG innermost = std::min<LONG>(own - !isInHeader, state_.start.openLevel);
+    const LONG innermost = std::min<LONG>(own - !isInHeader, start_.openLevel);
     for (WORD level = 1; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();

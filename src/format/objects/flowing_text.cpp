@@ -99,7 +99,7 @@ bool FlowingText::splitAt(PFFormattedReportObject& owner, const FormatArguments&
     const LONG room = owner.roomAbove(arguments.bottomLimit);
     LineRange kept = layout_->fitWholeLines(lines_, room - verticalInsets(owner));
     if (kept.count == lines_.count) {
-        if (!grows) return owner.PFFormattedReportObject::splitAt(arguments);
+        if (!grows) return owner.splitFrameAt(arguments);
         // Only the border's last edge has no room: the last line moves on with it.
         if (kept.count > 0) --kept.count;
     }

@@ -71,8 +71,6 @@ struct FormatArguments {
     bool atColumnTop = false;
     // No page is made: subreports, grids and charts evaluate their formats alone.
     bool isWithoutPage = false;
-    // The section goes when all its objects are blank.
-    bool decidesSection = false;
     // Formulas of the section may set variables, so none may be skipped while pages are counted.
     bool mayChangeVariables = false;
     // Of a field object, for the whole page; none where a host may change its formats from record to record.

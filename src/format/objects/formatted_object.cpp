@@ -89,6 +89,13 @@ bool PFFormattedReportObject::splitAt(const FormatArguments& arguments) {
     return true;
 }
 
+bool PFFormattedReportObject::splitFrameAt(const FormatArguments& arguments) {
+    const LONG room = std::min(roomAbove(arguments.bottomLimit), bounds_.height());
+    if (formats_.hasBorder || room <= 0) return PFFormattedReportObject::splitAt(arguments);
+    setHeight(room);
+    return true;
+}
+
 // --- Geometry
 
 void PFFormattedReportObject::setPosition(POINT position) noexcept {

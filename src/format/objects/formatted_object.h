@@ -86,6 +86,8 @@ public:
     const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
     virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
+    // Something of it, be it only a border, is on the page.
+    bool isSeen() const { return isVisible() && (formats_.hasBorder || !isBlank()); }
     // Where a viewer allows placeholders, it gets one for the object, as for pictures.
     virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }
@@ -144,6 +146,8 @@ protected:
     // How much of its height stands on earlier pages.
     LONG consumedHeight() const noexcept { return consumed_; }
     void continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept;
+    // For an object whose content has room, as `splitAt`: a frame without border has nothing to go on with.
+    bool splitFrameAt(const FormatArguments& arguments);
     // For an object that must be cut: the height that it may keep above the limit.
     LONG roomAbove(LONG bottomLimit) const;
 

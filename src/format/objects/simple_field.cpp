@@ -195,7 +195,7 @@ bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {
     const bool cutsLine = font && consumedHeight() == 0 &&
                           reportObject().insets().top + font->height() > roomAbove(arguments.bottomLimit);
     if (cutsLine && (!arguments.atColumnTop || getBorderRect().top > 0)) return false;
-    return PFFormattedFieldObject::splitAt(arguments);
+    return cutsLine ? PFFormattedFieldObject::splitAt(arguments) : splitFrameAt(arguments);
 }
 
 void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) {

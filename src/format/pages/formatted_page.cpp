@@ -146,6 +146,9 @@ ErrorNumber PFFormattedPage::writeRecords(FormatRegistry& registry) const {
 
 PFFormattedPageContent& PFFormattedPage::addSection(std::unique_ptr<PFFormattedPageContent> section,
                                                     const SectionPlace& place, LONG indent, bool isRepeated) {
+    // It may have been given a little more than there is.
+    if (place.level > 0)
+        section->size_.cy = std::min(section->size_.cy, flow_.body().cy - flow_.getPosition(place).y);
     const POINT position = flow_.add(place, section->size_.cy);
     section->page_ = this;
     section->position_ = {position.x + indent, position.y};
@@ -157,6 +160,15 @@ PFFormattedPageContent& PFFormattedPage::addSection(std::unique_ptr<PFFormattedP
         if (!firstBodySection_ && !isRepeated) firstBodySection_ = sections_.size();
     }
     return *sections_.emplace_back(std::move(section));
+}
+
+bool PFFormattedPage::showsAnything(bool besidesReportHeader) const noexcept {
+    return std::ranges::any_of(sections_, [&](const auto& section) {
+        const SectionCode& code = section->section().code();
+        const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
+        return section->showsAnything_ && !section->isRepeated_ && !section->isPageArea() &&
+               !(besidesReportHeader && isReportHeader);
+    });
 }
 
 bool PFFormattedPage::isColumnTop(const SectionPlace& place) const noexcept {

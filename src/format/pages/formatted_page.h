@@ -103,6 +103,8 @@ public:
     }
     // Page headers and repeated group headers aren't body.
     bool hasBody() const noexcept { return firstBodySection_.has_value(); }
+    // Some section of the body has more to it than its height.
+    bool showsAnything(bool besidesReportHeader = false) const noexcept;
     // No later page or column has more room than this place.
     bool isColumnTop(const SectionPlace& place) const noexcept;
     // These work on the sections from the index on.

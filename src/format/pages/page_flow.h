@@ -33,7 +33,9 @@ public:
     bool hasSoundColumns() const noexcept;
 
     POINT getPosition(const SectionPlace& place) const noexcept;
-    // Down to the end of the body or label; no height when less than half a pixel is left.
+    // Half a pixel. Less than that is no room, and what lacks less has room.
+    LONG leastRoom() const noexcept { return leastRoom_; }
+    // Down to the end of the body or label; no height when less than the least is left.
     SIZE getRoom(const SectionPlace& place) const noexcept;
     // Answers where the section stands.
     POINT add(const SectionPlace& place, LONG height) noexcept;

@@ -106,6 +106,7 @@ private:
     std::uint64_t hiddenLevels_ = 0;
     bool isContinued_ = false;
     bool isRepeated_ = false;
+    bool showsAnything_ = true;
     bool isInColumns_ = false;
     // Some object reaches beyond its edges.
     bool needsClip_ = false;

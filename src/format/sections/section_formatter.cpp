@@ -24,6 +24,7 @@ PFSectionFormatter::PFSectionFormatter(RecordCursor& cursor, FormatEnvironment& 
     : cursor_(cursor),
       environment_(environment),
       request_(request),
+      section_(std::make_unique<PFFormattedPageContent>(*request.entry.section, cursor, request.options)),
       carried_(request.continuation ? request.continuation->carriedHeight : 0),
       remaining_(std::max<LONG>(request.entry.section->getHeight() - carried_, 0)),
       limit_(request.room.cy) {}
@@ -42,7 +43,6 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
     const bool fitsAsDesigned = remaining_ <= limit_;
     const bool staysWhole = (options.keepTogether || options.underlaySection) && request_.mayContinue &&
                             !request_.atColumnTop && carried_ == 0;
-    section_ = std::make_unique<PFFormattedPageContent>(*request_.entry.section, cursor_, request_.options);
     section_->sliceOffset_ = carried_;
 
     if (environment_.countingOnly && fitsAsDesigned && carried_ == 0 && !request_.mustFormat &&
@@ -50,40 +50,71 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
         section_->size_ = {request_.width, remaining_};
         section_->sliceHeight_ = remaining_;
         result.isBlank = remaining_ == 0;
-        if (!result.isBlank) result.section = std::move(section_);
+        if (result.isBlank) return errors::none;
+        if (request_.mustFindContents) {
+            if (ErrorNumber error = findContents(result.showsAnything)) return error;
+        }
+        section_->showsAnything_ = result.showsAnything;
+        result.section = std::move(section_);
         return errors::none;
     }
 
     if (ErrorNumber error = keepVariables()) return error;
-    if (!fitsAsDesigned) {
-        if (isSuppressedIfBlank()) {
-            if (ErrorNumber error = testBlank(result.isBlank); error || result.isBlank) return error;
-        }
-        if (staysWhole || limit_ <= 0) return errors::none;
+    const auto hasNoRoom = [&] { return staysWhole || limit_ <= 0; };
+    if (!fitsAsDesigned && carried_ == 0 && (hasNoRoom() || isSuppressedIfBlank())) {
+        if (ErrorNumber error = findContents(result.showsAnything)) return error;
+        result.isBlank = isSuppressedIfBlank() && !result.showsAnything;
+        if (result.isBlank) return errors::none;
     }
+    if (!fitsAsDesigned && hasNoRoom()) return errors::none;
     if (ErrorNumber error = fillSlice()) return error;
 
     const auto& objects = section_->objects_;
-    result.isCut = remaining_ > limit_ || leftObjectsOut_ ||
+    // The blank end of a section ends with the page.
+    result.isCut = request_.entry.drawingsBottom > carried_ + limit_ || leftObjectsOut_ ||
                    std::ranges::any_of(objects, [](const auto& object) { return object->isSplitAtBottom(); });
-    if (result.isCut && (staysWhole || limit_ <= 0)) return errors::none;
-    result.isBlank = !result.isCut && isSuppressedIfBlank() &&
-                     std::ranges::all_of(objects, [](const auto& object) { return object->isBlank(); });
-    return result.isBlank ? errors::none : finish(result);
+    if (result.isCut && hasNoRoom()) return errors::none;
+    const bool showsObjects =
+        std::ranges::any_of(objects, [&](const auto& object) { return isSeen(*object); });
+    result.isBlank = !result.isCut && isSuppressedIfBlank() && !showsObjects;
+    if (result.isBlank) return errors::none;
+    result.showsAnything = section_->showsAnything_ = showsObjects || hasOwnLook();
+    return finish(result);
 }
 
-ErrorNumber PFSectionFormatter::testBlank(bool& isBlank) {
-    FormatArguments arguments = argumentsFor(nullptr);
-    arguments.bottomLimit = remaining_;
-    arguments.atColumnTop = true;
-    isBlank = true;
+// White is taken for the paper.
+bool PFSectionFormatter::hasOwnLook() const noexcept {
+    constexpr LONG white = 0xFFFFFF;
+    const LONG colour = request_.options->backColor;
+    return request_.entry.hasDrawings || (colour != RDSectionOptionsInstance::noBackColor && colour != white);
+}
+
+// A border doesn't keep an empty text from being blank.
+bool PFSectionFormatter::isSeen(const PFFormattedReportObject& object) const {
+    return isSuppressedIfBlank() ? !object.isBlank() : object.isSeen();
+}
+
+ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
+    showsAnything = !isSuppressedIfBlank() && hasOwnLook();
+    if (showsAnything) return errors::none;
+    if (ErrorNumber error = keepVariables()) return error;
     for (RDReportObject* object : request_.entry.objects) {
-        if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
-        const auto& objects = section_->objects_;
-        if (objects.empty() || objects.back()->isBlank()) continue;
-        isBlank = false;
-        return restoreVariables();
+        if (ErrorNumber error = findIfSeen(*object, showsAnything)) return error;
+        if (showsAnything) return restoreVariables();
     }
+    return errors::none;
+}
+
+// Subreports, grids and charts are only made for it where the section may be suppressed as blank. Elsewhere
+// they count as seen.
+ErrorNumber PFSectionFormatter::findIfSeen(RDReportObject& object, bool& isSeen) {
+    FormatArguments arguments = argumentsFor(nullptr);
+    arguments.bottomLimit = std::max(remaining_, limit_);
+    arguments.atColumnTop = true;
+    arguments.isWithoutPage = object.isCompoundObject() && !isSuppressedIfBlank();
+    std::unique_ptr<PFFormattedReportObject> formatted;
+    if (ErrorNumber error = makeObject(object, arguments, formatted)) return error;
+    isSeen = formatted && this->isSeen(*formatted);
     return errors::none;
 }
 
@@ -114,7 +145,6 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .sliceOffset = carried_,
             .state = state,
             .atColumnTop = !request_.mayContinue || request_.atColumnTop,
-            .decidesSection = isSuppressedIfBlank(),
             .mayChangeVariables = request_.entry.usesVariables};
 }
 
@@ -139,7 +169,8 @@ ErrorNumber PFSectionFormatter::formatObjects() {
             // The object has ended on an earlier page.
             if (top < 0) continue;
             if (top >= limit_ && (top + object->getHeight() > limit_ || remaining_ > limit_)) {
-                leftObjectsOut_ = true;
+                if (leftObjectsOut_) continue;
+                if (ErrorNumber error = findIfSeen(*object, leftObjectsOut_)) return error;
                 continue;
             }
         }
@@ -152,16 +183,8 @@ ErrorNumber PFSectionFormatter::formatObjects() {
 
 ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const FormatArguments& arguments) {
     std::unique_ptr<PFFormattedReportObject> formatted;
-    const bool goesOnAsBegun = arguments.state && !object.hasTemporaryState();
-    const FieldPlan* const found = goesOnAsBegun ? arguments.state->formats.get() : nullptr;
-    if (ErrorNumber error =
-            createFormattedObject(object, cursor_, formatted, found ? found : arguments.plan)) {
-        return setError(objectNotFormatted, error);
-    }
+    if (ErrorNumber error = makeObject(object, arguments, formatted)) return error;
     if (!formatted) return errors::none;
-    if (found) formatted->takeFormats(*found);
-    formatted->setPageContent(section_.get());
-    if (ErrorNumber error = formatted->format(arguments)) return setError(objectNotFormatted, error);
 
     auto& objects = section_->objects_;
     if (request_.options->followsPreviousObject && !objects.empty()) {
@@ -176,6 +199,21 @@ ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const Forma
         if (formatted) formatted->setPageContent(section_.get());
     }
     return errors::none;
+}
+
+ErrorNumber PFSectionFormatter::makeObject(RDReportObject& object, const FormatArguments& arguments,
+                                           std::unique_ptr<PFFormattedReportObject>& formatted) {
+    const bool goesOnAsBegun = arguments.state && !object.hasTemporaryState();
+    const FieldPlan* const found = goesOnAsBegun ? arguments.state->formats.get() : nullptr;
+    if (ErrorNumber error =
+            createFormattedObject(object, cursor_, formatted, found ? found : arguments.plan)) {
+        return setError(objectNotFormatted, error);
+    }
+    if (!formatted) return errors::none;
+    if (found) formatted->takeFormats(*found);
+    formatted->setPageContent(section_.get());
+    const ErrorNumber error = formatted->format(arguments);
+    return error ? setError(objectNotFormatted, error) : errors::none;
 }
 
 // Only what reaches beyond the page is split or moves on. If an object moved on for reaching over the limit

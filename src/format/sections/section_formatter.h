@@ -24,6 +24,9 @@ struct SectionRequest {
     bool mayContinue = true;
     // A host may have changed what the work lists say.
     bool mustFormat = false;
+    // The page hasn't shown anything yet, so the section must tell whether it does, also while pages are
+    // counted.
+    bool mustFindContents = false;
     // Of the entry's objects; none while hosts listen.
     std::span<FieldPlan> plans{};
 };
@@ -33,6 +36,8 @@ struct SectionResult {
     std::unique_ptr<PFFormattedPageContent> section;
     // It shows nothing and takes no room.
     bool isBlank = false;
+    // Known where none of it goes on this page, and where the request asks for it.
+    bool showsAnything = true;
     // Not all of it is there; this is where it would go on.
     bool isCut = false;
     LONG carriedHeight = 0;
@@ -46,13 +51,21 @@ public:
 
     ErrorNumber formatSection(SectionResult& result);
 
+    // Whether anything of the section would be seen, or keeps it from being suppressed as blank. Formats no
+    // more of it than that takes.
+    ErrorNumber findContents(bool& showsAnything);
+
 private:
     ErrorNumber formatSlice(SectionResult& result);
-    ErrorNumber testBlank(bool& isBlank);
+    bool hasOwnLook() const noexcept;
+    bool isSeen(const PFFormattedReportObject& object) const;
+    ErrorNumber findIfSeen(RDReportObject& object, bool& isSeen);
     // Lowers the limit until all objects above it can stay; to 0 when none can.
     ErrorNumber fillSlice();
     ErrorNumber formatObjects();
     ErrorNumber formatAndAdd(RDReportObject& object, const FormatArguments& arguments);
+    ErrorNumber makeObject(RDReportObject& object, const FormatArguments& arguments,
+                           std::unique_ptr<PFFormattedReportObject>& formatted);
     // Splits what reaches beyond the page, and answers the limit above which nothing else does.
     LONG cutAtSliceBottom();
     bool passesPage(const PFFormattedReportObject& object) const;

@@ -84,10 +84,6 @@ bool isSoundDrawing(const RDDrawingObject& drawing, LONG startOrder, LONG endOrd
 
 }  // namespace
 
-bool PFSectionWorkEntry::isEmpty() const {
-    return objects.empty() && section->getHeight() == 0;
-}
-
 PFReportWorkLists::PFReportWorkLists(const RDReportDefinition& report) {
     const auto groups = static_cast<WORD>(report.getGroupCount());
     for (WORD level = 0; level <= groups; ++level) {
@@ -100,6 +96,10 @@ PFReportWorkLists::PFReportWorkLists(const RDReportDefinition& report) {
         pageHeader_ = buildAreaEntry(page->headerArea(), 0, 0);
         pageFooter_ = buildAreaEntry(page->footerArea(), 0, 0);
     }
+    for (auto* areas : {&headers_, &footers_}) {
+        for (PFAreaWorkEntry& area : *areas) noteDrawings(area);
+    }
+    noteDrawings(details_);
 
     FieldCollector totals(FieldCollector::Choice::all, true);
     for (const auto& total : report.getFieldManager()->getFields(FieldKind::runningTotal)) {
@@ -133,6 +133,28 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
         pageCountMovesSections_ |= !isPageFooter && followsPageCount(*section);
     }
     return entry;
+}
+
+void PFReportWorkLists::noteDrawings(PFAreaWorkEntry& area) const {
+    for (PFSectionWorkEntry& entry : area.sections) {
+        const LONG order = area.area->getReportDefinition()->findSection(*entry.section);
+        const auto note = [&](LONG bottom) {
+            entry.hasDrawings = true;
+            entry.drawingsBottom = std::max(entry.drawingsBottom, bottom);
+        };
+        for (const RDDrawingObject* drawing : entry.drawings) {
+            const bool endsHere = drawing->endSection() == entry.section && !drawing->extendToBottomOfSection;
+            note(endsHere ? drawing->endPoint().y : drawing->getPosition().y);
+        }
+        for (const PFSpanningDrawing& span : spanningDrawings_) {
+            if (order <= span.startOrder || order > span.endOrder ||
+                span.object->getSection()->code().kind == AreaPairKind::page) {
+                continue;
+            }
+            const bool endsHere = order == span.endOrder && !span.object->extendToBottomOfSection;
+            note(endsHere ? span.object->endPoint().y : 0);
+        }
+    }
 }
 
 PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section) {

@@ -30,8 +30,10 @@ struct PFSectionWorkEntry {
     // Its height, or what its formulas leave behind, isn't known without its objects.
     bool mustFormatWhenCounting = false;
 
-    // Without height and objects, nothing of it is ever on a page.
-    bool isEmpty() const;
+    // A line or box begins or ends in it, or runs through it from another section of the body.
+    bool hasDrawings = false;
+    // How far down the lines and boxes reach that begin or end in it.
+    LONG drawingsBottom = 0;
 };
 
 struct PFAreaWorkEntry {
@@ -79,6 +81,8 @@ public:
 
 private:
     PFAreaWorkEntry buildAreaEntry(RDArea& area, WORD level, WORD flowLevel);
+    // Once all sections are known.
+    void noteDrawings(PFAreaWorkEntry& area) const;
     PFSectionWorkEntry buildSectionEntry(RDSection& section);
 
     std::vector<PFAreaWorkEntry> headers_;

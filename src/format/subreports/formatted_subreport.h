@@ -48,7 +48,8 @@ public:
 
     bool needsNewPage() const override { return needsNewPage_; }
     bool isVisible() const override { return hasContent_ && objectFormat().visible; }
-    bool isBlank() const override { return isEmpty_ || !isVisible(); }
+    // Nothing stands in it, and it has no frame.
+    bool isBlank() const override;
     bool mayLeaveSheet() const override { return isWidened_; }
     bool isShownOnPage() const override { return isVisible() && !isSplitAtTop(); }
     bool hasContentOnPage() const override { return page_ != nullptr; }
@@ -70,8 +71,6 @@ private:
 
     std::unique_ptr<PFFormattedPage> page_;
     bool hasContent_ = true;
-    // Nothing stands in its frame. Known only where that decides its section.
-    bool isEmpty_ = false;
     bool needsNewPage_ = false;
     // By a grid that has no room in the designed width.
     bool isWidened_ = false;

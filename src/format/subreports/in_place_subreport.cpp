@@ -56,12 +56,6 @@ bool showsAnyObject(const PFFormattedPage& page) {
     });
 }
 
-bool showsAnything(const PFFormattedPage& page) {
-    return showsAnyObject(page) || std::ranges::any_of(page.sections(), [](const auto& section) {
-               return !section->drawings().empty();
-           });
-}
-
 LONG rightEdgeOfGrids(const PFFormattedPage& page) {
     LONG edge = 0;
     for (const auto& section : page.sections()) {
@@ -140,7 +134,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         .contentSize = {std::max<LONG>(content.width(), 0), room},
         .sheets = {arguments.sheets.width, arguments.sheets.corner + content.left},
         .options = {.rawOutput = arguments.cursor.pageFlags.rawOutput},
-        .countingOnly = environment.countingOnly && !hidesIfBlank && !arguments.decidesSection,
+        .countingOnly = environment.countingOnly && !hidesIfBlank,
         .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
         .isSubreport = true,
         .startsAtColumnTop = isNearTop || endsHere,
@@ -154,7 +148,6 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     std::shared_ptr<PFPageFormatState> next = builder.takeNextState();
     if (hidesIfBlank)
         hasContent_ = page_ && source.getSelectedRecordCount() > 0 && (next || showsAnyObject(*page_));
-    isEmpty_ = arguments.decidesSection && page_ && (endsHere || !next) && !showsAnything(*page_);
     if (!page_ || !hasContent_) return errors::none;
     if (const LONG missing = rightEdgeOfGrids(*page_) - content.width(); missing > 0) {
         setSize({getBounds().width() + missing, getBounds().height()});
@@ -162,7 +155,10 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     }
     if (endsHere) return errors::none;
     if (!next) {
-        setHeight(std::max(getBounds().height(), page_->computeBottom() + frame));
+        // The empty end of its frame ends with the page.
+        const LONG designed = getBounds().height();
+        const LONG least = canSplit() ? std::min(designed, room + frame) : designed;
+        setHeight(std::max(least, page_->computeBottom() + frame));
         return errors::none;
     }
     setHeight(room + frame);
@@ -170,6 +166,10 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     const LONG consumed = std::min(consumedHeight() + used, longestLength);
     continueWith(std::make_unique<InPlaceState>(reportObject(), consumed, source, std::move(next)));
     return errors::none;
+}
+
+bool PFFormattedInPlaceSubReportObject::isBlank() const {
+    return !isVisible() || (!formats().hasBorder && page_ && !page_->showsAnything());
 }
 
 bool PFFormattedInPlaceSubReportObject::findText(const TextSearch& search, LONG& position) const {

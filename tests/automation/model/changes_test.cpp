@@ -179,15 +179,15 @@ TEST_F(ChangedReport, BreaksPagesAsItsAreaAndItsOnlySectionBothSay) {
     using Step = std::function<void(Section, Area)>;
     // Each stands on those before it.
     const std::tuple<Step, int, bool> steps[] = {
-        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[](Section section, Area) { section.NewPageAfter(true); }, 4, true},
         {[&](Section section, Area) { section.ConditionFormula(breaks, afterSecond); }, 2, true},
-        {[](Section section, Area) { section.ConditionFormula(breaks, ""); }, 5, true},
+        {[](Section section, Area) { section.ConditionFormula(breaks, ""); }, 4, true},
         {[](Section section, Area) { section.NewPageAfter(false); }, 1, false},
-        {[](Section, Area area) { area.NewPageAfter(true); }, 5, true},
+        {[](Section, Area area) { area.NewPageAfter(true); }, 4, true},
         {[](Section section, Area) { section.NewPageAfter(false); }, 1, false},
-        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[](Section section, Area) { section.NewPageAfter(true); }, 4, true},
         {[&](Section, Area area) { area.ConditionFormula(breaks, afterSecond); }, 2, true},
-        {[](Section section, Area) { section.NewPageAfter(true); }, 5, true},
+        {[](Section section, Area) { section.NewPageAfter(true); }, 4, true},
         {[](Section, Area area) { area.NewPageAfter(false); }, 1, false}};
     int number = 0;
     for (const auto& [step, pages, isTicked] : steps) {

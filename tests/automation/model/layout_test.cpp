@@ -629,6 +629,45 @@ TEST_F(HostLayout, ReadyMadeStylesGiveEachTotalAPlaceOfItsOwn) {
 }
 
 // Its section would cut off what lies outside.
+TEST_F(HostLayout, EveryPageHasSomethingToShow) {
+    const auto expectPages = [&](const Report& of, std::size_t count) {
+        exportTo(of, pdf);
+        const std::vector<std::string> boxes = rowsOfText(boxesOfPdf(pdf));
+        EXPECT_EQ(boxes.size(), count);
+        EXPECT_THAT(boxes, Not(Contains("0 0 0 0")));
+    };
+    const auto groups = sqlRows("SELECT DISTINCT Product FROM Orders").size();
+    // The report header is empty.
+    sectionOf(report, "GH1").NewPageBefore(true);
+    expectPages(report, groups);
+
+    const Report labels = newReport({"Customers"});
+    for (const char* section : {"RH", "PH", "PF", "RF"}) sectionOf(labels, section).Suppress(true);
+    labels.LeftMargin(0).TopMargin(0).RightMargin(0).BottomMargin(0);
+    const auto label = sectionOf(labels, "D");
+    label.AddFieldObject("{Customers.Name}", 0, 0);
+    const auto customers = printedRows(labels).size();
+    // Millimetres that are no whole number of twips or dots.
+    for (const int height : {25, 50, 54, 105, 148}) {
+        labels.SetUserPaperSize(static_cast<short>(height * 10), 1000);
+        label.Height(static_cast<int>(std::lround(height * 1440 / 25.4)));
+        expectPages(labels, customers);
+    }
+    label.Height(label.Height() + 300).AddFieldObject("{Customers.Id}", 0, label.Height()).Suppress(true);
+    expectPages(labels, customers);
+}
+
+TEST_F(HostLayout, ATitleAloneHasNoPageHeaderThatShowsTheNextPage) {
+    sectionOf(report, "RH").AddTextObject("Sales", 0, 0);
+    sectionOf(report, "D").Height(900);
+    sectionOf(report, "PH").AddFieldObject("{Orders.Id}", 0, 0);
+    sectionOf(report, "PF").AddFieldObject("{Orders.Id}", 0, 0);
+    areaOf(report, "GH1").KeepGroupTogether(true);
+    exportTo(report, pdf);
+    const std::string text = textOfPdf(pdf);
+    EXPECT_EQ(rowsOfText(text.substr(0, text.find('\f'))), std::vector<std::string>{"Sales"});
+}
+
 TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     const auto subreport = sectionOf(report, "D").AddSubreportObject("Inner", 0, 0);
     EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);

@@ -35,6 +35,25 @@ TEST_F(HostSubreports, AreEverywhereWhereOnlyAFormulaShowsThem) {
     }
 }
 
+TEST_F(HostSubreports, KeepASectionFromBeingBlankAsLongAsTheirFrameIsSeen) {
+    const Report report = newReport({"Customers"});
+    const auto header = sectionOf(report, "RH").SuppressIfBlank(true);
+    const auto frame = addSubreport(report, "RH", "Inner");
+    frame.OpenSubreport().RecordSelectionFormula("{Orders.Id} < 0");
+    sectionOf(report, "RF").AddTextObject("End", 0, 0);
+    const auto topOfText = [&] {
+        exportTo(report, pdf);
+        return std::stoi(
+            runShell("pdftotext -bbox " + pdf + " - | sed -n 's/.*yMin=.\\([0-9]*\\).*End.*/\\1/p'"));
+    };
+    const int withFrame = topOfText();
+    frame.LeftLineStyle(qvLSNoLine)
+        .TopLineStyle(qvLSNoLine)
+        .RightLineStyle(qvLSNoLine)
+        .BottomLineStyle(qvLSNoLine);
+    EXPECT_LT(topOfText(), withFrame - header.Height() / 20 + 2);
+}
+
 TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
     const std::string count = "Shared NumberVar n := n + 1; ";
     for (const std::string counting : {"value", "format", "format alone"}) {

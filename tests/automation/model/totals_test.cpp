@@ -254,6 +254,8 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
             for (const char* hidden : {"GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
             addFormula(report, "Shown", shown);
             put("GF1", "{@Shown}");
+            // Else the first page would be empty, and none.
+            sectionOf(report, "GH1").AddLineObject(0, 0, 1000, 0);
             sectionOf(report, "D")
                 .ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, newPageAfter);
             report.PerformGroupingOnServer(onServer);

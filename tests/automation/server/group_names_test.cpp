@@ -83,7 +83,8 @@ TEST_F(ModelTest, AGroupKeepsTheNameOfItsFirstRecordToItsEnd) {
         report.AddGroup(0, columnOf(report, column), condition, qvOriginalOrder);
         if (*formula) report.GroupNameFields()[1].GroupNameConditionFormula(formula);
         areaOf(report, "GH1").RepeatGroupHeader(true);
-        sectionOf(report, "D").NewPageAfter(true);
+        // An empty one opens no page.
+        sectionOf(report, "D").NewPageAfter(true).AddLineObject(0, 0, 1000, 0);
         addFormula(report, "Name", call);
         sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
         sectionOf(report, "GF1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
