@@ -38,21 +38,23 @@ POINT placeInSection(LONG left, LONG top) {
 DrawingShape shapeFrom(RDSection& section, const RECT& given, const Argument& endSection) {
     requireDesign(section);
     const RDReportDefinition& report = reportOf(section);
-    const DrawingShape shape{
-        .start = placeInSection(given.left, given.top),
-        .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
-        .end = placeInSection(given.right, given.bottom)};
-    require(
-        report.findSection(*shape.endSection) >= report.findSection(section), E_INVALIDARG,
-        u"Lines and boxes end in their own section or in one below it: add this one to the upper section.");
-    return shape;
+    return {.start = placeInSection(given.left, given.top),
+            .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
+            .end = placeInSection(given.right, given.bottom)};
 }
 
 template <class Drawing>
-AddedObject placeDrawing(RDSection& section, const DrawingShape& shape) {
+AddedObject placeDrawing(RDSection& given, DrawingShape shape) {
+    const RDReportDefinition& report = reportOf(given);
+    RDSection* section = &given;
+    // A host may name the lower section first.
+    if (report.findSection(*shape.endSection) < report.findSection(*section)) {
+        std::swap(section, shape.endSection);
+        std::swap(shape.start.y, shape.end.y);
+    }
     const ObservedPtr<RDSection> last(shape.endSection);
     const SIZE size{std::abs(shape.end.x - shape.start.x), std::abs(shape.end.y - shape.start.y)};
-    AddedObject added = placeObject(std::make_unique<Drawing>(&section, shape), shape.start, size);
+    AddedObject added = placeObject(std::make_unique<Drawing>(section, shape), shape.start, size);
     if (last) fitSection(*last.get());
     return added;
 }

@@ -22,8 +22,9 @@ template <class Value>
 struct CheckedExportOption {
     LONG operator()(const ExportOptionValues& values) const { return static_cast<LONG>(values.*member); }
     HRESULT operator()(ExportOptionValues& values, auto given) const {
-        requireMember(given);
-        return (values.*set)(given);
+        const HRESULT result = (values.*set)(given);
+        if (result == E_INVALIDARG) requireMember(given);
+        return result;
     }
 
     Value ExportOptionValues::*member;

@@ -21,9 +21,9 @@ constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
 static_assert(smallestObjectLength == 60);
 
-void requireOwnSize(const RDReportObject& object, LONG present, LONG wanted) {
-    require(present == wanted || !objectCast<RDGridObject>(&object), refusal::notSupported,
-            u"A grid is as large as its cells.");
+// A grid is as large as its cells, whatever a host sets.
+bool hasOwnSize(const RDReportObject& object) {
+    return !objectCast<RDGridObject>(&object);
 }
 
 RDDrawingObject* drawingIn(RDReportObject& object) {
@@ -45,7 +45,7 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     requireDesign(sectionOf(drawing));
     const POINT start = drawing.getPosition();
     if (const auto* line = objectCast<RDLineObject>(&drawing))
-        require(line->isHorizontal() ? end.y == start.y : end.x == start.x);
+        (line->isHorizontal() ? end.y = start.y : end.x = start.x);
     moveEnds(drawing, start, end);
 }
 
@@ -189,7 +189,7 @@ LONG ReportObjectMembers::Height(RDReportObject& object) {
 
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
-    requireOwnSize(object, Width(object), width);
+    if (!hasOwnSize(object)) return;
     require(width >= smallestObjectLength, E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
@@ -201,7 +201,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
-    requireOwnSize(object, Height(object), height);
+    if (!hasOwnSize(object)) return;
     require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength), E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,

@@ -151,7 +151,6 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
         {[&] { report.GroupSelectionFormula("GroupNumber <= 2"); }, resultOfError(29236), "later"},
         {[&] { details.AddLineObject(0, 0, 300, 0).Left(600); }, E_INVALIDARG, "only 0 to"},
-        {[&] { footer.AddBoxObject(0, 0, 300, 300, details); }, E_INVALIDARG, "upper section"},
         {[&] { groupChart.EnableForEachRecord(false); }, E_INVALIDARG, "qvDetailGraph"},
         {[&] { groupChart.CrossTabObject(); }, E_INVALIDARG, "qvCrossTabGraph"},
         {[&] {
@@ -162,6 +161,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { addFormula(report, "Empty", ""); }, E_INVALIDARG, "Give it a text"},
         {[&] { report.ParameterFields().Add("", qvNumberField); }, E_INVALIDARG, "Give it a name"},
         {[&] { footer.AddSubreportObject("", 0, 0); }, E_INVALIDARG, "a name"},
+        {[&] { details.AddTextObject("plain", 0, 0).FieldElements().Delete(1); }, resultOfError(30410), ""},
         {[&] { report.ParameterFields().Add("Word", qvStringField).MinimumValue("a"); }, DISP_E_TYPEMISMATCH,
          "by their length"},
         {[&] { report.GroupSortFields().Add(columnOf(report, "Price"), qvAscendingOrder); },
@@ -453,8 +453,11 @@ TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     EXPECT_EQ(std::pair(flat.Right(), flat.Bottom()), std::pair(3000, 0));
 
     const auto extra = areaOf(report, "D").Sections().Add();
-    const auto box = header.AddBoxObject(0, 0, 500, 100, extra);
-    EXPECT_EQ(box.BottomRightSection().as<ISection>(), extra.as<ISection>());
+    for (const auto& box :
+         {header.AddBoxObject(0, 0, 500, 100, extra), extra.AddBoxObject(0, 100, 500, 0, header)}) {
+        EXPECT_EQ(box.BottomRightSection().as<ISection>(), extra.as<ISection>());
+        EXPECT_EQ(std::pair(box.Top(), box.Bottom()), std::pair(0, 100));
+    }
     areaOf(report, "D").Sections().Delete(2);
     EXPECT_EQ(failureOf([&] { extra.Height(); }).result, E_POINTER);
     EXPECT_EQ(printedRows(reopened(report)), printedRows(report));

@@ -112,6 +112,26 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
                           "IParameterFieldDefinition.NeedsCurrentValue", "IReportObject.KeepTogether"));
 }
 
+// As a host does that copies all settings, in the order in which they are listed.
+TEST_F(Sweep, WhateverIsReadCanBePutBack) {
+    std::set<std::string> refused;
+    routes.push_back({{}, &IReport::description});
+    for (const Route& route : routes) {
+        const auto face = route.follow(report);
+        for (const MemberDescription& put : route.interface->members) {
+            if (put.kind != DISPATCH_PROPERTYPUT || put.parameters.size() != 1) continue;
+            const Answer present =
+                callSlot(face.get(), *route.interface->find(put.id, DISPATCH_PROPERTYGET), {});
+            if (succeeded(present.result) && failed(callSlot(face.get(), put, {present.value}).result))
+                refused.insert(route.nameOf(put));
+        }
+    }
+    // No summary is chosen, and the picture is smaller than a host may make it.
+    EXPECT_THAT(refused,
+                testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
+                                     "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Width"));
+}
+
 // Also before the object has what the value is for.
 TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
     report = newReport({"Orders"});

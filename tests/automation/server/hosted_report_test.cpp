@@ -309,6 +309,8 @@ TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
 TEST_F(ReportForHosts, IsCancelledFromAnEventAndLeavesNoFile) {
     const auto status = report.PrintingStatus();
     EXPECT_EQ(status.Progress(), qvPrintingNotStarted);
+    EXPECT_GT(status.NumberOfPages(), 0);
+    EXPECT_EQ(status.Progress(), qvPrintingCompleted);
     {
         const auto listener = report.BeforeFormatPage([&] { report.CancelPrinting(); });
         exportTo(report, pdf);

@@ -77,6 +77,8 @@ TEST_F(LateBoundCall, fillsParametersByPositionNameAndDefault) {
              Case{{Variant(1), Variant(u"2"), Variant(2.5), Variant(3)}, {}, u"1 2 2 end"},
              Case{{Variant(1), Variant(2), Variant::missing(), Variant(3)}, {}, u"1 2 20 end"},
              Case{{Variant(1), Variant(3), Variant(2)}, {ids[2], ids[1]}, u"1 2 20 end"},
+             // A script's variable that was never set.
+             Case{{Variant(1), Variant()}, {}, u"1 0 20 no end"},
          }) {
         EXPECT_EQ(invoke(ids[0], DISPATCH_METHOD, c.arguments, c.names), S_OK);
         EXPECT_EQ(text(), c.arrived);
