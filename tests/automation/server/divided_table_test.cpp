@@ -15,9 +15,8 @@ TEST_F(HostTest, EachServerTotalsItsPartOfADividedTable) {
     using Server = PostgresCluster;
     const Server& server = sharedPostgresCluster();
     const std::string password = std::regex_replace(Server::password, std::regex("'"), "''");
-    std::string division =
-        runShell("sed -n '/^## More rows/,/^## Linked/{/^```sql/,/^```/{/^```/!p}}' " PROJECT_SOURCES
-                 "/docs/databases.md");
+    std::string division = runShell("sed -n '/^## More rows/,${/^```sql/,/^```/{/^```/!p}}' " PROJECT_SOURCES
+                                    "/docs/database-speed.md");
     division = std::regex_replace(division, std::regex("host '(\\w+)', dbname 'shop'"),
                                   "host '" + server.socketFolder() + "', dbname '$1'");
     division = std::regex_replace(division, std::regex("'secret'"), "'" + password + "'");
