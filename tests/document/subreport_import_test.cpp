@@ -1,3 +1,4 @@
+#include "document/report_document/link_selection.h"
 #include "fields/definitions/parameter_field.h"
 #include "running_report.h"
 
@@ -74,6 +75,25 @@ TEST_F(SubreportImport, ANewImportKeepsNameLinksAndOptions) {
               u"({Orders.Item} < 'b' or {Orders.Item} > 'pi' // pears are not in "
               u"season\r\n)\r\nand\r\n({Orders.Region} = {?Pm-Region})");
     EXPECT_EQ(wordsOf(*main_), "North apples South plums");
+}
+
+TEST_F(SubreportImport, LinksOnlyNarrowWhatASelectionSays) {
+    RunningDocument& subreport = subreportOf(*main_);
+    const RDFieldManager& fields = *subreport.reportDefinition()->getFieldManager();
+    const CString condition = u"{Orders.Region}={?Pm-Region}";
+    const std::pair<CString, CString> selections[] = {
+        {u"", u""},
+        {u" ", u" \r\n"},
+        {u"// {Orders.Item} = 'pears'", u"// {Orders.Item} = 'pears'\r\n"},
+        {u"{Orders.Item} = 'pears'", u"{Orders.Item} = 'pears'\r\nand\r\n"},
+        {u"{Orders.Item} = 'pears' or", u"({Orders.Item} = 'pears' or)\r\nand\r\n"}};
+    for (const auto& [text, begin] : selections) {
+        selectionOf(subreport).setFormulaText(text, QVFormulaSyntax::varnock);
+        addLinkSelection(*subreport.reportDefinition(), fieldOf(subreport, u"Orders.Region"),
+                         *fields.findParameterFieldByName(u"Pm-Region"))
+            .ignore();
+        EXPECT_EQ(selectionOf(subreport).text(), begin + condition);
+    }
 }
 
 TEST_F(SubreportImport, AFailedImportLeavesTheOldSubreport) {

@@ -49,7 +49,9 @@ public:
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
-            hasCondition_ = !formula_->compile() && formula_->hasCode();
+            // A comment says nothing. What doesn't compile still has to hold once it is mended, and must not
+            // take in the new condition, as "{T.Id} > 5 or" would.
+            hasCondition_ = formula_->compile() || formula_->code();
             text_ = formula_->text();
             if (hasCondition_ && !splitConjunction(environment_, text_)) text_ = inParentheses(text_);
         }
