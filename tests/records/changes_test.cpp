@@ -4,6 +4,7 @@
 #include <random>
 
 #include "database/queries/query_callback.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/summary_info.h"
 #include "model/areas/area_pair.h"
@@ -404,6 +405,22 @@ TEST(Selections, ChooseAmongTheRecordsOfAFileUnlessThoseWereReadByAnotherOne) {
     EXPECT_THROW(rows(), std::runtime_error);
     std::filesystem::rename(away, orders);
     EXPECT_TRUE(sameRows(rows(), expected("Id < 70")));
+}
+
+TEST(Selections, FailWhereAnSqlExpressionHasAnotherType) {
+    SalesReport sales(20, 0);
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(sales.fields().getOrCreateSQLExpressionField(u"Place", expression), errors::none);
+    sales.report().setSQLExpressionText(*expression, u"Region");
+    sales.addFormula(u"Key", u"{%Place}");
+    for (const char16_t* selection : {u"{%Place} = 'West'", u"{@Key} = 'West'"}) {
+        sales.report().setSQLExpressionText(*expression, u"Region");
+        sales.select(selection);
+        EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}),
+                             sales.query("SELECT " + money("Id") + " FROM Orders WHERE Region = 'West'")));
+        sales.report().setSQLExpressionText(*expression, u"Id");
+        for (int time = 0; time < 2; ++time) EXPECT_THROW(sales.runToEnd(), std::runtime_error);
+    }
 }
 
 // Stops the pass in its own way, at its first report of progress.

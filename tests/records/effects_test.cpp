@@ -97,6 +97,23 @@ TEST(ChangeEffects, LetFormulasCountAsTheRecordsAreSorted) {
     EXPECT_EQ(walk(sales.run(), {&counter}), counted);
 }
 
+TEST(ChangeEffects, LetFormulasCountInTheDatabasesOrderWhereItCantSort) {
+    SalesReport<> sorted(50, 0), made(50, 0);
+    const auto rows = [](SalesReport<>& sales) {
+        return walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &sales.field(u"@Counter")});
+    };
+    for (const SalesReport<>* sales : {&sorted, &made}) {
+        sales->addFormula(u"Key", u"{Orders.Id} mod 7");
+        sales->show(sales->addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1"),
+                    sales->details());
+    }
+    sorted.sortBy(u"Orders.City");
+    const std::string first = rows(sorted);
+    for (const SalesReport<>* sales : {&sorted, &made}) sales->sortBy(u"@Key");
+    EXPECT_NE(rows(sorted), first);
+    EXPECT_EQ(rows(sorted), rows(made));
+}
+
 TEST(ChangeEffects, LetSelectionsCountAsTheRecordsAreSorted) {
     const auto select = [](const SalesReport<>& sales) {
         sales.show(u"Orders.Id");

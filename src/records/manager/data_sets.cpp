@@ -151,8 +151,11 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     followSpecialValues();
     if (!levelRangesStale_ && !lostCode(report())) return errors::none;
 
-    if (ErrorNumber error = compileReportFormulas(false)) return error;
-    if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
+    // Formulas need the types of SQL expressions, which only the database knows, and bring others into use.
+    for (int time = 0; time < 2; ++time) {
+        if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
+        if (ErrorNumber error = compileReportFormulas(false)) return error;
+    }
     LevelRanges ranges = analyzeGroupBy(report(), GroupByPurpose::grouping, serverGroupingRefused_);
     const auto fitsRecords = [this](const LevelRanges& found) {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();

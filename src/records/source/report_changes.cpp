@@ -52,9 +52,10 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     const bool formulasChanged = changes.has(constantFormulas, recurringFormulas) ||
                                  layout.formulaLength() != run.layout->formulaLength();
     const bool sortsOtherwise = changes.has(sorting) || (records && !records->keys().isEqual(keys));
-    // Those who count see the records in the report's order.
+    // Those who count see the records in the report's order, if the database has it, or else in its own.
+    const bool seesOwnOrder = now.analysis->orderForReading().empty();
     const bool countsOtherwise = sortsOtherwise && records && !root_ && plan.keepsVariables &&
-                                 (records->cameSorted() || !now.analysis->orderForReading().empty());
+                                 (records->cameSorted() || !seesOwnOrder);
     const bool selectsByFormulas = plan.recordSelection.dependsOnFormulas() || !plan.discardingOrders.empty();
 
     ChangeEffects effects{};
@@ -86,7 +87,7 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
         lacksColumns || lacksRecords ||
         (records && records->cameSorted() && (keys.empty() || !layout.groupOrdinals().empty())) ||
-        (countsOtherwise && plan.selectsByVariables) ||
+        (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
     // Saved records are stored sorted. What depends on the order in which they came can't be redone there.
