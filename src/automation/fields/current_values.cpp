@@ -50,9 +50,50 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
+// Subreports have parameters of their own. One that has had the same value as its namesake in the main report
+// was most likely meant to choose the same records. So it needs another value when that one gives its value
+// up, unless the host has given it one since the last run.
+class ValueGivenUp {
+public:
+    explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
+        : parameter_(parameter), type_(parameter.valueType()), former_(present()) {}
+
+    void tellSubreports() const {
+        const std::vector<ValueCopy> now = present();
+        if (former_.empty() || std::ranges::mismatch(former_, now).in1 == former_.end()) return;
+        for (const DataDocument* subreport :
+             static_cast<DataDocument&>(documentOf(parameter_)).subreportDocuments()) {
+            const RDPromptingVarFieldDefinition* const namesake =
+                subreport->reportDefinition()->getFieldManager()->findParameterFieldByName(
+                    parameter_.storedName());
+            if (!namesake || namesake->valueType() != type_) continue;
+            for (DSPromptingVarValue* values : findAllValues(*namesake)) {
+                if (values->isOfFormerRun() && copiesOf(*values) == former_) values->withdraw();
+            }
+        }
+    }
+
+private:
+    static std::vector<ValueCopy> copiesOf(const DSPromptingVarValue& values) {
+        std::vector<ValueCopy> copies;
+        for (std::size_t i = 0; i < values.getValueCount(); ++i)
+            copies.emplace_back(values.valueType(), values.getValueDataAt(i));
+        return copies;
+    }
+    std::vector<ValueCopy> present() const {
+        const std::vector<DSPromptingVarValue*> found = findAllValues(parameter_);
+        return found.empty() ? std::vector<ValueCopy>() : copiesOf(*found.front());
+    }
+
+    const RDPromptingVarFieldDefinition& parameter_;
+    const ValueType type_;
+    const std::vector<ValueCopy> former_;
+};
+
 // While nothing uses the parameter, its values wait for that, and `value` is the default one, too.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
+    const ValueGivenUp former(parameter);
     DSPromptingVarValue* const values = findCurrentValues(parameter);
     if (values) {
         store(*values);
@@ -60,6 +101,7 @@ void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& val
         store(run->valueOf(parameter));
     }
     parameter.suggestValueOfRun(values || parameter.isSecret() ? ValueCopy() : value);
+    former.tellSubreports();
     announce(documentOf(parameter), ReportChange::parameter);
 }
 
@@ -94,7 +136,9 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
+    const ValueGivenUp former(parameter);
     for (DSPromptingVarValue* values : findAllValues(parameter)) values->clearValues();
+    former.tellSubreports();
     parameter.suggestValueOfRun({});
 }
 
@@ -108,7 +152,11 @@ void CurrentValueMembers::SetCurrentValue(Parameter& parameter, Argument given, 
     const ValueType type = parameterTypeOf(parameter, givenType);
     const ValueCopy value = parameterValueOf(type, given);
     checkLimits(parameter, type, value);
-    parameter.setValueType(type);
+    if (type != parameter.valueType()) {
+        const ValueGivenUp former(parameter);
+        parameter.setValueType(type);
+        former.tellSubreports();
+    }
     storeCurrent(parameter, value, [&](DSPromptingVarValue& values) { values.setSingleValue(value.get()); });
 }
 

@@ -111,6 +111,7 @@ ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, 
     if (!parameters_->isComplete(requireValues)) {
         if (ErrorNumber error = updateParameters({.requireValues = requireValues})) return error;
     }
+    if (ErrorNumber error = parameters_->begin()) return error;
     if (ErrorNumber error = findDataSource(source)) return error;
     if (!source) return setError(errors::notSupported);
     if (sink) source->setStatusSink(sink);

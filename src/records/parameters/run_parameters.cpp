@@ -145,6 +145,18 @@ ErrorNumber DSReportParameters::update(ParameterDemands demands) {
     return demands.requireValues ? promptFor(missing, demands) : errors::none;
 }
 
+ErrorNumber DSReportParameters::begin() const {
+    for (const auto& set : sets_) {
+        for (const auto& value : set->values()) {
+            const RDPromptingVarFieldDefinition* field = value->getParameterField();
+            if (field && value->isWithdrawn() && set->findNeededValue(*field))
+                return refuseUnanswered(*value);
+            value->noteRun();
+        }
+    }
+    return errors::none;
+}
+
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept {
     usualPrompter = prompter;
 }

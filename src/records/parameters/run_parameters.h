@@ -75,6 +75,8 @@ public:
 
     bool isComplete(bool requireValues) const;
     ErrorNumber update(ParameterDemands demands);
+    // For a run that is about to begin: fails where a value was withdrawn.
+    ErrorNumber begin() const;
     bool isEqual(const CZObject& other) const override;
 
     // --- For the report, when it verifies its database.

@@ -101,6 +101,12 @@ void DSPromptingVarValue::appendValue(const void* value) {
 void DSPromptingVarValue::makeRoomForAnother() {
     if (!field_ || !field_->allowsMultipleValues()) clearValues();
     given_ = true;
+    isOfFormerRun_ = isWithdrawn_ = false;
+}
+
+void DSPromptingVarValue::withdraw() {
+    clearValues();
+    isWithdrawn_ = true;
 }
 
 void DSPromptingVarValue::setSingleValue(const void* value) {
@@ -144,6 +150,8 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
     rangeFlags_ = source.rangeFlags_;
     holdsRanges_ = source.holdsRanges_;
     given_ = source.given_;
+    isOfFormerRun_ = source.isOfFormerRun_;
+    isWithdrawn_ = source.isWithdrawn_;
     pending_ = source.pending_;
 }
 
@@ -213,6 +221,7 @@ ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManager
         return errors::none;
     }
     given_ = stored.given;
+    isOfFormerRun_ = true;
     return errors::none;
 }
 

@@ -43,6 +43,12 @@ class DSPromptingVarValue : public CZAssociationItem {
     // Somebody has answered, if only with a null.
     bool isGiven() const noexcept { return given_; }
     void setGiven(bool given) noexcept { given_ = given; }
+    // A run or a file has had them: they weren't given for the next run.
+    bool isOfFormerRun() const noexcept { return isOfFormerRun_; }
+    void noteRun() noexcept { isOfFormerRun_ = true; }
+    // No run goes on until others are given, whether or not anybody is asked.
+    void withdraw();
+    bool isWithdrawn() const noexcept { return isWithdrawn_ && !given_; }
 
     // --- Raw values of the field's type; each replaces the others where the field allows only one. None
     // gives a null. In a set of ranges, a single value is the range from itself to itself.
@@ -97,6 +103,8 @@ private:
     std::vector<BYTE> rangeFlags_;
     bool holdsRanges_ = false;
     bool given_ = false;
+    bool isOfFormerRun_ = false;
+    bool isWithdrawn_ = false;
     std::shared_ptr<const Stored> pending_;
 };
 

@@ -133,6 +133,33 @@ TEST_F(HostSubreports, NeedAValueForTheirLinkWhenExportedAlone) {
     EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id FROM Orders WHERE CustomerId = 2"));
 }
 
+TEST_F(HostSubreports, NeedANewValueOnceTheReportHasGivenUpTheSameOne) {
+    const Report made = newReport({"Customers"});
+    const Report madeInside = addSubreport(made, "RF", "Inner").OpenSubreport();
+    for (const auto& [report, column] :
+         {std::pair(made, "{Customers.Id}"), {madeInside, "{Orders.CustomerId}"}}) {
+        addParameter(report, "Customer", qvNumberField).SetCurrentValue(1);
+        report.RecordSelectionFormula(column + std::string(" = {?Customer}"));
+        showPlainly(report, "RF", {(std::string("Maximum(") + column + ")").c_str()});
+    }
+    ASSERT_THAT(printedRows(made), testing::ElementsAre("1", "1"));
+    for (const bool isAsked : {true, false}) {
+        const Report report = reopened(made).EnableParameterPrompting(isAsked);
+        const auto own = report.ParameterFields()["Customer"];
+        const auto inner =
+            objectOf<SubreportObject>(report, "RF", 1).OpenSubreport().ParameterFields()["Customer"];
+        own.SetCurrentValue(2);
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text,
+                    testing::HasSubstr("{?Customer} has no value"));
+        inner.SetCurrentValue(2);
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("2", "2"));
+        // The host has just given this one.
+        inner.SetCurrentValue(2);
+        own.SetCurrentValue(3);
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("2", "3"));
+    }
+}
+
 TEST_F(HostSubreports, ReadTheDataBesideTheFileThatTheyAreImportedFrom) {
     for (const std::string place : {"north", "south"}) {
         std::filesystem::create_directory(folder.path(place));
