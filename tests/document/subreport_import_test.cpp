@@ -1,6 +1,7 @@
 #include "document/report_document/link_selection.h"
 #include "fields/definitions/parameter_field.h"
 #include "running_report.h"
+#include "support/last_error.h"
 
 namespace varnock {
 
@@ -108,6 +109,14 @@ TEST_F(SubreportImport, AFailedImportLeavesTheOldSubreport) {
               errors::none);
     ASSERT_EQ(source->saveToFile(folder_.text("orders.rpt"), false), errors::none);
     EXPECT_NE(main_->reimportSubreport(objectOf(*main_), true, outcome), errors::none);
+
+    // It lacks the column by which it is linked, or has it with another type.
+    changeDatabase("CREATE TABLE Stock(Item TEXT); CREATE TABLE Days(Region DATE, Item TEXT);");
+    for (const char16_t* table : {u"Stock", u"Days"}) {
+        ASSERT_EQ(createListing(table, u"Item")->saveToFile(folder_.text("orders.rpt"), false), errors::none);
+        EXPECT_NE(main_->reimportSubreport(objectOf(*main_), true, outcome), errors::none);
+        EXPECT_NE(lastErrorChain().find("linked by {Orders.Region}"), std::string::npos) << lastErrorChain();
+    }
 
     folder_.write("orders.rpt", "no report");
     EXPECT_EQ(main_->reimportSubreport(objectOf(*main_), true, outcome), errors::fileFailed);

@@ -41,6 +41,12 @@ ErrorNumber findOrCopyParameter(const RDPromptingVarFieldDefinition& old, RDFiel
         {old.options(), old.storedName(), old.valueType(), old.defaultValues()}, parameter);
 }
 
+// The subreport has a condition for the link, or uses its parameter otherwise. The link itself counts as one
+// use.
+bool isInUse(const RDPromptingVarLinkItem& link) {
+    return link.subreportField() || link.parameterField()->useCount() > 1;
+}
+
 // A selection formula that conditions are added to.
 class GrowingSelection {
 public:
@@ -98,6 +104,15 @@ ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RD
             return setError(errors::notSupported, error);
         RDFieldDefinition* compared =
             old->subreportField() ? findMatchingField(*old->subreportField(), subreport) : nullptr;
+        // Without what the link has chosen by, the subreport would show the records of all.
+        if (!compared && parameter->useCount() == 0 && isInUse(*old)) {
+            const RDFieldDefinition* const lost =
+                old->subreportField() ? old->subreportField() : old->parameterField();
+            return setError(
+                errors::notSupported, errors::none,
+                u"The subreport is linked by " + lost->getFormulaForm() +
+                    u", which its file has no more, or with another type. Delete the link first.");
+        }
         links->addLink(parameter, old->mainField(), compared);
         matchedField = matchedField || compared;
     }
