@@ -18,12 +18,13 @@ using AddTable = std::function<void(host::DatabaseTables, const char* table)>;
 
 class Building {
 public:
-    // What a host does at once, in any order but for the groups that a step needs, and takes back.
+    // What a host does at once, in any order but for the groups that a step needs, and takes back. Some leave
+    // something else in its place, which new reports don't have by themselves.
     struct Step {
         std::string name;
         std::function<void(bool isThere)> set;
         std::vector<int> groups{};
-        bool isLasting = false, readsAnew = false;
+        bool isLasting = false, readsAnew = false, hasOther = false;
     };
 
     Building(const Design& design, const AddTable& addTable)
@@ -36,10 +37,13 @@ public:
             add("distinct", [this](bool isThere) {
                 report.EnableSelectDistinctRecords(isThere).DiscardSavedData();
             }).readsAnew = true;
-        if (!design.selection.empty())
-            add("selection", [this](bool isThere) {
-                report.RecordSelectionFormula(isThere ? textOf(design_.selection) : "");
-            }).readsAnew = true;
+        if (!design.selection.empty() || !design.instead.empty())
+            addChoice("selection", [this](bool isThere) {
+                const std::string& chosen = isThere ? design_.selection : design_.instead;
+                report.RecordSelectionFormula(chosen.empty() ? "" : textOf(chosen));
+            }).hasOther = !design.instead.empty();
+        if (!design.join.empty())
+            addChoice("join", [this](bool isThere) { join((design_.join == "left") == isThere); });
         // Databases sort for formulas that count, and then only they know the order of their rows.
         add("sorting", [this](bool isThere) {
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
@@ -73,7 +77,8 @@ public:
                 }
             }
             add("options of " + name,
-                [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); }, {group});
+                [this, &band, place](bool isThere) { setOptions(isThere ? band : Band(), place); }, {group})
+                .hasOther = true;
         });
         if (design.selectsGroups())
             add("group selection",
@@ -132,6 +137,12 @@ private:
     Step& add(std::string name, std::function<void(bool isThere)> set, std::vector<int> groups = {}) {
         return steps.emplace_back(Step{std::move(name), std::move(set), std::move(groups)});
     }
+    // Of other records.
+    Step& addChoice(std::string name, std::function<void(bool isThere)> set, int group = 0) {
+        Step& step = add(std::move(name), std::move(set), {group});
+        step.readsAnew = step.hasOther = true;
+        return step;
+    }
     Step& addObject(const Place& place, const std::string& name, std::function<void(host::Section)> make,
                     std::function<void()> afterwards = {}, std::vector<int> groups = {}) {
         groups.push_back(place.group);
@@ -165,9 +176,15 @@ private:
         addTable(tables, "Orders");
         if (design_.join.empty()) return;
         addTable(tables, "Customers");
-        report.Database().Links().Add(tables[1], tables[2], "{Orders.Customer}", "{Customers.CustomerId}",
-                                      design_.join == "left" ? qvJTLeftOuter : qvJTEqual, qvLTLookupParallel,
-                                      false, 0);
+        join(design_.join == "left");
+    }
+    void join(bool isOuter) const {
+        using namespace host;
+        const auto tables = report.Database().Tables();
+        const auto links = report.Database().Links();
+        if (links.Count() > 0) links.Delete(1);
+        links.Add(tables[1], tables[2], "{Orders.Customer}", "{Customers.CustomerId}",
+                  isOuter ? qvJTLeftOuter : qvJTEqual, qvLTLookupParallel, false, 0);
     }
     static host::QVSortDirection direction(bool descends) {
         return descends ? host::qvDescendingOrder : host::qvAscendingOrder;
@@ -233,7 +250,7 @@ private:
             inAnyOrder({[&] { area.RepeatGroupHeader(isThere && group.repeatsHeader); },
                         [&] { area.KeepGroupTogether(isThere && group.keepsTogether); }});
         };
-        add("options of " + name, setOptions, {number});
+        add("options of " + name, setOptions, {number}).hasOther = true;
         // As that of the records.
         if (group.isOriginal)
             add("original order of " + name,
@@ -345,7 +362,7 @@ private:
             inner.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
             if (!subreport.by.empty())
                 inner.AddGroup(0, field(inner, subreport.by), qvGCAnyValue, qvAscendingOrder);
-            const std::string link = field(subreport.link);
+            const std::string link = subreport.isKeyed ? keyOf(subreport, name) : field(subreport.link);
             object.Links().Add(link, field(inner, subreport.link));
             int count = 0;
             const auto showIn = [&](const char* band, const Value& what) {
@@ -365,6 +382,20 @@ private:
             if (subreport.addsUp) sectionOf(footer).DeleteObject(footer.name());
         };
         addObject(place, name, make, afterwards).readsAnew = true;
+        if (!subreport.isKeyed) return;
+        const auto setType = [=, this, &subreport](bool isThere) {
+            const std::string column = field(subreport.link);
+            const Word::Kind kind = named(columns, subreport.link).kind;
+            const std::string other = kind == Word::number ? "ToText("
+                                      : kind == Word::text ? "Length("
+                                                           : "Year(";
+            keyOf(subreport, name);
+            report.FormulaFields()["Key of " + name].Text(isThere ? column : other + column + ")");
+        };
+        addChoice("type of the key of " + name, setType, place.group);
+    }
+    std::string keyOf(const Subreport& subreport, const std::string& name) const {
+        return formula(report, "Key of " + name, field(subreport.link));
     }
 
     void addGrid(const Grid& grid, bool isChart, const Place& place) {

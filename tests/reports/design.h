@@ -42,13 +42,14 @@ struct Figure {
 // The orders that have the same value in a column, listed and summed up.
 struct Subreport {
     std::string link = "Product";
-    std::string by = "";  // the column of its group
+    bool isKeyed = false;  // linked by a formula of its own, which only gives the column
+    std::string by = "";   // the column of its group
     std::vector<Figure> details, footer;
     bool addsUp = false;          // its units to those of the subreports before, for the same group's footer
     std::string hiddenWhen = "";  // one of `selections`
 
-    using Members = List<&Subreport::link, &Subreport::by, &Subreport::details, &Subreport::footer,
-                         &Subreport::addsUp, &Subreport::hiddenWhen>;
+    using Members = List<&Subreport::link, &Subreport::isKeyed, &Subreport::by, &Subreport::details,
+                         &Subreport::footer, &Subreport::addsUp, &Subreport::hiddenWhen>;
 
     // In figures, with that which it hands over.
     int size() const { return static_cast<int>(details.size() + footer.size()) + 1; }
@@ -120,6 +121,7 @@ struct Design {
     std::string join;         // how the customers are joined: "", "equal" or "left"
     bool isDistinct = false;  // equal records are one
     std::string selection;    // one of `selections`
+    std::string instead;      // that which takes its place for a while
     std::vector<Group> groups;
     std::string largest = "";      // only those groups in which the sum of this column is above 5
     int largestIn = 1;             // the level of these groups
@@ -133,9 +135,9 @@ struct Design {
 
     using Members =
         List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct, &Design::selection,
-             &Design::groups, &Design::largest, &Design::largestIn, &Design::sorting, &Design::reportHeader,
-             &Design::details, &Design::reportFooter, &Design::countsPages, &Design::alert, &Design::locale,
-             &Design::paperHeight, &Design::chance>;
+             &Design::instead, &Design::groups, &Design::largest, &Design::largestIn, &Design::sorting,
+             &Design::reportHeader, &Design::details, &Design::reportFooter, &Design::countsPages,
+             &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
 
     bool selectsGroups() const { return !largest.empty() && largestIn <= static_cast<int>(groups.size()); }
     // With its name, its group from 1, or 0, and the number of its first figure.

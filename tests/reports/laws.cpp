@@ -191,11 +191,46 @@ void stepsMayComeInAnyOrder(Trial& trial) {
 }
 
 void changedReportsAreAsIfMadeSo(Trial& trial) {
-    Building changed(trial.design, trial.tables());
+    // Which rows they read, and with which value of the parameter.
+    const std::string ownRows = trial.folder.path("rows.db"), otherRows = trial.folder.path("others.db");
+    std::string rows = ownRows;
+    int most = 5;
+    const AddTable tables = [&](DatabaseTables to, const char* table) { to.Add(rows, table); };
+    const auto print = [&](Report what) {
+        what.ParameterFields()[1].SetCurrentValue(most);
+        return trial.print(what);
+    };
+    // None where it fails.
+    const auto tryToPrint = [&](Report what) {
+        try {
+            return std::optional(print(what));
+        } catch (const Error&) {
+            return std::optional<Trial::Print>();
+        }
+    };
+    std::filesystem::copy_file(ownRows, otherRows, std::filesystem::copy_options::overwrite_existing);
+    runSqlite(otherRows, "DELETE FROM Orders WHERE Id % 3 = 0; UPDATE Orders SET Units = 12 - Units");
+
+    Building changed(trial.design, tables);
     changed.whole();
-    trial.print(changed.report);
+    print(changed.report);
+    const auto move = [&](Report what) {
+        for (const DatabaseTable table : what.Database().Tables()) table.Location(rows);
+    };
+    const auto moveAll = [&](bool isBack) {
+        rows = isBack ? ownRows : otherRows;
+        move(changed.report);
+        for (const Section section : changed.report.Sections()) {
+            for (const Object object : section.ReportObjects()) {
+                if (object.as<ReportObject>().Kind() == qvSubreportObject)
+                    move(object.as<SubreportObject>().OpenSubreport());
+            }
+        }
+    };
+    changed.steps.push_back({"own rows", moveAll, {}, false, true});
+    changed.steps.push_back({"value", [&](bool isThere) { most = isThere ? 5 : 2; }, {}, false, true});
     const auto expectBack = [&](const char* what) {
-        expectSameButCounts(trial.design, what, trial.print(changed.report), trial.expected());
+        expectSameButCounts(trial.design, what, print(changed.report), trial.expected());
     };
     std::set<int> undone;
     const auto change = [&](int number) {
@@ -208,14 +243,15 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     for (int count = 0; count < 6; ++count) {
         change(trial.below(changed.steps.size()));
         if (trial.below(2) == 0) continue;
-        const Building made(trial.design, trial.tables());
+        const Building made(trial.design, tables);
         for (int number = 0; const auto& step : made.steps) {
             const bool isThere = !undone.contains(number++);
-            // They may begin otherwise.
-            if (isThere || step.name.starts_with("options")) step.set(isThere);
+            if (isThere || step.hasOther) step.set(isThere);
         }
-        const auto now = trial.print(changed.report);
-        expectSameButCounts(trial.design, "as changed", now, trial.print(made.report));
+        const auto now = tryToPrint(changed.report), expected = tryToPrint(made.report);
+        if (!now != !expected)
+            throw std::runtime_error(now ? "only a new report fails" : "only the changed report fails");
+        if (now) expectSameButCounts(trial.design, "as changed", *now, *expected);
     }
     for (const int number : std::set(undone)) change(number);
     expectBack("changed and back");
@@ -226,14 +262,14 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     const Word* by = &named(columns, "Customer");
     while (std::ranges::count(trial.design.groups, by->name, &Group::by) > 0) ++by;
     changed.report.AddGroup(place, by->formula, qvGCAnyValue, qvAscendingOrder);
-    if (trial.below(2) == 0) trial.print(changed.report);
+    if (trial.below(2) == 0) print(changed.report);
     changed.report.DeleteGroup(static_cast<short>(place + 1));
     expectBack("a group and back");
 
     if (trial.design.groups.size() > 1) {
         for (int time = 0; time < 2; ++time) {
             try {
-                if (time == 1 && trial.below(2) == 0) trial.print(changed.report);
+                if (time == 1 && trial.below(2) == 0) print(changed.report);
             } catch (const Error&) {
                 // An inner group has no share of an outer one that stands inside it now.
             }
@@ -248,7 +284,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     if (changed.steps[static_cast<std::size_t>(number)].readsAnew) return;
     change(number);
     try {
-        trial.print(changed.report);
+        print(changed.report);
     } catch (const Error&) {
         // It may need the database.
     }
@@ -421,7 +457,9 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         // The kept groups lack what comes only now.
         std::vector<const Building::Step*> later;
         for (const auto& step : building.steps) {
-            if (step.isLasting || trial.below(2) == 0) continue;
+            // A file that is saved with other records goes on showing those.
+            const bool isOfOthers = step.hasOther && step.readsAnew;
+            if (step.isLasting || isOfOthers || trial.below(2) == 0) continue;
             later.push_back(&step);
             trial.history += "no " + step.name + "; ";
             step.set(false);

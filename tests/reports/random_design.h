@@ -24,7 +24,8 @@ public:
         if (oneIn(2)) made.join = oneIn(2) ? "left" : "equal";
         isJoined_ = !made.join.empty();
         made.isDistinct = oneIn(6);
-        if (oneIn(2)) made.selection = selection();
+        for (std::string* const chosen : {&made.selection, &made.instead})
+            if (oneIn(2)) *chosen = selection();
         made.groups.resize(groups_ = static_cast<std::size_t>(below(3)));
         for (Group& group : made.groups) group.by = "";
         for (int number = 1; Group & group : made.groups) {
@@ -174,7 +175,7 @@ private:
         return made;
     }
     Subreport subreport(bool isHeader) {
-        Subreport made{.link = columnOfOrders(), .by = oneIn(3) ? "Product" : ""};
+        Subreport made{.link = columnOfOrders(), .isKeyed = oneIn(3), .by = oneIn(3) ? "Product" : ""};
         for (int count = below(3); count > 0; --count) made.details.push_back({.of = columnOfOrders()});
         for (int count = below(3); count > 0; --count)
             made.footer.push_back({.of = columnOfOrders(), .total = "count"});

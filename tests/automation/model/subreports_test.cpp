@@ -156,7 +156,7 @@ TEST_F(HostSubreports, NeedANewValueOnceTheReportHasGivenUpTheSameOne) {
         // The host has just given this one.
         inner.SetCurrentValue(2);
         own.SetCurrentValue(3);
-        EXPECT_THAT(printedRows(report), testing::ElementsAre("2", "3"));
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("3", "2"));
     }
 }
 
