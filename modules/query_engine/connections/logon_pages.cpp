@@ -79,7 +79,7 @@ QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile
         QEProperty& property = dialog->findOrAdd(field.name);
         if (property.text().empty()) property.setValue(Variant(properties.text(field.otherName)));
         property.localizedName = field.label;
-        if (isPasswordName(field.name)) property.flags |= QEProperty::secret;
+        if (isNameOfSecret(field.name)) property.flags |= QEProperty::secret;
         setNumberAttribute(property, u"PropInfo_UiControlType", static_cast<DWORD>(field.control));
         if (field.control == LogonControl::fileBrowse) {
             setAttribute(property, u"PropInfo_FileBrowseFilter",

@@ -14,7 +14,7 @@ namespace {
 
 QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value) {
     QEProperty& added = setCollectionProperty(properties, name, value);
-    if (isPasswordName(name)) added.flags |= QEProperty::secret;
+    if (isNameOfSecret(name)) added.flags |= QEProperty::secret;
     return added;
 }
 
@@ -27,7 +27,7 @@ struct OfConnectionProperties : OfTable {
     QEProperty* find(TextView name) const {
         QEProperty* found = present().find(name);
         // No report keeps a password, but a host can always set one by its name.
-        return found || !isPasswordName(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
+        return found || !isNameOfSecret(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
     }
     // A new value of the named property may be a logon to the table.
     void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {

@@ -7,21 +7,13 @@
 #include "fields/value_types.h"
 #include "platform/base/counted.h"
 #include "platform/com/variant.h"
-#include "platform/text/characters.h"
+#include "platform/text/secret_names.h"
 
 namespace varnock {
 
 // Names of properties, drivers, tables and columns are the same in every locale.
 inline bool isSameEngineName(TextView a, TextView b) noexcept {
     return std::ranges::equal(a, b, {}, toLowerChar, toLowerChar);
-}
-
-// "Password", "PWD" and whatever ends in "Password".
-inline bool isPasswordName(TextView name) noexcept {
-    constexpr TextView password = u"Password";
-    return isSameEngineName(name, u"PWD") ||
-           (name.size() >= password.size() &&
-            isSameEngineName(name.substr(name.size() - password.size()), password));
 }
 
 namespace property_name {
@@ -91,13 +83,13 @@ public:
     }
     // Its value goes to the database and nowhere else. That holds for settings with a password inside, too.
     bool isSecret() const {
-        if ((flags & secret) || isPasswordName(name)) return true;
+        if ((flags & secret) || isNameOfSecret(name)) return true;
         // A path may contain "password=" and be no secret.
         if (name == property_name::dataFile) return false;
         const TextView held = value_.textView();
         for (std::size_t at = held.find(u'='); at != TextView::npos; at = held.find(u'=', at + 1)) {
             const TextView before = trimmed(held.substr(0, at));
-            if (isPasswordName(before.substr(before.find_last_of(u"; {\"'") + 1))) return true;
+            if (isNameOfSecret(before.substr(before.find_last_of(u"; {\"'") + 1))) return true;
         }
         return false;
     }

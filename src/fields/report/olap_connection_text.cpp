@@ -9,7 +9,7 @@
 #include "foundation/text/quoted_text.h"
 #include "foundation/text/scrambler.h"
 #include "foundation/text/text_compare.h"
-#include "platform/text/characters.h"
+#include "platform/text/secret_names.h"
 
 namespace varnock {
 
@@ -26,11 +26,7 @@ struct Setting {
     TextView value;      // with its quotes
     char16_t quote = 0;  // 0 without quotes
 
-    bool isPassword() const {
-        return std::ranges::any_of(
-            std::initializer_list<TextView>{u"PASSWORD", u"PWD", u"PASSWD"},
-            [this](TextView word) { return compareStringsNoCase(trimmed(name), word) == 0; });
-    }
+    bool isPassword() const { return isNameOfSecret(trimmed(name)); }
     // What the value stands for.
     CString plainValue() const {
         const CZQuotedText quotes(quote);
