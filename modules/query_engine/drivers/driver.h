@@ -51,6 +51,8 @@ public:
     bool isAlive() const { return !process_.isInherited() && isThere(); }
     // False when the next run needs another link to see what the database has now.
     virtual bool isCurrent() const { return true; }
+    // The same logon for that report. What its author's SQL leaves behind in a session meets no other report.
+    virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
     // An empty schema is the one that the user works in. A table and a procedure may have the same name;

@@ -165,9 +165,9 @@ class OdbcLink::Rows final : public Cursor {
 public:
     Rows(std::shared_ptr<OdbcLink> link, const Request& request)
         : link_(std::move(link)), statement_(SQL_HANDLE_STMT, link_->connection_) {
-        const auto& [text, values] = request.statement;
+        const Sql& asked = request.statement;
         if (link_->driver().holdsAllRows()) cursor_.emplace(statement_, request);
-        executeOdbc(statement_, cursor_ ? cursor_->opening(text) : text, values);
+        executeOdbc(statement_, cursor_ ? cursor_->opening(asked.text) : asked.text, asked.values);
         reader_.emplace(statement_, request, link_->driver().readsAgain(), cursor_ ? &*cursor_ : nullptr);
     }
 
@@ -314,7 +314,13 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
     if (wanted == QETableKind::procedure) std::ranges::reverse(searches);
     for (const Search search : searches) {
         for (const CString& owner : owners) {
-            if (std::optional<CatalogueEntry> entry = findNamed(search, owner, name)) return entry;
+            std::optional<CatalogueEntry> entry = findNamed(search, owner, name);
+            if (!entry) continue;
+            // What the server finds by itself isn't named with its schema, so that a report can move to
+            // another one with its logon.
+            const bool isFoundByServer = schema.empty() && !owner.empty() && owner_ == Owner::schema;
+            if (isFoundByServer && entry->kind != QETableKind::procedure) entry->schema.clear();
+            return entry;
         }
     }
     return {};

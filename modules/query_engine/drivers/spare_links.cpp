@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <exception>
+#include <unordered_map>
 
 #include "query_engine/failure.h"
 
@@ -9,10 +10,100 @@ namespace varnock::engine {
 
 namespace {
 
+// Those that nobody uses just now, and where more come from.
+class Sessions {
+public:
+    explicit Sessions(LinkMaker make) : make_(std::move(make)) {
+        // Destructors give links back, and must not fail for want of room.
+        idle_.reserve(mostIdle);
+    }
+
+    LinkPtr take() {
+        ++lent_;
+        try {
+            LinkPtr link = takeIdle();
+            return link ? link : make_();
+        } catch (...) {
+            --lent_;
+            throw;
+        }
+    }
+    void giveBack(LinkPtr link) noexcept {
+        keep(std::move(link));
+        --lent_;
+    }
+    // For good.
+    LinkPtr takeAway() {
+        LinkPtr link = take();
+        --lent_;
+        return link;
+    }
+    // While one is in use, its statement finds out whether the server is there.
+    bool hasLive() {
+        if (lent_ > 0) return true;
+        LinkPtr link = takeIdle();
+        const bool isThere = link != nullptr;
+        keep(std::move(link));
+        return isThere;
+    }
+    bool canLogOn() {
+        try {
+            keep(make_());
+            return true;
+        } catch (const Failure&) {
+            return false;
+        }
+    }
+    void keep(LinkPtr link) noexcept {
+        const std::lock_guard hold(lock_);
+        if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
+    }
+
+private:
+    // The link that was given back last is the most likely to be alive, and knows its dialect. None where no
+    // link that is alive is left.
+    LinkPtr takeIdle() {
+        for (;;) {
+            LinkPtr link;
+            {
+                const std::lock_guard hold(lock_);
+                if (idle_.empty()) return nullptr;
+                link = std::move(idle_.back());
+                idle_.pop_back();
+            }
+            if (link->isAlive()) return link;
+        }
+    }
+
+    // Servers take a limited number of connections: what a busy moment needed beyond these is logged off.
+    static constexpr std::size_t mostIdle = 8;
+
+    const LinkMaker make_;
+    std::mutex lock_;
+    std::vector<LinkPtr> idle_;
+    std::atomic<int> lent_ = 0;
+};
+
+// What all reports of a logon share.
+struct Logon {
+    explicit Logon(LinkMaker make) : sessions(std::move(make)) {}
+
+    Sessions sessions;
+    std::mutex lock;
+    std::unordered_map<DWORD, std::weak_ptr<Link>> links;  // by their reports
+};
+
 class LinkWithSpares final : public Link {
 public:
-    LinkWithSpares(LinkPtr first, LinkMaker make) : make_(std::move(make)) {
-        idle_.push_back(std::move(first));
+    explicit LinkWithSpares(std::shared_ptr<Logon> logon) : logon_(std::move(logon)) {}
+
+    LinkPtr forReport(DWORD number) override {
+        const std::lock_guard hold(logon_->lock);
+        std::erase_if(logon_->links, [](const auto& one) { return one.second.expired(); });
+        std::weak_ptr<Link>& known = logon_->links[number];
+        LinkPtr link = known.lock();
+        if (!link) known = link = makeForThisProcess<LinkWithSpares>(logon_);
+        return link;
     }
 
     std::shared_ptr<const Dialect> dialect() override { return Loan(*this)->dialect(); }
@@ -24,7 +115,7 @@ public:
         return Loan(*this)->describeParameters(procedure);
     }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override {
-        return Loan(*this)->describe(statement, known);
+        return Loan(*this, statement.isOfAuthor)->describe(statement, known);
     }
     std::unique_ptr<Cursor> open(const Request& request) override {
         return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request);
@@ -34,19 +125,20 @@ private:
     // A link that nobody else uses meanwhile.
     class Loan {
     public:
-        explicit Loan(LinkWithSpares& owner) : owner_(owner), link_(owner.take()) {}
+        explicit Loan(LinkWithSpares& owner, bool isForAuthor = false)
+            : sessions_(isForAuthor ? owner.ofAuthor_ : owner.logon_->sessions), link_(sessions_.take()) {}
         // Nobody gets the link of a statement that has failed: the connection may be lost, and some drivers
         // leave an answer for the next statement to read.
         ~Loan() {
             const bool hasFailed = std::uncaught_exceptions() > exceptionsBefore_;
-            owner_.giveBack(hasFailed ? nullptr : std::move(link_));
+            sessions_.giveBack(hasFailed ? nullptr : std::move(link_));
         }
         Loan(const Loan&) = delete;
         Loan& operator=(const Loan&) = delete;
         Link* operator->() const noexcept { return link_.get(); }
 
     private:
-        LinkWithSpares& owner_;
+        Sessions& sessions_;
         LinkPtr link_;
         const int exceptionsBefore_ = std::uncaught_exceptions();
     };
@@ -54,7 +146,9 @@ private:
     class Rows final : public Cursor {
     public:
         Rows(std::shared_ptr<LinkWithSpares> owner, const Request& request)
-            : owner_(std::move(owner)), loan_(*owner_), rows_(loan_->open(request)) {}
+            : owner_(std::move(owner)),
+              loan_(*owner_, request.statement.isOfAuthor),
+              rows_(loan_->open(request)) {}
         bool fetch(std::span<QEValue> row) override { return rows_->fetch(row); }
 
     private:
@@ -63,61 +157,20 @@ private:
         std::unique_ptr<Cursor> rows_;
     };
 
-    // The link that was given back last is the most likely to be alive, and knows its dialect. Logs on where
-    // no link that is alive is left.
-    LinkPtr take() const {
-        ++lent_;
-        try {
-            while (LinkPtr link = takeIdle()) {
-                if (link->isAlive()) return link;
-            }
-            return make_();
-        } catch (...) {
-            --lent_;
-            throw;
-        }
-    }
-    LinkPtr takeIdle() const {
-        const std::lock_guard hold(lock_);
-        if (idle_.empty()) {
-            // Destructors give links back, and must not fail for want of room.
-            idle_.reserve(mostIdle);
-            return nullptr;
-        }
-        LinkPtr link = std::move(idle_.back());
-        idle_.pop_back();
-        return link;
-    }
-    void giveBack(LinkPtr link) const noexcept {
-        const std::lock_guard hold(lock_);
-        if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
-        --lent_;
-    }
-
-    // While a link is in use, its statement finds out whether the server is there.
     bool isThere() const override {
-        if (lent_ > 0) return true;
-        try {
-            giveBack(take());
-            return true;
-        } catch (const Failure&) {
-            return false;
-        }
+        return ofAuthor_.hasLive() || logon_->sessions.hasLive() || logon_->sessions.canLogOn();
     }
 
-    // Servers take a limited number of connections: what a busy moment needed beyond these is logged off.
-    static constexpr std::size_t mostIdle = 8;
-
-    const LinkMaker make_;
-    mutable std::mutex lock_;
-    mutable std::vector<LinkPtr> idle_;
-    mutable std::atomic<int> lent_ = 0;
+    const std::shared_ptr<Logon> logon_;
+    mutable Sessions ofAuthor_{[this] { return logon_->sessions.takeAway(); }};
 };
 
 }  // namespace
 
 LinkPtr linkWithSpares(LinkPtr first, LinkMaker make) {
-    return makeForThisProcess<LinkWithSpares>(std::move(first), std::move(make));
+    const auto logon = std::make_shared<Logon>(std::move(make));
+    logon->sessions.keep(std::move(first));
+    return makeForThisProcess<LinkWithSpares>(std::move(logon));
 }
 
 }  // namespace varnock::engine

@@ -42,6 +42,7 @@ public:
         }
         if (depth_ != 0) fail(u"The parentheses of the SQL text don't pair up.");
         while (result_.text.ends_with(u' ')) result_.text.pop_back();
+        result_.isOfAuthor = !result_.empty();
         return std::move(result_);
     }
 

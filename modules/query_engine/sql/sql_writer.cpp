@@ -154,7 +154,8 @@ Sql SqlWriter::source(const QETable& table, const QEArguments& arguments) const 
         if (values.size() > 1) fail(u"The parameter " + inQuotes(parameter.name) + u" takes one value only.");
         list.add(dialect_.argument(parameter, write_(values.front())));
     }
-    const Sql call = name + u"(" + list + u")";
+    Sql call = name + u"(" + list + u")";
+    call.isOfAuthor = true;
     return standsAlone(table) ? u"{call " + call + u"}" : call;
 }
 

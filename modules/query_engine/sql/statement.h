@@ -15,6 +15,7 @@ struct Sql {
     Sql& operator+=(const Sql& more) {
         text += more.text;
         values.insert(values.end(), more.values.begin(), more.values.end());
+        isOfAuthor |= more.isOfAuthor;
         return *this;
     }
     // Appends the item as the next of a list.
@@ -25,6 +26,9 @@ struct Sql {
 
     std::u16string text;
     std::vector<QEValue> values;
+    // Whether a report's author chose what it does, which may be more than to read: by a text of his own, or
+    // by a procedure.
+    bool isOfAuthor = false;
 };
 
 inline Sql operator+(Sql first, const Sql& second) {
