@@ -104,6 +104,21 @@ TEST_F(Logon, ToOneTableServesTheReportUntilAnotherHasItsOwn) {
     EXPECT_EQ(rowsAfter(0, other), "70|80\n");
 }
 
+TEST_F(Logon, WhatAnAuthorsSqlLeavesInItsSessionMeetsNoOtherReport) {
+    run("CREATE VIEW zone AS SELECT current_setting('timezone') AS name;"
+        "CREATE FUNCTION moves() RETURNS text LANGUAGE plpgsql AS "
+        "$$ BEGIN SET timezone = 'Asia/Tokyo'; SET search_path = pg_catalog; RETURN 'moved'; END $$;");
+    add(u"zone");
+    const std::string usual = document->rows({u"zone.name"});
+    const auto author = DatabaseReport::create();
+    ASSERT_EQ(author->addServerTable(u"zone"), errors::none);
+    ASSERT_EQ(author->addCommand(u"moving", u"SELECT public.moves() AS name"), errors::none);
+    ASSERT_EQ(author->addCommand(u"own", u"SELECT current_setting('timezone') AS name"), errors::none);
+    EXPECT_EQ(author->rows({u"moving.name"}), "moved\n");
+    EXPECT_EQ(author->rows({u"own.name"}), "Asia/Tokyo\n");
+    for (const auto& report : {author, document}) EXPECT_EQ(report->rows({u"zone.name"}), usual);
+}
+
 TEST_F(Logon, AReportWithAnExpressionOpensBeforeItsLogon) {
     add(u"t");
     RDSQLExpressionFieldDefinition* next = nullptr;
@@ -118,7 +133,7 @@ TEST_F(Logon, AReportWithAnExpressionOpensBeforeItsLogon) {
 
 TEST_F(Logon, NoPasswordIsKeptOrShown) {
     ServerLogon logon = postgresLogon();
-    logon.connectionText = u"Old Password=s3cr;Note={x password = s3cr}";
+    logon.connectionText = u"Old Password=s3cr;TLSKEYPWD=s3cr;AccessToken=s3cr;Note={x password = s3cr}";
     ASSERT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
     QEObjectRef connection = database().getTable(0)->getConnection();
     connection.setSessionInfo(u"me", u"s3cr");

@@ -503,6 +503,155 @@ void serversGiveTheSameFigures(Trial& trial) {
     print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
 }
 
+// To each of two users PostgreSQL gives every other row.
+constexpr const char* readers[] = {"ann", "bob"};
+
+AddTable tablesAs(const std::string& user, const std::string& password) {
+    return [=](DatabaseTables to, const char* table) {
+        to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", PostgresCluster::dataSource, omitted,
+               PostgresCluster::database, user, password);
+    };
+}
+
+struct Seen {
+    Trial::Print print;
+    std::string firstGroup;  // a page of its view
+};
+
+Seen seenBy(Trial& trial, Report report) {
+    Seen seen{trial.print(report), {}};
+    // A group may be left out.
+    if (trial.design.groups.empty()) return seen;
+    try {
+        const auto view = report.PageEngine().CreatePageGenerator(arrayOf(0));
+        seen.firstGroup =
+            view.Pages()[1]
+                .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                .as<std::string>();
+    } catch (const Error&) {
+    }
+    return seen;
+}
+
+// What a new report shows to each, held against a database that has just their rows.
+std::vector<Seen> ownRecords(Trial& trial) {
+    std::string rows =
+        "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
+    const std::pair<std::string, std::string> tables[] = {{"\"Orders\"", "\"Id\""},
+                                                          {"\"Customers\"", "\"CustomerId\""}};
+    for (const auto& [table, number] : tables)
+        rows += "ALTER TABLE " + table + " ENABLE ROW LEVEL SECURITY; GRANT SELECT ON " + table +
+                " TO PUBLIC; CREATE POLICY own ON " + table + " USING (current_user = CASE WHEN " + number +
+                " % 2 = 0 THEN '" + readers[0] + "' ELSE '" + readers[1] + "' END);";
+    sharedPostgresCluster().run(rows);
+
+    std::vector<Seen> all;
+    for (const int reader : {0, 1}) {
+        const std::string file = trial.folder.path(readers[reader] + std::string(".db"));
+        std::filesystem::remove(file);
+        Answers own(file, trial.design);
+        for (const auto& [table, number] : tables)
+            own.run("DELETE FROM " + table + " WHERE " + number + " % 2 <> " + std::to_string(reader));
+        const Report ofFile = Building(trial.design, [&](DatabaseTables to, const char* table) {
+                                  to.Add(file, table);
+                              }).whole();
+        all.push_back(
+            seenBy(trial, Building(trial.design, tablesAs(readers[reader], readers[reader])).whole()));
+        // Whole numbers are shown without decimals.
+        expectSame(readers[reader], withoutCounts(trial.design, all.back().print.records),
+                   withoutCounts(trial.design, trial.print(ofFile).records));
+    }
+    return all;
+}
+
+void eachReaderSeesOnlyTheirRecords(Trial& trial) {
+    // An SQL expression is written for one database.
+    if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
+    const std::vector<Seen> expected = ownRecords(trial);
+    const auto logOnForAll = [](const char* reader) {
+        Application().LogOnServer("qvdb_odbc.dll", PostgresCluster::dataSource, PostgresCluster::database,
+                                  reader, reader);
+    };
+    const auto logOn = [](Report to, const char* reader, const char* password) {
+        to.Database().Tables()[1].SetLogOnInfo(PostgresCluster::dataSource, PostgresCluster::database, reader,
+                                               password);
+    };
+
+    struct Held {
+        Report report;
+        int reader = -1;  // whoever has logged on to it; -1 for nobody
+        // A file's records are shown to all who don't log on to the report itself.
+        bool hasRecordsOfFile = report.HasSavedData();
+    };
+    const auto discard = [&](Held& one) {
+        trial.history += "discard; ";
+        one.report.DiscardSavedData();
+        one.hasRecordsOfFile = false;
+    };
+    const bool isCounted = written(trial.design).find("Counted") != std::string::npos ||
+                           written(trial.design).find("Striped") != std::string::npos;
+    int readerForAll = -1;
+    const auto expectOwn = [&](const Held& one) {
+        const Seen seen = seenBy(trial, one.report);
+        const Seen& own = expected[static_cast<std::size_t>(one.reader < 0 ? readerForAll : one.reader)];
+        expectSameButCounts(trial.design, "records of others", seen.print, own.print);
+        if (!isCounted && seen.firstGroup != own.firstGroup)
+            throw std::runtime_error("a group of others\n" + seen.firstGroup + "\nand not\n" +
+                                     own.firstGroup);
+    };
+
+    // Their designer sees all rows.
+    const Report designed =
+        Building(trial.design, tablesAs(PostgresCluster::user, PostgresCluster::password)).whole();
+    std::vector<Held> held{{reopened(trial, designed)}};
+    trial.print(designed);
+    held.push_back({reopened(trial, designed)});
+    for (int turn = 0; turn < 8; ++turn) {
+        const int place = trial.below(held.size()), reader = trial.below(2);
+        Held& one = held[static_cast<std::size_t>(place)];
+        const char* const name = readers[reader];
+        trial.history += "report " + std::to_string(place) + " for " + name + ": ";
+        if (trial.below(3) == 0) discard(one);
+        if (one.reader >= 0 || trial.below(2) == 0) {
+            if (trial.below(4) == 0) {
+                trial.history += "guess; ";
+                logOn(one.report, name, "guess");
+                bool opens = true;
+                try {
+                    trial.print(one.report);
+                } catch (const Error&) {
+                    opens = false;
+                }
+                if (opens && !one.hasRecordsOfFile)
+                    throw std::runtime_error("a wrong password opens a report");
+            }
+            trial.history += "log on; ";
+            logOn(one.report, name, name);
+            one.reader = reader;
+        } else {
+            if (one.hasRecordsOfFile) discard(one);
+            trial.history += "log on for all; ";
+            logOnForAll(name);
+            readerForAll = reader;
+        }
+        if (trial.below(2) == 0) expectOwn(one);
+        if (trial.below(3) == 0) {
+            trial.history += "reopen; ";
+            one = {reopened(trial, one.report)};
+        } else {
+            expectOwn(one);
+        }
+    }
+    for (const char* reader : readers) {
+        try {
+            Application().LogOffServer("qvdb_odbc.dll", PostgresCluster::dataSource,
+                                       PostgresCluster::database, reader);
+        } catch (const Error&) {
+            // Nobody was logged on.
+        }
+    }
+}
+
 // At any record, page or line.
 void failuresAndCancelsLeaveNoTrace(Trial& trial) {
     const Report report = trial.report();
@@ -550,6 +699,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"hosts get the same rows", hostsGetTheSameRows, true},
                             {"the server groups as reports do", theServerGroupsAsReportsDo, true},
                             {"servers give the same figures", serversGiveTheSameFigures, true},
+                            {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
 
 }  // namespace varnock::reports

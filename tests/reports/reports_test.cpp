@@ -110,6 +110,8 @@ protected:
         std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
             << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
             << "\nDatabase=shop\n";
+        sharedPostgresCluster().run(
+            "CREATE ROLE ann LOGIN PASSWORD 'ann'; CREATE ROLE bob LOGIN PASSWORD 'bob'");
     }
 };
 

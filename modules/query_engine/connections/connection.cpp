@@ -153,14 +153,14 @@ HRESULT Connection::setConnectionString(TextView text) {
     return answering([&] {
         if (text.empty()) return;
         const std::vector<Setting> given = parseConnectionText(text);
-        const bool hasPassword = std::ranges::any_of(given, isPasswordName, &Setting::name);
+        const bool hasPassword = std::ranges::any_of(given, isNameOfSecret, &Setting::name);
         const std::vector<QEPropertyPtr> before = properties_->items;
         // A password under one name mustn't stand in the way of a new one under another.
         std::erase_if(properties_->items,
                       [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
         for (const Setting& setting : given) {
             QEProperty& property = properties_->findOrAdd(setting.name);
-            if (isPasswordName(setting.name)) property.flags |= QEProperty::secret;
+            if (isNameOfSecret(setting.name)) property.flags |= QEProperty::secret;
             // What a host reads and hands back unchanged still counts as coming from the report's file.
             const bool isFromFile = std::ranges::any_of(before, [&](const QEPropertyPtr& old) {
                 return old->isFromFile() && isSameEngineName(old->name, setting.name) &&
@@ -201,14 +201,18 @@ HRESULT Connection::open() {
         dropLogonPages(*properties_);
         const Settings wanted = settings();
         if (unresolved_) throw *unresolved_;
-        share_ = pool_->add(wanted, connectTo(wanted));
+        share_ = pool_->add(wanted, report_, connectTo(wanted));
     });
 }
 
 bool Connection::shareMatchingLink(QEMatchMode mode) {
-    if (isOpen()) return true;
-    close();
-    share_ = pool_->share(settings(), mode);
+    // Somebody else may have logged on for all reports since.
+    if (!settings().mayBeLent() && isOpen()) return true;
+    if (LinkPool::SharePtr share = pool_->share(settings(), report_, mode)) {
+        share_ = std::move(share);
+    } else if (!isOpen()) {
+        close();
+    }
     return share_ != nullptr;
 }
 
@@ -217,7 +221,7 @@ bool Connection::isEquivalent(const QEConnection& other, QEMatchMode mode) const
     const Settings& others = of(other).settings();
     // Nobody knows yet where a connection leads whose file couldn't be looked into.
     if (unresolved_ || of(other).unresolved_) return this == &other;
-    return own.matches(others, mode) || others.matches(own, mode);
+    return own.matches(others, mode);
 }
 
 QETablePtr Connection::makeTable(const CatalogueEntry& entry) {

@@ -28,6 +28,8 @@ public:
     QEPropertySet& properties() override { return *properties_; }
     CString connectionString() const override;
     HRESULT setConnectionString(TextView text) override;
+    DWORD report() const override { return report_; }
+    void setReport(DWORD number) override { report_ = number; }
     void setReportFolder(TextView folder) override { reportFolder_ = folder; }
     QEPropertySetPtr dialogProperties() const override;
     QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message, QEPropertySet& dialogSet) override;
@@ -42,6 +44,14 @@ public:
     }
     bool holdsLogon() const override {
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
+    }
+    bool namesReader() const override { return settings().namesReader(); }
+    CString readerName() const override {
+        const Settings& own = settings();
+        return (share_ ? pool_->logonOf(*share_, own) : own).user;
+    }
+    bool hasOtherReader(QEMatchMode mode) const override {
+        return share_ && pool_->hasOtherReader(*share_, settings(), mode);
     }
     bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
 
@@ -58,6 +68,7 @@ private:
     std::shared_ptr<LinkPool> pool_;
     CString driverName_;
     CString reportFolder_;
+    DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
     LinkPool::SharePtr share_;
 

@@ -7,20 +7,34 @@
 namespace varnock::engine {
 
 struct LinkPool::Share {
-    Settings settings;
+    const Settings settings;
+    const DWORD report;
+    // By which the link was opened.
+    const Settings logon;
     LinkPtr link;
+
+    // A user who was named by a file, and is now by the host, is another one.
+    bool isFor(const Settings& wanted) const {
+        return settings == wanted && settings.namesReader() == wanted.namesReader();
+    }
     // A connection that only uses another's logon doesn't pass it on.
-    bool ownsLogon;
+    bool ownsLogon() const { return settings.hasSameLogon(logon); }
+    bool mayServe(const Settings& wanted, QEMatchMode mode) const {
+        if (!ownsLogon() || !wanted.matches(logon, QEMatchMode::anyUser)) return false;
+        if (wanted.hasSameLogon(logon)) return true;
+        if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
+        return wanted.user == logon.user || (!wanted.namesReader() && report == 0);
+    }
 };
 
-LinkPool::SharePtr LinkPool::enter(const Settings& settings, LinkPtr link, bool ownsLogon) {
+LinkPool::SharePtr LinkPool::enter(const Settings& settings, DWORD report, const Offer& by) {
     std::erase_if(shares_, [](const std::weak_ptr<Share>& share) { return share.expired(); });
-    auto share = std::make_shared<Share>(settings, std::move(link), ownsLogon);
+    SharePtr share(new Share{settings, report, by.logon, by.link->forReport(report)});
     shares_.push_back(share);
     return share;
 }
 
-std::vector<LinkPool::SharePtr> LinkPool::liveShares() {
+std::vector<LinkPool::SharePtr> LinkPool::liveShares() const {
     std::vector<SharePtr> live;
     for (const std::weak_ptr<Share>& known : shares_) {
         if (SharePtr share = known.lock(); share && share->link) live.push_back(std::move(share));
@@ -28,52 +42,65 @@ std::vector<LinkPool::SharePtr> LinkPool::liveShares() {
     return live;
 }
 
-LinkPool::SharePtr LinkPool::add(const Settings& settings, LinkPtr link) {
+LinkPool::SharePtr LinkPool::add(const Settings& settings, DWORD report, const LinkPtr& link) {
     const std::lock_guard hold(lock_);
-    return enter(settings, std::move(link), true);
+    return enter(settings, report, {settings, link});
+}
+
+std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, QEMatchMode mode) const {
+    std::vector<SharePtr> lenders = liveShares();
+    std::erase_if(lenders, [&](const SharePtr& open) { return !open->mayServe(settings, mode); });
+    std::ranges::reverse(lenders);
+    if (!settings.namesReader()) {
+        std::ranges::stable_partition(lenders, [](const SharePtr& open) { return open->report == 0; });
+    }
+    std::vector<Offer> offers;
+    for (const SharePtr& open : lenders) {
+        if (open->logon.hasSameLogon(lenders.front()->logon)) offers.push_back({open->logon, open->link});
+    }
+    return offers;
 }
 
 // No lock is held while servers are asked: one that has gone may take its time.
-LinkPool::SharePtr LinkPool::share(const Settings& settings, QEMatchMode mode) {
-    struct Candidate {
-        Settings settings;
-        LinkPtr link;
-        bool isAlive = false;
-    };
-    std::vector<Candidate> candidates;
+LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMatchMode mode) {
+    std::vector<Offer> offers;
     {
         const std::lock_guard hold(lock_);
-        for (const SharePtr& open : liveShares()) {
-            if (open->ownsLogon && settings.matches(open->settings, mode))
-                candidates.push_back({open->settings, open->link});
-        }
+        offers = offersFor(settings, mode);
     }
-    for (Candidate& one : candidates) one.isAlive = one.link->isAlive() && one.link->isCurrent();
-    std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& one) {
-        return std::pair(one.isAlive, one.settings.user == settings.user);
-    });
-    LinkPtr tried;
-    for (const Candidate& one : candidates) {
-        const bool hasSameLogon = settings.hasSameLogon(one.settings);
-        if (!one.isAlive && (hasSameLogon || one.link == tried)) continue;
-        const LinkPtr link = one.isAlive ? one.link : replaceLost(one.settings, tried = one.link);
-        if (!link) continue;
-        const std::lock_guard hold(lock_);
-        return enter(settings, link, hasSameLogon);
+    if (offers.empty()) return nullptr;
+    const auto live = std::ranges::find_if(
+        offers, [](const Offer& one) { return one.link->isAlive() && one.link->isCurrent(); });
+    Offer chosen = live == offers.end() ? offers.front() : *live;
+    if (live == offers.end()) {
+        chosen.link = settings.hasSameLogon(chosen.logon) ? nullptr : replaceLost(chosen);
+        if (!chosen.link) return nullptr;
     }
-    return nullptr;
+    const std::lock_guard hold(lock_);
+    return enter(settings, report, chosen);
 }
 
-LinkPtr LinkPool::replaceLost(const Settings& settings, const LinkPtr& lost) {
+bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMatchMode mode) const {
+    if (!share.isFor(settings)) {
+        return !settings.matches(share.logon, QEMatchMode::anyUser) || settings.user != share.logon.user ||
+               (settings.hasPassword() && !settings.hasSameLogon(share.logon));
+    }
+    if (!settings.mayBeLent()) return false;
+    const std::lock_guard hold(lock_);
+    const std::vector<Offer> offers = offersFor(settings, mode);
+    return !offers.empty() && !offers.front().logon.hasSameLogon(share.logon);
+}
+
+LinkPtr LinkPool::replaceLost(const Offer& lost) {
     LinkPtr link;
     try {
-        link = connect_(settings);
+        link = connect_(lost.logon);
     } catch (const Failure&) {
         return nullptr;
     }
     const std::lock_guard hold(lock_);
     for (const SharePtr& open : liveShares()) {
-        if (open->link == lost) open->link = link;
+        if (open->link == lost.link) open->link = link->forReport(open->report);
     }
     return link;
 }
@@ -82,9 +109,13 @@ LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
     LinkPtr link;
     {
         const std::lock_guard hold(lock_);
-        if (share.settings == settings) link = share.link;
+        if (share.isFor(settings)) link = share.link;
     }
     return link && link->isAlive() ? link : nullptr;
+}
+
+const Settings& LinkPool::logonOf(const Share& share, const Settings& settings) {
+    return share.isFor(settings) ? share.logon : settings;
 }
 
 bool LinkPool::holdsLink(const Share& share) const {
@@ -94,22 +125,19 @@ bool LinkPool::holdsLink(const Share& share) const {
 
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
     const std::lock_guard hold(lock_);
-    const std::vector<SharePtr> live = liveShares();
-    std::vector<LinkPtr> closed;
-    for (const SharePtr& open : live) {
+    bool isAnyClosed = false;
+    for (const SharePtr& open : liveShares()) {
         Settings asked = settings;
         if (!asked.hasPassword()) {
-            asked.password = open->settings.password;
-            asked.secrets = open->settings.secrets;
-            if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->settings.user;
+            asked.password = open->logon.password;
+            asked.secrets = open->logon.secrets;
+            if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->logon.user;
         }
-        if (open->ownsLogon && asked.matches(open->settings, QEMatchMode::sameLogon))
-            closed.push_back(open->link);
+        if (!asked.matches(open->logon, QEMatchMode::sameLogon)) continue;
+        open->link.reset();
+        isAnyClosed = true;
     }
-    for (const SharePtr& open : live) {
-        if (std::ranges::find(closed, open->link) != closed.end()) open->link.reset();
-    }
-    return !closed.empty();
+    return isAnyClosed;
 }
 
 }  // namespace varnock::engine

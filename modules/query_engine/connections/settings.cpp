@@ -17,11 +17,11 @@ constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
                                   u"Database Name",        property_name::databaseName, u"Database"};
 // Settings that mean nothing to ODBC.
-constexpr TextView ownNames[] = {property_name::serverType,         property_name::dataFile,
-                                 property_name::provider,           property_name::sessionUserId,
-                                 property_name::sessionPassword,    u"Persist Security Info",
-                                 property_name::useDsnProperties,   property_name::queryFile,
-                                 property_name::useSavedProperties, property_name::databaseDriver};
+constexpr TextView ownNames[] = {
+    property_name::serverType,       property_name::dataFile,          property_name::provider,
+    property_name::sessionUserId,    property_name::sessionPassword,   u"Persist Security Info",
+    property_name::useDsnProperties, property_name::queryFile,         property_name::useSavedProperties,
+    property_name::databaseDriver,   property_name::dictionaryLocation};
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
@@ -132,11 +132,11 @@ bool Settings::hasSameLogon(const Settings& other) const {
     return user == other.user && password == other.password && secrets == other.secrets;
 }
 
-bool Settings::matches(const Settings& open, QEMatchMode mode) const {
+bool Settings::matches(const Settings& other, QEMatchMode mode) const {
     const bool sameSource =
-        kind == DriverKind::odbc ? isSameEngineName(source, open.source) : source == open.source;
-    if (kind != open.kind || !sameSource || database != open.database || others != open.others) return false;
-    return hasSameLogon(open) || (mode == QEMatchMode::anyUser && !hasPassword());
+        kind == DriverKind::odbc ? isSameEngineName(source, other.source) : source == other.source;
+    return kind == other.kind && sameSource && database == other.database && others == other.others &&
+           (mode == QEMatchMode::anyUser || hasSameLogon(other));
 }
 
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,

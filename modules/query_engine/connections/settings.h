@@ -11,11 +11,14 @@ inline constexpr TextView hostRowsDriver = u"qvdb_hostrows.dll";
 enum class DriverKind { sqlite, odbc, hostRows, missing };
 
 struct Settings {
-    // The same database and the same logon. In the mode `anyUser`, settings without a password match any
-    // logon.
-    bool matches(const Settings& open, QEMatchMode mode) const;
+    // The same database; with `sameLogon` also the same logon.
+    bool matches(const Settings& other, QEMatchMode mode) const;
     bool hasSameLogon(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
+    // Whether a host has said who reads. Whom a report's file names is only its designer.
+    bool namesReader() const noexcept { return hasPassword() || (!user.empty() && !fromFile.user); }
+    // Whoever is logged on for all reports may read by them.
+    bool mayBeLent() const noexcept { return kind == DriverKind::odbc && !namesReader(); }
     // Among `others`; null when it isn't there.
     const Setting* find(TextView name) const noexcept;
     // Without one, the source is a data source.

@@ -53,10 +53,12 @@ private:
 // These two stand around a change of where the tables are, or how they are linked. The records are read anew;
 // those at hand stay until then, and come back when the change is taken back.
 void beginTableChange(DBDatabaseDefinition& database);
-void endTableChange(DBDatabaseDefinition& database);
-// Whatever changes a connection. Where that leads elsewhere then, it is a change of where the tables are;
-// another user or password is none.
+void endTableChange(DBDatabaseDefinition& database, bool withLogon = false);
+// Whatever changes a connection, for the whole report with its subreports and cubes. Where it leads elsewhere
+// then, or somebody else logs on, the records are read anew.
 void changeConnection(RDReportDocument& document, const std::function<void()>& change);
+// Gives one table another place. The cubes that stood where it did go along.
+void moveTable(DBDatabaseDefinition& database, const std::function<void()>& move);
 // An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;

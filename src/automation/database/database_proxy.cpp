@@ -81,17 +81,19 @@ struct DatabaseMembers {
         database.report().changed(ReportChange::database);
     }
 
-    // What tables are like stands where their rows are, so the dictionary's place is that of the database.
     static CString DictionaryLocation(Database& database) {
-        LogOnInfo info;
-        if (database.getTableCount() > 0) check(database.getTableLogOnInfo(0, info));
-        return info.serverName;
+        return database.getTableCount() > 0 ? database.getTables().front()->getConnection().getProperty(
+                                                  property_name::dictionaryLocation)
+                                            : CString();
     }
     static void DictionaryLocation(Database& database, TextView location) {
         const DatabaseChange change(database);
         require(location.data(), E_POINTER);
         beginTableChange(database);
-        if (database.getTableCount() > 0) check(database.setTableLogOnInfo(0, {location, {}, {}, {}}));
+        if (database.getTableCount() > 0) {
+            database.getTables().front()->getConnection().setProperty(property_name::dictionaryLocation,
+                                                                      location);
+        }
         endTableChange(database);
         database.report().changed(ReportChange::tableLocation);
     }

@@ -56,10 +56,9 @@ struct TableMembers {
                                  TextView connectText) {
         const DatabaseChange database(place.database());
         require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
-        beginTableChange(database);
-        check(database->report().setTableLocation(place.index(), location, connectText, subLocation));
-        endTableChange(database);
-        database->report().changed(ReportChange::tableLocation);
+        moveTable(database, [&] {
+            check(database->report().setTableLocation(place.index(), location, connectText, subLocation));
+        });
     }
     static void SetPrivateData(OfTable& place, LONG tag, Argument data) {
         const DatabaseChange database(place.database());
@@ -72,7 +71,7 @@ struct TableMembers {
     // --- Its connection. What changes here takes effect when the connection is used next.
     static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
     static HRESULT ConnectBufferString(OfTable& place, TextView text) {
-        if (text == ConnectBufferString(place).view()) return S_OK;
+        if (text.empty() || text == ConnectBufferString(place).view()) return S_OK;
         require(text.find(u'=') != TextView::npos, E_INVALIDARG,
                 u"A connection is described by names and values, such as \"Data File=/srv/sales.db\".");
         HRESULT result = S_OK;

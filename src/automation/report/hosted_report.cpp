@@ -50,11 +50,6 @@ HostedReport::~HostedReport() {
     deleteContents();
 }
 
-DWORD HostedReport::nextRunningNumber() noexcept {
-    static std::atomic<DWORD> last{0};
-    return ++last;
-}
-
 ErrorNumber HostedReport::createEmptyReport() {
     return guarded([&] { return newDocument() ? errors::none : lastError(); });
 }

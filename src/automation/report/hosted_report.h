@@ -30,8 +30,6 @@ public:
 
     ErrorNumber createEmptyReport();
     CCmdTarget& application() const noexcept { return *of(rootReport()).heldApplication; }
-    // Tells the documents of a process apart in logs.
-    DWORD runningNumber() const noexcept { return runningNumber_; }
     NamedMembers& namedMembers() noexcept { return namedMembers_; }
     // A variable that the host has added lasts as long as the report, whether formulas use it or not.
     void keepVariable(FLFormulaVariable& variable) {
@@ -65,9 +63,6 @@ protected:
 private:
     void tellChangeSinks(DWORD hint, CZChangeData* record);
 
-    static DWORD nextRunningNumber() noexcept;
-
-    DWORD runningNumber_ = nextRunningNumber();
     NamedMembers namedMembers_{*this};
     PageEventPoint reportEvents_;
     CZConnectionPoint changeSinks_;

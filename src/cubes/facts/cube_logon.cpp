@@ -3,6 +3,7 @@
 #include "cubes/facts/cube_logon.h"
 
 #include "cubes/facts/cube_reader.h"
+#include "database/definition/database_definition.h"
 #include "database/engine/engine_errors.h"
 #include "foundation/errors/error_chain.h"
 #include "model/olap/cube_access.h"
@@ -14,7 +15,7 @@ namespace {
 constexpr TextView driverSetting = u"Driver";
 
 void passCubeSettings(const OlapLogon& logon, QEConnection& connection) {
-    connection.setReportFolder(logon.reportFolder);
+    if (!logon.reportFolder.empty()) connection.setReportFolder(logon.reportFolder);
     for (const auto& [name, value] : logon.settings.values) {
         if (isSameEngineName(name, driverSetting)) {
             connection.setDriverName(value);
@@ -50,8 +51,11 @@ ErrorNumber logOnToCubeDatabase(OlapLogon& logon, QEObjectRef& database) {
 }
 
 ErrorNumber openFactCube(OlapLogon& logon, std::shared_ptr<const OlapConnection>& connection) {
+    const RDReportDefinition* report = logon.document ? logon.document->reportDefinition() : nullptr;
     QEObjectRef database;
-    if (ErrorNumber error = QEObjectRef::create(nullptr, database)) return error;
+    if (ErrorNumber error =
+            QEObjectRef::create(report ? DBDatabaseDefinition::of(*report) : nullptr, database))
+        return error;
     passCubeSettings(logon, *database.connection());
     if (ErrorNumber error = logOnToCubeDatabase(logon, database)) return error;
     const ErrorNumber error = readFactCube(database, logon.settings.cube, logon.namesInBrackets, connection);
@@ -62,6 +66,20 @@ ErrorNumber openFactCube(OlapLogon& logon, std::shared_ptr<const OlapConnection>
 [[maybe_unused]] const auto formerCubeClient = olapConnectHook().exchange(openFactCube);
 
 }  // namespace
+
+bool moveCubeAlong(RDOlapCubeInfo& cube, const QEObjectRef& from, const QEObjectRef& to) {
+    OlapLogon logon;
+    logon.settings = splitOlapConnectionText(cube.source().connectionText, cube.source().cube);
+    QEObjectRef database;
+    if (from.copy(database)) return false;
+    database.setDllName({});
+    database.getProperties()->items.clear();
+    passCubeSettings(logon, *database.connection());
+    if (!database.isEquivalentConnection(from, QEMatchMode::anyUser)) return false;
+    takeCubeSettings(*to.connection(), logon);
+    cube.setConnectionText(joinOlapConnectionText(logon.settings));
+    return true;
+}
 
 ErrorNumber completeCubePath(RDOlapCubeInfo& cube, TextView folder) {
     OlapLogon logon{

@@ -12,16 +12,6 @@ namespace {
 
 std::atomic<bool> matchesLogOnInfo = false;
 
-constexpr std::initializer_list<TextView> userNames = {property_name::userId, u"User Id", u"UID", u"User",
-                                                       u"UserName"};
-
-CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<TextView> names) {
-    for (const TextView name : names) {
-        if (CString text = connection.getProperty(name); !text.empty()) return text;
-    }
-    return {};
-}
-
 // Drops the engine's error object, which a later failure would else take for its reason.
 ErrorNumber toleratedFailure() {
     setErrorInfo(nullptr);
@@ -80,83 +70,6 @@ void QEObjectRef::clearSecretProperties() {
     }
 }
 
-LogOnInfo QEObjectRef::readLogOnInfo() const {
-    using namespace property_name;
-    LogOnInfo info;
-    info.serverName =
-        firstPropertyOf(*this, {dictionaryLocation, serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
-                                u"Database Name", u"Repository Object Name"});
-    info.databaseName = firstPropertyOf(*this, {databaseName, u"DBQ", u"Database", u"Location", u"DB",
-                                                u"Initial Catalog", u"Database Name", u"Repository URI"});
-    info.userId = firstPropertyOf(*this, userNames);
-    if (info.serverName.empty()) info.serverName = info.databaseName;
-    info.password = getProperty(password);
-    return info;
-}
-
-CString QEObjectRef::getPlace() const {
-    using namespace property_name;
-    const CString file = connection_->isFileConnection() ? getProperty(dataFile) : CString();
-    if (!file.empty()) return file;
-    const LogOnInfo info = readLogOnInfo();
-    CString place = info.serverName + u"\n" + info.databaseName;
-    const auto isOfLogon = [](const QEProperty& property) {
-        const auto isNamed = [&](TextView name) { return isSameEngineName(name, property.name); };
-        return property.isSecret() || isNamed(serverType) || isNamed(sessionUserId) ||
-               std::ranges::any_of(userNames, isNamed);
-    };
-    for (const QEPropertyPtr& property : getProperties()->items) {
-        const CString text = property->text();
-        // A server has several names, and a logon adds another one.
-        if (text.empty() || text == info.serverName || text == info.databaseName || isOfLogon(*property))
-            continue;
-        place += u"\n" + property->name + u"=" + text;
-    }
-    return place;
-}
-
-void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
-    using namespace property_name;
-    if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
-    if (!info.serverName.empty()) {
-        // Hosts pass on the name that they have read, which may be that of the database.
-        const bool isOther = info.serverName != readLogOnInfo().serverName;
-        const auto change = [&] { setProperty(serverName, info.serverName); };
-        isOther ? changeProperty(serverName, change) : change();
-    } else if (!info.databaseName.empty() && connection_->isFileConnection()) {
-        // Without a server, the database is the file.
-        changeProperty(dataFile, [&] { setProperty(dataFile, info.databaseName); });
-    }
-    if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
-    if (!info.userId.empty()) setProperty(userId, info.userId);
-    if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
-}
-
-void QEObjectRef::changeProperty(TextView name, const std::function<void()>& change) {
-    using namespace property_name;
-    // Between two names of a file, one of them would seem to be a server.
-    constexpr TextView namesOfFile[] = {serverName, dataFile, dictionaryLocation};
-    const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
-    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && connection_->isFileConnection();
-    const CString oldPath = getProperty(name);
-    change();
-    const CString path = getProperty(name);
-    if (!readsFile || path.empty()) return;
-    for (const TextView other : namesOfFile) {
-        // One that isn't there stays away, since the connection would seem to lead to another place.
-        QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
-        if (property && !property->text().empty()) property->setValue(Variant(path));
-    }
-    // The name of a server's database stays beside the file.
-    QEProperty* database = getProperties()->find(databaseName);
-    if (database && !oldPath.empty() && database->text() == oldPath) database->setValue(Variant(path));
-}
-
-void QEObjectRef::setSessionInfo(TextView userId, TextView password) {
-    setProperty(property_name::sessionUserId, userId);
-    setProperty(property_name::sessionPassword, password, true);
-}
-
 ErrorNumber QEObjectRef::getInfoProperty(TextView name, bool& value) const {
     value = false;
     return reportQueryEngineError(connection_->getInformation(name, value));
@@ -169,7 +82,9 @@ bool QEObjectRef::says(TextView name) const {
 }
 
 void QEObjectRef::passReportPath() const {
-    if (definition_) connection_->setReportFolder(definition_->reportPath());
+    if (!definition_) return;
+    connection_->setReport(definition_->document().rootReport().runningNumber());
+    connection_->setReportFolder(definition_->reportPath());
 }
 
 void QEObjectRef::completePath(TextView folder) const {
@@ -196,6 +111,7 @@ ErrorNumber QEObjectRef::connect(const LogOnOptions& options, bool* prompted) {
 ErrorNumber QEObjectRef::logOn(const LogOnOptions& options, bool& prompted) {
     prompted = false;
     passReportPath();
+    if (definition_ && logOnMatchMode() == QEMatchMode::anyUser) definition_->lendLogonTo(*this);
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
     if (engine->matchConnection(*connection_, logOnMatchMode())) return errors::none;

@@ -57,8 +57,12 @@ public:
     void clearSecretProperties();
 
     LogOnInfo readLogOnInfo() const;
-    // Where it leads, whoever logs on: a text that is the same for the same place.
-    CString getPlace() const;
+    // Where its rows come from: a text that is the same for the same place and user.
+    CString getOrigin() const;
+    // True also where `former` had none.
+    bool keepsPasswordsOf(const QEObjectRef& former) const;
+    // The user with the passwords.
+    void takeLogonOf(const QEObjectRef& other) const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
     // Changes the named property. A file connection may name its file under two names: the new value counts
@@ -89,6 +93,11 @@ public:
     ErrorNumber findTable(const CString& name, QETableKind wanted, QETablePtr& table) const;
 
 private:
+    // --- For `writeLogOnInfo`.
+    void moveTo(const CString& place, bool isServer);
+    bool namesFile(const CString& text) const;
+    bool leavesFileFor(const CString& server) const;
+
     bool says(TextView name) const;
     ErrorNumber logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted);
 

@@ -3,6 +3,7 @@
 
 #include <unordered_map>
 
+#include "database/definition/connection_change.h"
 #include "database/definition/table_ref.h"
 #include "database/engine/engine_errors.h"
 #include "database/engine/query_engine.h"
@@ -147,6 +148,14 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // The connection to change for a logon to that table. Other tables that share it follow, unless one of
     // them has a logon of its own: then the table first gets a copy.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
+    // What a host changed elsewhere in the report, for the tables here (connection_change.h). Answers whether
+    // any has gone along.
+    bool follow(const std::vector<ConnectionChange::Move>& moves);
+    // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
+    // opened. Answers whether there are any.
+    bool closeForNextReader();
+    // A table or subreport that comes later reads by the logon that the report has for its database.
+    void lendLogonTo(const QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
     ErrorNumber getTableLogOnInfo(std::size_t index, LogOnInfo& info) const;

@@ -146,6 +146,54 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
     return errors::none;
 }
 
+bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& moves) {
+    bool isAny = false;
+    for (const ConnectionChange::Move& move : moves) {
+        if (move.leavesOthers) continue;
+        const std::vector<QEObjectRef> own = collectConnections();
+        const bool isOwn =
+            std::ranges::any_of(own, [&](const QEObjectRef& one) { return one.isSameConnection(move.to); });
+        QEObjectRef shared = isOwn ? move.to : QEObjectRef();
+        for (const auto& table : tables_) {
+            const QEObjectRef present = table->getConnection();
+            if (table->hasOwnLogon || !table->needsConnection() || present.isSameConnection(shared)) continue;
+            // Without a logon, a table belongs to its database. Else it goes with those of the same logon.
+            const QEMatchMode mode =
+                present.connection()->namesReader() ? QEMatchMode::sameLogon : QEMatchMode::anyUser;
+            if (!present.isEquivalentConnection(move.from, mode)) continue;
+            if (!shared.connection() && move.to.copy(shared)) return isAny;
+            table->table()->connection = shared.connection();
+            isAny = true;
+        }
+    }
+    return isAny;
+}
+
+bool DBDatabaseDefinition::closeForNextReader() {
+    bool isAny = false;
+    for (QEObjectRef& connection : collectConnections()) {
+        if (!connection.connection()->hasOtherReader(logOnMatchMode())) continue;
+        connection.close();
+        isAny = true;
+    }
+    return isAny;
+}
+
+void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
+    const RDReportDefinition* main = document_.rootReport().reportDefinition();
+    if (connection.connection()->isFileConnection() || connection.connection()->namesReader()) return;
+    for (const DBDatabaseDefinition* database : {this, main ? of(*main) : this}) {
+        if (!database) continue;
+        for (const auto& table : database->tables_) {
+            const QEObjectRef own = table->getConnection();
+            if (!own.connection()->namesReader() ||
+                !own.isEquivalentConnection(connection, QEMatchMode::anyUser))
+                continue;
+            return connection.takeLogonOf(own);
+        }
+    }
+}
+
 ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CString& userId) const {
     QEObjectRef connection;
     if (ErrorNumber error = getTableConnection(index, connection)) return error;

@@ -34,7 +34,8 @@ struct QETableChanges {
     DWORD parameters = 0;
 };
 
-// Whether a connection without a password may use the logon of another.
+// Whether a connection without a logon of its own may use that of another. Between two connections, whether
+// only their places count.
 enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
 
 // Open connections with the same settings share one live link to their database. A changed property or driver
@@ -57,6 +58,9 @@ public:
     virtual CString connectionString() const = 0;
     // Takes the place of all properties but the secrets that it doesn't name. An empty text changes nothing.
     virtual HRESULT setConnectionString(TextView text) = 0;
+    // Which report it serves, by the number of its document. With 0, as at first, it logs on for all reports.
+    virtual DWORD report() const = 0;
+    virtual void setReport(DWORD number) = 0;
     // Where relative paths start.
     virtual void setReportFolder(TextView folder) = 0;
     // The pages and controls of a logon dialog, with copies of the properties.
@@ -73,6 +77,14 @@ public:
     virtual bool isOpen() const = 0;
     // Also while its server is lost: a later connection that matches is then opened by this one's logon.
     virtual bool holdsLogon() const = 0;
+    // Whether a host has given it a password or a user. A report's file names only its designer.
+    virtual bool namesReader() const = 0;
+    // By whose logon it reads; before it is open, the user whom it names. Empty for files.
+    virtual CString readerName() const = 0;
+    // Somebody else would read than when it was opened, or from elsewhere: it has changed since, or reads by
+    // the logon for all reports, and another user has logged on.
+    virtual bool hasOtherReader(QEMatchMode mode) const = 0;
+    // Whether both lead to the same place and, with `sameLogon`, log on alike.
     virtual bool isEquivalent(const QEConnection& other, QEMatchMode mode) const = 0;
 
     // Each look-up makes new tables, whose fields are known once they are checked.

@@ -42,14 +42,15 @@ ErrorNumber DBSessionCache::getQueryEngine(QEEnginePtr& engine) {
 void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     forgetClosedConnections();
     const std::lock_guard hold(lock_);
-    // An equal connection that only the cache still holds serves for this one, so that the cache doesn't grow
-    // with each report.
-    const bool isThere = std::ranges::any_of(entries_, [&](const Entry& entry) {
-        return entry.connection == connection ||
-               (!entry.connection->isShared() &&
-                entry.connection->isEquivalent(*connection, QEMatchMode::sameLogon));
+    if (std::ranges::find(entries_, connection, &Entry::connection) != entries_.end()) return;
+    // It takes the place of an equal one that only the cache still holds, so that the cache doesn't grow with
+    // each report. Whoever logs on again for all reports has done so last.
+    std::erase_if(entries_, [&](const Entry& entry) {
+        const QEConnection& known = *entry.connection;
+        return !known.isShared() && (known.report() == 0) == (connection->report() == 0) &&
+               known.isEquivalent(*connection, QEMatchMode::sameLogon);
     });
-    if (!isThere) entries_.push_back({connection});
+    entries_.push_back({connection});
 }
 
 bool DBSessionCache::hasConnections() const {

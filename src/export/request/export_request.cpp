@@ -41,6 +41,7 @@ HRESULT ExportRequest::run(const IID& caller, const Work& work) {
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
     if (!document_.reportDefinition()) return returnHResult(E_POINTER);
     const JobScope scope(document_.jobCancel());
+    report_->followLogon();
     setStatus(PrintingProgress::inProgress);
     clearCurrentError();
     if (ErrorNumber error = guarded(work)) {

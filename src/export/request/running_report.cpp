@@ -114,6 +114,18 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     return errors::none;
 }
 
+void RunningReport::followLogon() {
+    std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
+    documents.push_back(&document_.rootData());
+    for (DataDocument* each : documents) {
+        DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
+        if (!database || !database->closeForNextReader()) continue;
+        document_.rootReport().discardViewFormatInfos();
+        each->dataSourceManager().endTableChange(true);
+        each->dataSourceManager().discardCubeData();
+    }
+}
+
 ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {
     PageRequestContext containing;
     containing.groupPath = view.containingGroupPath;

@@ -21,16 +21,20 @@ VARNOCK_CLASS_RECORD(RDReportDocument, CZDoc)
 namespace {
 
 std::atomic<LONG> processingDocuments{0};
+std::atomic<DWORD> madeDocuments{0};
 
 }  // namespace
 
-RDReportDocument::RDReportDocument() {
+RDReportDocument::RDReportDocument() : runningNumber_(++madeDocuments) {
     setSaveDataWithReport(getDatabaseOptions().saveDataWithReport, true);
     setSaveSummariesWithReport(getDatabaseOptions().saveSummariesWithReport, true);
 }
 
 RDReportDocument::RDReportDocument(RDReportDocument& parent, DWORD number)
-    : CZDoc(parent, number), saveData_(rootReport().saveData_), saveSummaries_(rootReport().saveSummaries_) {}
+    : CZDoc(parent, number),
+      runningNumber_(++madeDocuments),
+      saveData_(rootReport().saveData_),
+      saveSummaries_(rootReport().saveSummaries_) {}
 
 RDReportDocument::~RDReportDocument() {
     if (sectionsSuspended_) --processingDocuments;

@@ -56,6 +56,8 @@ class RDReportDocument : public CZDoc {
         return static_cast<RDReportDocument&>(*getRootDocument());
     }
     bool isSubreport() const noexcept { return parentDocument() != nullptr; }
+    // Tells the documents of a process apart, from 1.
+    DWORD runningNumber() const noexcept { return runningNumber_; }
     // By another subreport; case doesn't count.
     bool isSubreportNameTaken(TextView name) const;
     void dropUnusedSubdocuments();
@@ -250,6 +252,7 @@ private:
     ErrorNumber storeAttachedStreams(const std::vector<AttachedStream>& stored);
     void releaseAttachedStreams();
 
+    const DWORD runningNumber_;
     // The fields of the definition need it to their end.
     std::unique_ptr<RDReportFormulaInterface> formulas_;
     std::unique_ptr<RDReportDefinition> definition_;

@@ -5,6 +5,8 @@
 #include "model/document/report_document.h"
 #include "model/olap/olap_errors.h"
 #include "model/settings/setting_readers.h"
+#include "platform/settings/profile.h"
+#include "platform/settings/registry.h"
 
 namespace varnock {
 
@@ -12,6 +14,7 @@ namespace {
 
 OlapLogon logonOfCube(const RDOlapCubeInfo& cube, const RDReportDocument& document) {
     return {.settings = splitOlapConnectionText(cube.source().connectionText, cube.source().cube),
+            .document = &document,
             .reportFolder = folderOfPath(document.rootReport().path()),
             .namesInBrackets = cube.isOleDbForOlap()};
 }
@@ -29,8 +32,11 @@ Hook<OlapConnect>& olapConnectHook() {
 }
 
 bool alwaysAttemptOlapLogon() {
-    return compareStringsNoCase(SettingReader(u"DatabaseOptions").text(u"AlwaysAttemptOlapLogon"), u"no") !=
-           0;
+    constexpr TextView group = u"DatabaseOptions", name = u"AlwaysAttemptOlapLogon";
+    // Users set it for the whole product, or for this program.
+    const std::optional<CString> ofProduct =
+        profile::text(registry::productKey + (u"\\" + CString(group)), name);
+    return compareStringsNoCase(ofProduct ? *ofProduct : SettingReader(group).text(name), u"no") != 0;
 }
 
 ErrorNumber olapOpenConnection(RDOlapCubeInfo& cube, const RDReportDocument& document) {

@@ -13,6 +13,8 @@ class RDReportDocument;
 struct OlapLogon {
     // What the user enters in the logon sheet is put here.
     OlapConnectionSettings settings;
+    // Whose logon serves for the cube, too; none for a cube by itself.
+    const RDReportDocument* document = nullptr;
     // Where relative paths start.
     CString reportFolder;
     bool namesInBrackets = false;

@@ -107,9 +107,10 @@ public:
     // Around a change of where the tables are or how they are linked. The records are then read anew, unless
     // the change brings back the place that they came from.
     void beginTableChange();
-    // Since then.
-    bool haveTablesChanged() const { return origins_.hasChanged(report()); }
-    void endTableChange();
+    // Who has logged on otherwise wants to see what the database gives now, in any case.
+    void endTableChange(bool withLogon = false);
+    // Cubes are read again, and their grids made anew.
+    void discardCubeData();
     // All records came from the tables as they are now.
     bool hasCurrentRows() const;
     // Some must stay out of the report's file (`staysOut`).

@@ -82,6 +82,10 @@ void DataSourceManager::discardAllObjectData() {
     if (objectInstanceManager_) objectInstanceManager_->clear();
     if (gridManager_) gridManager_->clear();
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
+    discardCubeData();
+}
+
+void DataSourceManager::discardCubeData() {
     if (olapGridManager_) olapGridManager_->discardAll();
     if (!document_.reportDefinition()) return;
     for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->closeConnections();

@@ -33,7 +33,7 @@ RowOrigins::Places::Places(const RDReportDefinition& report) {
         RDReportDefinition::TableLocation place;
         report.getTableLocation(index, place);
         const QETableRef& table = *database->getTable(index);
-        for (const CString& part : {place.location, place.subLocation, table.getConnection().getPlace()})
+        for (const CString& part : {place.location, place.subLocation, table.getConnection().getOrigin()})
             text += part + u'\n';
         rows.emplace_back(table.table()->hostRows);
     }

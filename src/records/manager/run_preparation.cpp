@@ -195,9 +195,9 @@ void DataSourceManager::beginTableChange() {
     for (DataSourceManager* subreport : subreportManagers()) subreport->origins_.begin(subreport->report());
 }
 
-void DataSourceManager::endTableChange() {
+void DataSourceManager::endTableChange(bool withLogon) {
     // Who gives a table the place that it has wants it read.
-    if (!origins_.follow(report())) origins_.renew(report());
+    if (!origins_.follow(report()) || withLogon) origins_.renew(report());
     forgetDatabase();
     for (DataSourceManager* subreport : subreportManagers()) {
         if (subreport->origins_.follow(subreport->report())) subreport->forgetDatabase();

@@ -631,10 +631,6 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
             [&](const std::string& place) { table.SetLogOnInfo(place); },
             [&](const std::string& place) { table.SetLogOnInfo("", place); },
             [&](const std::string& place) {
-                report.Database().DictionaryLocation(place);
-                EXPECT_EQ(report.Database().DictionaryLocation(), place);
-            },
-            [&](const std::string& place) {
                 table.Location(place);
                 table.SetLogOnInfo("", table.LogOnDatabaseName());
             },
@@ -655,6 +651,42 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
     report = application.OpenReport(file);
     tablesOf(report).Item(1).SetLogOnInfo(database, "", "me", "hush");
     EXPECT_EQ(printedRows(report), all);
+}
+
+TEST_F(ReportForHosts, StaysAtItsFileWhereAHostLogsOnToAServer) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    runSqlite(other, "DELETE FROM Orders WHERE Id > 10050");
+    for (const bool isCommand : {false, true}) {
+        report = newReport({});
+        if (isCommand) {
+            report.Database().AddADOCommand("Data Source=" + database, "SELECT Id FROM Orders");
+        } else {
+            tablesOf(report).Add(database, "Orders");
+        }
+        const auto table = tablesOf(report).Item(1);
+        const std::string location = table.Location();
+        show(report, "D", {isCommand ? "{ado.Id}" : "{Orders.Id}"});
+        const std::vector<std::string> all = printedRows(report);
+        if (!isCommand) {
+            table.SetLogOnInfo("srv", "shop", "me", "secret");
+            EXPECT_EQ(table.LogOnServerName(), "srv");
+            table.SetLogOnInfo("", "shop");
+        }
+        table.ConnectBufferString("");
+        report.Database().DictionaryLocation("/srv/sales.dc5");
+        EXPECT_EQ(report.Database().DictionaryLocation(), "/srv/sales.dc5");
+        table.SetLogOnInfo(table.LogOnServerName());
+        EXPECT_EQ(printedRows(report), all);
+        table.SetLogOnInfo("", other);
+        EXPECT_EQ(printedRows(report).size(), 50);
+        // A file that is missing is no server.
+        table.SetLogOnInfo("missing.db");
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("missing.db"));
+        table.SetLogOnInfo(database);
+        EXPECT_EQ(printedRows(report), all);
+        EXPECT_EQ(table.Location(), location);
+    }
 }
 
 TEST_F(ReportForHosts, KeepsTheValuesOfItsParametersWhenItsTablesChange) {

@@ -60,6 +60,30 @@ TEST_F(OlapReport, LetsHostsFormatItsGrids) {
         1);
 }
 
+TEST_F(OlapReport, TakesItsCubeAlongToTheDatabaseOfAnotherCustomer) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    runSqlite(other, "UPDATE Customers SET Region = 'North'; UPDATE Orders SET Quantity = 3 * Quantity");
+    runShell(PROJECT_BUILD "/bin/olap_report " + other + " " + folder.path("other.rpt"));
+    const std::vector<std::string> ofOther = printedRows(open("other.rpt"));
+    const auto report = open("cube.rpt");
+    const std::vector<std::string> own = printedRows(report);
+    const auto table = tablesOf(report).Item(1);
+    for (const bool byLogon : {true, false}) {
+        const auto moveTo = [&](const std::string& file) {
+            if (byLogon) {
+                table.SetLogOnInfo(file);
+            } else {
+                table.Location(file);
+            }
+        };
+        moveTo(other);
+        EXPECT_EQ(printedRows(report), ofOther);
+        moveTo(database);
+        EXPECT_EQ(printedRows(report), own);
+    }
+}
+
 TEST_F(OlapReport, FindsItsCubeAsAPartOfAReportElsewhere) {
     runShell("cd " + folder.path() + " && " PROJECT_BUILD "/bin/olap_report sales.db cube.rpt");
     const auto main = newReport({});

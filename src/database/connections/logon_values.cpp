@@ -1,0 +1,155 @@
+// The logon values of a connection, and where its rows come from.
+#include "database/connections/connection_ref.h"
+#include "database/definition/database_definition.h"
+#include "foundation/files/named_files.h"
+#include "foundation/files/path_text.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::initializer_list<TextView> userNames = {property_name::userId, u"User Id", u"UID", u"User",
+                                                       u"UserName"};
+
+CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<TextView> names) {
+    for (const TextView name : names) {
+        if (CString text = connection.getProperty(name); !text.empty()) return text;
+    }
+    return {};
+}
+
+// What says who logs on.
+bool isOfLogon(const QEPropertyPtr& property) {
+    return property->isSecret() || std::ranges::any_of(userNames, [&](TextView name) {
+               return isSameEngineName(name, property->name);
+           });
+}
+
+}  // namespace
+
+LogOnInfo QEObjectRef::readLogOnInfo() const {
+    using namespace property_name;
+    LogOnInfo info;
+    info.serverName =
+        firstPropertyOf(*this, {dictionaryLocation, serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
+                                u"Database Name", u"Repository Object Name"});
+    info.databaseName = firstPropertyOf(*this, {databaseName, u"DBQ", u"Database", u"Location", u"DB",
+                                                u"Initial Catalog", u"Database Name", u"Repository URI"});
+    info.userId = firstPropertyOf(*this, userNames);
+    if (info.serverName.empty()) info.serverName = info.databaseName;
+    info.password = getProperty(password);
+    return info;
+}
+
+CString QEObjectRef::getOrigin() const {
+    using namespace property_name;
+    const CString file = connection_->isFileConnection() ? getProperty(dataFile) : CString();
+    if (!file.empty()) return file;
+    const LogOnInfo info = readLogOnInfo();
+    CString origin = info.serverName + u"\n" + info.databaseName + u"\n" + connection_->readerName();
+    for (const QEPropertyPtr& property : getProperties()->items) {
+        const CString text = property->text();
+        const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
+        // A server has several names, and a logon adds another one.
+        if (text.empty() || text == info.serverName || text == info.databaseName || isOfLogon(property) ||
+            isNamed(serverType) || isNamed(sessionUserId))
+            continue;
+        origin += u"\n" + property->name + u"=" + text;
+    }
+    return origin;
+}
+
+bool QEObjectRef::keepsPasswordsOf(const QEObjectRef& former) const {
+    // Files know no users.
+    if (connection_->isFileConnection()) return true;
+    const auto passwordsOf = [](const QEObjectRef& connection) {
+        CString texts;
+        for (const QEPropertyPtr& property : connection.getProperties()->items) {
+            const CString text = property->isSecret() ? property->text() : CString();
+            if (!text.empty()) texts += text + u"\n";
+        }
+        return texts;
+    };
+    const CString before = passwordsOf(former);
+    return before.empty() || before == passwordsOf(*this);
+}
+
+void QEObjectRef::takeLogonOf(const QEObjectRef& other) const {
+    std::vector<QEPropertyPtr>& own = connection_->properties().items;
+    std::erase_if(own, isOfLogon);
+    for (const QEPropertyPtr& property : other.getProperties()->items) {
+        if (isOfLogon(property)) own.emplace_back(new QEProperty(*property));
+    }
+}
+
+void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
+    using namespace property_name;
+    if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
+    const bool readsFile = connection_->isFileConnection();
+    // Without a server, the database is the file.
+    const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
+    const bool staysAtFile = readsFile && !place.empty() && !namesFile(place) && !leavesFileFor(place);
+    if (!staysAtFile && !place.empty() && place != getProperty(dictionaryLocation))
+        moveTo(place, !info.serverName.empty());
+    // A file that has one of these names is found by it.
+    if (!staysAtFile || !getProperty(dataFile).empty()) {
+        if (staysAtFile && !info.serverName.empty()) setProperty(serverName, info.serverName);
+        if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
+    }
+    if (!info.userId.empty()) setProperty(userId, info.userId);
+    if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
+}
+
+void QEObjectRef::moveTo(const CString& place, bool isServer) {
+    using namespace property_name;
+    // The file of a command has no "Data File", which would count before all later names.
+    const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
+    const auto change = [&] { setProperty(name, place); };
+    // Hosts pass on the name that they have read, which may be that of the database.
+    isServer&& place == readLogOnInfo().serverName ? change() : changeProperty(name, change);
+}
+
+// Hosts log on to all tables alike, also to those that read a file. A missing file must not pass for the name
+// of a server, or the table would go on with the former one.
+bool QEObjectRef::namesFile(const CString& text) const {
+    const PathParts parts = splitPath(text);
+    const auto isOne = [&](TextView extension) { return isSameEngineName(parts.extension, extension); };
+    return (parts.found & (path_part::drive | path_part::folder)) || isOne(u".db") || isOne(u".sqlite") ||
+           isOne(u".sqlite3") || isOne(splitPath(getDatabaseText()).extension) ||
+           fileExists((definition_ ? definition_->reportPath() : CString()) + text);
+}
+
+// Only drivers for servers can.
+bool QEObjectRef::leavesFileFor(const CString& server) const {
+    QEObjectRef moved;
+    if (copy(moved)) return false;
+    moved.moveTo(server, true);
+    return !moved.connection_->isFileConnection();
+}
+
+void QEObjectRef::changeProperty(TextView name, const std::function<void()>& change) {
+    using namespace property_name;
+    // Between two names of a file, one of them would seem to be a server.
+    constexpr TextView namesOfFile[] = {serverName, dataFile};
+    const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
+    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && connection_->isFileConnection();
+    const CString oldPath = getProperty(name);
+    change();
+    const CString path = getProperty(name);
+    if (!readsFile || path.empty()) return;
+    for (const TextView other : namesOfFile) {
+        // One that isn't there stays away, since the connection would seem to lead to another place.
+        QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
+        if (property && !property->text().empty()) property->setValue(Variant(path));
+    }
+    // The name of a server's database stays beside the file.
+    QEProperty* database = getProperties()->find(databaseName);
+    if (database && !oldPath.empty() && database->text() == oldPath) database->setValue(Variant(path));
+}
+
+void QEObjectRef::setSessionInfo(TextView userId, TextView password) {
+    setProperty(property_name::sessionUserId, userId);
+    setProperty(property_name::sessionPassword, password, true);
+}
+
+}  // namespace varnock

@@ -1,0 +1,42 @@
+#include "database/definition/connection_change.h"
+
+#include "database/definition/database_definition.h"
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(database) {
+    for (const auto& table : database.getTables()) {
+        const QEObjectRef present = table->getConnection();
+        Former& former = former_.emplace_back();
+        former.reader = present.connection()->readerName();
+        // Without an engine there is no connection that could change either.
+        if (present.copy(former.connection)) clearCurrentError();
+    }
+}
+
+std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
+    std::vector<Move> moves;
+    auto former = former_.begin();
+    for (const auto& table : database_.getTables()) {
+        const auto& [from, reader] = *former++;
+        const QEObjectRef to = table->getConnection();
+        const auto isSame = [&](const Move& other) { return other.to.isSameConnection(to); };
+        if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;
+        const QEConnection& now = *to.connection();
+        if (to.isEquivalentConnection(from, QEMatchMode::sameLogon) &&
+            now.namesReader() == from.connection()->namesReader())
+            continue;
+        moves.push_back({from, to, now.readerName() == reader && to.keepsPasswordsOf(from),
+                         to.isEquivalentConnection(from, QEMatchMode::anyUser)});
+    }
+    for (Move& move : moves) {
+        move.leavesOthers = std::ranges::any_of(database_.getTables(), [&](const auto& table) {
+            return table->hasOwnLogon &&
+                   table->getConnection().isEquivalentConnection(move.from, QEMatchMode::sameLogon);
+        });
+    }
+    return moves;
+}
+
+}  // namespace varnock

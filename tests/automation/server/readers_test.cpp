@@ -1,0 +1,126 @@
+// Who logs on sees what the database gives to this user.
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+using host::omitted;
+using testing::Each;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+// Each user has a table `stock` in a schema of their own, and three rows of the table `items`.
+class Readers : public HostTest {
+protected:
+    using Server = PostgresCluster;
+
+    static void SetUpTestSuite() {
+        std::string made =
+            "CREATE TABLE items AS SELECT 'ann' AS owner FROM generate_series(1, 3) UNION ALL "
+            "SELECT 'bob' FROM generate_series(1, 3); ALTER TABLE items ENABLE ROW LEVEL SECURITY;"
+            "CREATE POLICY own ON items USING (owner = current_user);";
+        for (const std::string user : {"ann", "bob"})
+            made += "CREATE ROLE " + user + " LOGIN PASSWORD '" + user + "'; ALTER ROLE " + user +
+                    " SET search_path = of_" + user + ", public; CREATE SCHEMA of_" + user +
+                    " AUTHORIZATION " + user + "; CREATE TABLE of_" + user + ".stock AS SELECT '" + user +
+                    "' AS owner; GRANT SELECT ON items, of_" + user + ".stock TO " + user + ";";
+        sharedPostgresCluster().run(made);
+    }
+    static void TearDownTestSuite() {
+        sharedPostgresCluster().run(
+            "DROP TABLE items; SET client_min_messages = error;"
+            "DROP OWNED BY ann, bob CASCADE; DROP ROLE ann, bob");
+    }
+
+    static void addTable(host::Report to, const char* name, const std::string& user) {
+        tablesOf(to).Add(name, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
+                         Server::database, user, user);
+    }
+    // The stock, and in a subreport the items.
+    host::Report made(const std::string& designer) const {
+        const auto report = newReport({});
+        addTable(report, "stock", designer);
+        show(report, "D", {"{stock.owner}"});
+        const auto inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+        addTable(inner, "items", designer);
+        show(inner, "D", {"{items.owner}"});
+        return report;
+    }
+    host::Report opened(const char* name = "both.rpt") const {
+        return application.OpenReport(folder.path(name)).DisplayProgressDialog(false);
+    }
+    static void logOn(host::Report to, const std::string& user, const std::string& password) {
+        tablesOf(to)[1].SetLogOnInfo(Server::dataSource, Server::database, user, password);
+    }
+    void logOnForAll(const std::string& user) const {
+        application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, user, user);
+    }
+    void expectRowsOf(const std::string& user, host::Report report, const char* what) const {
+        const std::vector<std::string> rows = printedRows(report);
+        EXPECT_THAT(rows, Each(user)) << what;
+        EXPECT_THAT(rows, SizeIs(4)) << what;
+    }
+};
+
+TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
+    made("ann").Save(folder.path("both.rpt"));
+    const host::Report ofAnn = opened(), own = opened(), lent = opened();
+    logOn(ofAnn, "ann", "ann");
+    for (const std::string user : {"bob", "ann", "bob"}) {
+        expectRowsOf("ann", ofAnn, "another report of the thread");
+        logOn(own, user, user);
+        expectRowsOf(user, own, "logged on to its table");
+        logOnForAll(user);
+        expectRowsOf(user, lent, "logged on for all reports");
+        expectRowsOf(user, opened(), "opened after that");
+        own.DiscardSavedData();
+        expectRowsOf(user, own, "read anew");
+    }
+    // Kept records are those of whoever saved them.
+    own.Save(folder.path("saved.rpt"));
+    const host::Report saved = opened("saved.rpt");
+    EXPECT_TRUE(saved.HasSavedData());
+    logOn(saved, "bob", "bob");
+    EXPECT_TRUE(saved.HasSavedData());
+    logOn(saved, "ann", "ann");
+    expectRowsOf("ann", saved, "saved by bob");
+}
+
+TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
+    made("ann").Save(folder.path("both.rpt"));
+    const host::Report report = opened();
+    const auto expectRefused = [&](const char* user, const char* password) {
+        logOn(report, user, password);
+        for (int twice = 0; twice < 2; ++twice)
+            EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"))
+                << user << password;
+    };
+    logOn(report, "ann", "ann");
+    expectRowsOf("ann", report, "rightly");
+    expectRefused("ann", "guess");
+    expectRefused("bob", "guess");
+    // While `ann` has a report open.
+    const host::Report other = opened();
+    logOn(other, "ann", "ann");
+    expectRowsOf("ann", other, "beside it");
+    expectRefused("bob", "");
+    EXPECT_THAT(failureOf([&] {
+                    application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, "nobody");
+                }).text,
+                HasSubstr("failed"));
+}
+
+TEST_F(Readers, NeedOneLogonForWhatComesLaterIntoTheirReport) {
+    made("ann").Save(folder.path("both.rpt"));
+    const host::Report report = newReport({}), other = opened();
+    addTable(report, "stock", "bob");
+    show(report, "D", {"{stock.owner}"});
+    sectionOf(report, "RF").ImportSubreport(folder.path("both.rpt"), 0, 0);
+    logOn(other, "ann", "ann");
+    expectRowsOf("ann", other, "another report");
+    // The subreport's own subreport stays behind.
+    EXPECT_EQ(printedRows(report), std::vector<std::string>({"bob", "bob"}));
+}
+
+}  // namespace
+}  // namespace varnock
