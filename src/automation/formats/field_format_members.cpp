@@ -91,7 +91,7 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
 }
 
 void Members::CurrencySymbol(FieldFormatOwner& owner, TextView given) {
-    Option{symbol, OwnSymbol{}, Id::currencySymbol}(owner, given);
+    Option{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol}(owner, given);
     // A host's symbol stays also where it is the user's: another user's would change what the amount is
     // worth.
     const CString& users = getDefaultFieldFormats().systemFormat().currency().currencySymbol;

@@ -76,11 +76,6 @@ struct SymbolOption : Plain<Number, Value> {
     }
 };
 
-struct OwnSymbol : Plain<Number, CString> {
-    constexpr OwnSymbol() : Plain<Number, CString>{&Number::currencySymbol} {}
-    void store(Number& record, const CString& symbol) const { record.setOwnSymbol(symbol); }
-};
-
 struct Members {
     static constexpr Option SuppressIfDuplicated{common, Plain{&Common::suppressIfDuplicated},
                                                  Id::suppressIfDuplicated};

@@ -26,11 +26,6 @@ public:
     const CString& currencySymbolFor(const RDNumericFieldFormatInstance& format) const noexcept {
         return format.isCurrencyLeading() ? leadingSymbol_ : trailingSymbol_;
     }
-    // A symbol of a host, with the same blank.
-    CString withBlank(const CString& symbol, const RDNumericFieldFormatInstance& format) const {
-        if (!symbolHasBlank_ || symbol.empty()) return symbol;
-        return format.isCurrencyLeading() ? symbol + u" " : u" " + symbol;
-    }
 
     // Takes the options that values of the type use.
     static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
@@ -69,7 +64,6 @@ private:
     RDFieldFormat text_;
     RDFieldFormat system_;
     RDFieldFormat systemLongDate_;
-    bool symbolHasBlank_ = false;
     CString leadingSymbol_;
     CString trailingSymbol_;
     LONG measurementSystem_ = 2;

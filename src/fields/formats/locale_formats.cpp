@@ -78,21 +78,21 @@ void RDDefaultFieldFormats::readLocale() {
     number.thousandsSeparators = item(locale_item::grouping) == groupsOfThree;
     number.currencySymbol.clear();
     number.currencySymbolType = CurrencySymbolType::noSymbol;
+    // Of a symbol that a host gives it, whatever locale the user has.
+    number.currencyPosition = CurrencyPosition::leadingInsideNegative;
 
     RDNumericFieldFormat& currency = system_.currency();
     setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
     constexpr LONG firstSpacedPositivePattern = 2;
-    symbolHasBlank_ = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
+    const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
     leadingSymbol_ = trailingSymbol_ = item(locale_item::currencySymbol);
-    if (symbolHasBlank_) {
+    if (hasBlank) {
         leadingSymbol_ += u" ";
         trailingSymbol_ = u" " + trailingSymbol_;
     }
     currency.currencySymbol = currencySymbolFor(currency);
-    // For a host that gives a number a symbol.
-    number.currencyPosition = currency.currencyPosition;
     currency.thousandSymbol = item(locale_item::moneyThousandSymbol);
     currency.thousandsSeparators = item(locale_item::moneyGrouping) == groupsOfThree;
     currency.decimalSymbol = textOr(item(locale_item::moneyDecimalSymbol), u".");

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
-#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -134,18 +133,8 @@ void RDNumericFieldFormatInstance::followChangedSymbol(const RDNumericFieldForma
     const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
     const bool isNew = former.currencySymbolType == CurrencySymbolType::noSymbol &&
                        currencySymbolType != CurrencySymbolType::noSymbol;
-    if (isNew && currencySymbol.empty()) {
+    if ((isNew && currencySymbol.empty()) || currencySymbol == defaults.currencySymbolFor(former))
         currencySymbol = defaults.currencySymbolFor(*this);
-    } else if (isCurrencyLeading() != former.isCurrencyLeading()) {
-        const CString symbol(trimmed(currencySymbol));
-        if (currencySymbol == defaults.withBlank(symbol, former))
-            currencySymbol = defaults.withBlank(symbol, *this);
-    }
-}
-
-void RDNumericFieldFormatInstance::setOwnSymbol(const CString& symbol) {
-    const bool hasBlank = trimmed(symbol).size() != symbol.view().size();
-    currencySymbol = hasBlank ? symbol : getDefaultFieldFormats().withBlank(symbol, *this);
 }
 
 void RDNumericFieldFormatInstance::fields(RecordFields& record) {

@@ -49,8 +49,6 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     // After a change of the symbol's type or place: who asks for a symbol but names none gets the user's, and
     // the blank of the user's symbol stays between it and the number.
     void followChangedSymbol(const RDNumericFieldFormatInstance& former);
-    // As a host gives it: without blanks, it gets that of the user's symbol.
-    void setOwnSymbol(const CString& symbol);
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
