@@ -4,6 +4,7 @@
 #include "foundation/archives/archive_fields.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
 #include "model/text/text_object.h"
 #include "support/fonts.h"
 #include "support/old_objects.h"
@@ -129,6 +130,16 @@ TEST_F(CrossTabDesign, GrowsByWhatOneOfItsElementsIsGiven) {
     }
 }
 
+TEST_F(CrossTabDesign, LabelsSummariesWithTheirOperationInFull) {
+    ASSERT_EQ(crossTab->setShowSummaryLabels(true), errors::none);
+    for (const GridAxis axis : gridAxes) {
+        for (const auto& label : crossTab->getGroup(axis, 0)->summaryLabels()) {
+            EXPECT_NE(label->getText().view().find(u" of "), TextView::npos);
+            EXPECT_GE(label->getWidth(), widthOfWords(*label));
+        }
+    }
+}
+
 TEST_F(CrossTabDesign, ShowsOnlyTotalsInBold) {
     const auto weights = [&] {
         std::string text;
@@ -204,7 +215,7 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
     EXPECT_EQ(crossTab->getCell(1, 0)->margins().cx, 11);
     EXPECT_EQ(crossTab->getGroup(GridAxis::rows, 0)->backColor(), 0x123456u);
     EXPECT_EQ(crossTab->getGroupOptions(GridAxis::rows, 0).sortDirection(), QVSortDirection::descending);
-    EXPECT_TRUE(crossTab->style().showGrid && !crossTab->style().gridLinesTakeSpace);
+    EXPECT_TRUE(!crossTab->style().showGrid && crossTab->style().gridLinesTakeSpace);
     EXPECT_FALSE(read(group("RDCrossTabColumn", -1, {&second}))) << "a cell without a column";
 }
 

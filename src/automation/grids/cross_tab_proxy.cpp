@@ -58,9 +58,11 @@ struct CrossTabMembers : ReportObjectMembers {
         return createCrossTabGroups(crossTab, GridAxis::columns);
     }
 
-    static bool EnableShowGrid(RDCrossTabObject& crossTab) { return crossTab.style().gridLinesTakeSpace; }
+    static bool EnableShowGrid(RDCrossTabObject& crossTab) { return crossTab.style().showGrid; }
     static void EnableShowGrid(RDCrossTabObject& crossTab, bool show) {
-        changeStyle(crossTab, EnableShowGrid(crossTab), show, ReportChange::margins,
+        const RDGridStyle& style = crossTab.style();
+        const bool isSet = style.showGrid == show && style.gridLinesTakeSpace == show;
+        changeStyle(crossTab, isSet ? show : !show, show, ReportChange::margins,
                     [&] { crossTab.style().showGrid = crossTab.style().gridLinesTakeSpace = show; });
     }
     static bool EnableShowCellMargins(RDCrossTabObject& crossTab) { return crossTab.getShowCellMargins(); }

@@ -29,8 +29,9 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
                                                                font->getPitch(), style);
 }
 
-// Few values fill a long text field, and few groups have longer names.
-constexpr DWORD mostCharacters = 30;
+// Few values fill a long text field, and longer names are written smaller. So the names of the rows, four
+// quarters and their total have room on a page.
+constexpr DWORD mostCharacters = 25;
 
 // About the width of the texts of a field; 0 for other values.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {

@@ -86,7 +86,10 @@ ErrorNumber RDCrossTabObject::loadParts(TslvStream& stream, const StoredCounts& 
 }
 
 ErrorNumber RDCrossTabObject::loadArchive(CArchive& archive) {
-    return loadGridArchive(archive, RDCrossTabGroup::runtimeClass);
+    const ErrorNumber error = loadGridArchive(archive, RDCrossTabGroup::runtimeClass);
+    // They stand in the other order than those of other grids.
+    if (!error) std::swap(style_.showGrid, style_.gridLinesTakeSpace);
+    return error;
 }
 
 }  // namespace varnock

@@ -124,14 +124,14 @@ ErrorNumber RDGridGroup::createSummaryLabels() {
     std::vector<std::unique_ptr<RDTextObject>> labels;
     for (WORD i = 0; i < grid_->getSummaryFieldCount(); ++i) {
         const RDFieldDefinition* summary = grid_->getSummaryField(i);
-        const CString text = summary ? summary->getHeadingName(true) : CString();
+        const CString text = summary ? summary->getHeadingName(false) : CString();
         if (ErrorNumber error = makeGridText(*grid_, text, labels.emplace_back())) return error;
         LONG width = keptLength((static_cast<GridLength>(text.view().size()) + 2) * font->averageWidth());
         if (isRow()) {
             width = std::max(width, usualHeaderWidth);
         } else if (!cells_.empty()) {
             // The values below a label are as wide as it is.
-            width = std::max(std::min(width, usualHeaderWidth), cells_[0]->getObjectAt(i)->getWidth());
+            width = std::max(width, cells_[0]->getObjectAt(i)->getWidth());
             for (RDGridCell* cell : cells_) cell->setThickness(axis_, i, width);
         }
         labels.back()->setHorAlignment(isRow() ? QVAlignment::left : QVAlignment::right);

@@ -246,6 +246,22 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("7:00:00AM"), testing::Not(HasSubstr("-42,"))));
 }
 
+TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
+    const std::string name = "Department of Finance and Controlling EU";
+    runSqlite(database,
+              "CREATE TABLE S (Name VARCHAR(40), Quarter VARCHAR(2), Amount DECIMAL(10,2));"
+              "INSERT INTO S SELECT '" +
+                  name + "', 'Q' || value, 1 FROM generate_series(1, 4)");
+    for (const auto paper : {qvPaperLetter, qvPaperA4}) {
+        report = newReport({"S"}).PaperSize(paper);
+        addCrossTab("RH", {"{S.Name}"}, {"{S.Quarter}"}, "{S.Amount}");
+        exportTo(report, pdf);
+        const std::string text = textOfPdf(pdf);
+        EXPECT_EQ(std::ranges::count(text, '\f'), 1);
+        EXPECT_THAT(text, testing::AllOf(HasSubstr(name), HasSubstr("Total")));
+    }
+}
+
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
