@@ -302,6 +302,7 @@ TEST_F(FontColourTest, FormulasDecidePartsOfTheFont) {
         {ConditionId::fontSize, u"0.5", {20}, "Arial", 0x123456, 2},
         {ConditionId::fontSize, u"2000", {32760}, "Arial", 0x123456, 2},
         {ConditionId::fontSize, u"DefaultAttribute", {210}, "Arial", 0x123456, 0},
+        {ConditionId::fontSize, u"If 1 > 2 Then 14", {210}, "Arial", 0x123456, 0},
         {ConditionId::fontStyle, u"3", {210, 1, 0, 0, 700}, "Arial", 0x123456, 2},
         {ConditionId::fontStyle, u"7", {210}, "Arial", 0x123456, 0},
         {ConditionId::fontUnderline, u"True", {210, 0, 1}, "Arial", 0x123456, 2},

@@ -48,7 +48,7 @@ SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font,
 
 // What has no blanks for so long is broken at the end of a line.
 LONG widestWord(CZDrawContext& context, CString words) {
-    constexpr LONG longWord = 2880;
+    constexpr LONG longWord = 1440;
     for (const TextView blank : {u"\r", u"\n", u"\t"}) words.replace(blank, u" ");
     LONG widest = 0;
     for (const auto word : std::views::split(words.view(), u' '))

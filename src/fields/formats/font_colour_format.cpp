@@ -153,7 +153,8 @@ ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationCont
     if (font && fonts) {
         FontDescription wanted;
         if (name != defaultFontName) setFace(wanted, name);
-        if (conditions_.isActive(ConditionId::fontSize)) {
+        // A formula without "else" gives 0 for all other values.
+        if (conditions_.isActive(ConditionId::fontSize) && points != 0) {
             wanted.mask |= fontGroup::size;
             wanted.size = static_cast<DWORD>(std::clamp(points * twipsPerPoint, smallestSize, largestSize));
         }

@@ -147,10 +147,11 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
 }
 
 bool RecordCursor::noteAmount(const void* place) {
-    const auto known = std::ranges::find(amounts_, place, &std::pair<const void*, DWORD>::first);
-    // A section that is laid out anew shows the same record again.
-    if (known != amounts_.end()) return known->second == recordCounter_;
-    amounts_.emplace_back(place, recordCounter_);
+    const auto known = std::ranges::find(amounts_, place, &ShownAmount::place);
+    // A section that is laid out anew shows the same copy of the same record again.
+    if (known != amounts_.end())
+        return known->recordCounter == recordCounter_ && known->copy == pageFlags.copy;
+    amounts_.push_back({place, recordCounter_, pageFlags.copy});
     return true;
 }
 

@@ -153,6 +153,8 @@ public:
         bool rawOutput = false;
         // The page is shown before all pages are counted.
         bool lacksPageCount = false;
+        // Of the details, from 1.
+        WORD copy = 1;
     };
     PageFlags pageFlags;
 
@@ -183,7 +185,12 @@ private:
     std::array<Record, 3> records_;
     std::vector<ShownRecord> shown_;  // by the index of the details section
     // What has shown an amount, with the record for which it did so first.
-    std::vector<std::pair<const void*, DWORD>> amounts_;
+    struct ShownAmount {
+        const void* place;
+        DWORD recordCounter;
+        WORD copy;
+    };
+    std::vector<ShownAmount> amounts_;
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;

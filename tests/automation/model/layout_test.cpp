@@ -283,6 +283,9 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     EXPECT_LE(sectionOf(frame.OpenSubreport(), "RH").AddTextObject(paragraph, 0, 0).Width(), frame.Width());
     // Too little room even for a word.
     EXPECT_EQ(header.AddTextObject("Customers of ours", 11000, 0).Height(), oneLine);
+    // A long one is broken.
+    const std::string address = "Write to customer.service@example-company.com for any question";
+    EXPECT_GT(header.AddTextObject(address, 9300, 0).Height(), 2 * oneLine);
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
@@ -346,9 +349,10 @@ TEST_F(HostLayout, TheFirstAmountThatAPageShowsHasTheOnlyCurrencySymbol) {
     addFormula(report, "Credit", "if {Orders.Id} mod 2 = 0 then CCur({Orders.Id}) else CCur(0)");
     const auto credit = sectionOf(report, "D").AddFieldObject("{@Credit}", 0, 0);
     credit.SuppressIfZero(true).UseOneSymbolPerPage(true);
+    areaOf(report, "D").CopiesToPrint(2);
     EXPECT_EQ(printedRows(report),
-              sqlRows("SELECT iif(Id = 10002, '$', '') || printf('%,d.00', Id) FROM Orders "
-                      "WHERE Id < 10005 AND Id % 2 = 0 ORDER BY Id"));
+              sqlRows("SELECT iif(Id = 10002 AND copy = 1, '$', '') || printf('%,d.00', Id) FROM Orders, "
+                      "(SELECT 1 AS copy UNION SELECT 2) WHERE Id < 10005 AND Id % 2 = 0 ORDER BY Id, copy"));
 }
 
 TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
