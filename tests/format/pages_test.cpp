@@ -427,7 +427,7 @@ TEST(Pages, HaveTheBackgroundOfATextThatGoesOnBesideOneThatDoesNot) {
     EXPECT_GT(cuts, 0u);
 }
 
-TEST(Pages, HaveTightFramesAroundTheWordsOfFieldsAndTexts) {
+TEST(Pages, HaveTightFramesAroundTheWordsOfFieldsOnly) {
     designs::Sales sales(1);
     RDReportObject* const objects[] = {
         &sales.addField(sales.addFormula(u"Words", u"'some words'"), sales.details(), column(0, 3000)),
@@ -439,7 +439,7 @@ TEST(Pages, HaveTightFramesAroundTheWordsOfFieldsAndTexts) {
             for (const auto& object : section->objects()) frames.push_back(object->getBounds());
         ASSERT_EQ(frames.size(), 2u);
         EXPECT_LT(frames[0].width(), 1500);
-        EXPECT_EQ(frames[0], frames[1]);
+        EXPECT_EQ(frames[1].width(), 2900);
     });
 }
 

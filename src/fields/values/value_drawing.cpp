@@ -59,7 +59,9 @@ public:
         CString marks;
         TextView text = parts.text;
         const LONG room = right - left - leading - trailing;
-        if (!value_.allowClipping_ && needsMarks(context_, width, room)) {
+        if (!value_.allowClipping_ && needsMarks(context_, width, room) &&
+            (value_.isNumber_ ||
+             isCutInNumber(context_, text, room, value_.alignment_ == QVAlignment::right))) {
             marks = valueMarks(context_, room);
             text = marks;
             width = widthOf(context_, marks);

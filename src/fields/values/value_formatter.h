@@ -117,6 +117,7 @@ private:
     LONG rightIndent_ = 0;
     bool canGrow_ = true;
     bool allowClipping_ = true;
+    bool isNumber_ = false;
     bool isDrawable_ = true;
     QVAlignment alignment_ = QVAlignment::standard;
     WORD rotation_ = 0;

@@ -5,15 +5,55 @@
 
 #include "fields/formats/field_format.h"
 #include "foundation/drawing/draw_context.h"
+#include "foundation/drawing/font_manager.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
+
+namespace {
+
+LONG widestWord(CZDrawContext& context, TextView text) {
+    LONG width = 0;
+    for (const auto word : std::views::split(text, u' '))
+        width = std::max(width, context.getTextExtent(TextView(word.begin(), word.end())).cx);
+    return width;
+}
+
+}  // namespace
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
     return isNumericType(type) ? !format.mayCutNumbers(type) : type == ValueType::date;
 }
 
+LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
+                          LONG room) {
+    const LONG width = context.getTextExtent(text).cx;
+    const LONG least = font.size() * 3 / 4;
+    if (!fonts || width * 3 / 4 > room) return nullptr;
+    FontStyle style = font.style();
+    // Letters are measured in dots, so their widths don't follow their size exactly.
+    for (style.size = mulDiv(style.size, room, width); style.size >= least; --style.size) {
+        LogicalFont* const smaller =
+            fonts->getFont(font.getFaceName(), font.getFamily(), font.getPitch(), style);
+        if (!smaller || !context.selectFont(smaller)) break;
+        if (context.getTextExtent(text).cx <= room) return smaller;
+    }
+    context.selectFont(&font);
+    return nullptr;
+}
+
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {
     return width - room > context.getTextExtent(u"#").cx / 5;
+}
+
+bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsEnd) {
+    std::vector<LONG> ends(date.size());
+    SIZE size;
+    if (!context.getCharacterPositions(date, ends, size)) return true;
+    const LONG cut = showsEnd ? size.cx - room : room;
+    const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
+    const std::size_t other = showsEnd ? at + 1 : at - 1;
+    return at < date.size() && other < date.size() && isDigitChar(date[at]) && isDigitChar(date[other]);
 }
 
 CString valueMarks(CZDrawContext& context, LONG room) {
@@ -21,15 +61,19 @@ CString valueMarks(CZDrawContext& context, LONG room) {
     return CString(static_cast<std::size_t>(std::max<LONG>(room / width, 1)), u'#');
 }
 
-CString marksFor(CZDrawContext& context, const CString& text, ValueType type, SIZE room) {
-    const SIZE line = context.getTextExtent(text);
-    LONG width = line.cx;
-    if (!isNumericType(type) && room.cy >= 2 * line.cy) {
-        width = 0;
-        for (const auto word : std::views::split(text.view(), u' '))
-            width = std::max(width, context.getTextExtent(TextView(word.begin(), word.end())).cx);
-    }
-    return width > room.cx ? valueMarks(context, room.cx) : CString();
+WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
+                    ValueType type, SIZE room) {
+    if (!context.selectFont(&font)) return {text, &font};
+    const bool isNumber = isNumericType(type);
+    const bool hasOneLine = isNumber || room.cy < 2 * font.height();
+    const LONG width = hasOneLine ? context.getTextExtent(text).cx : widestWord(context, text);
+    if (width <= room.cx) return {text, &font};
+    if (isNumber) return {valueMarks(context, room.cx), &font};
+    if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, text, room.cx))
+        return {text, smaller};
+    // The first line of a date still shows whole words.
+    const bool isCut = type != ValueType::string && widestWord(context, text) > room.cx;
+    return {isCut ? valueMarks(context, room.cx) : text, &font};
 }
 
 }  // namespace varnock

@@ -1,4 +1,5 @@
-// Numbers and dates would be read as others without their ends: where they don't fit, marks stand for them.
+// What becomes of values that don't fit. Numbers and dates would be read as others without their ends: where
+// smaller letters don't help, marks stand for them.
 #pragma once
 
 #include "fields/value_types.h"
@@ -7,6 +8,8 @@
 namespace varnock {
 
 class CZDrawContext;
+class FontManager;
+class LogicalFont;
 class RDFieldFormatInstance;
 
 // False for values whose beginning tells enough, and for numbers whose format lets them lose digits. Times
@@ -14,13 +17,29 @@ class RDFieldFormatInstance;
 // allowed.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
 
-// For a line in the selected font. What lacks less room than the empty edges of its letters has lost nothing,
-// and another printer may measure that much wider.
+// For a text that doesn't fit: fields of dates and times may be a little too narrow under another locale than
+// they were made under. Answers the same font in the size in which the text fits, and selects it; none, and
+// no other font selected, where that would be too small to read.
+LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
+                          LONG room);
+
+// For a line of that width in the selected font. What lacks less room than the empty edges of its letters has
+// lost nothing, and another printer may measure that much wider.
 bool needsMarks(CZDrawContext& context, LONG width, LONG room);
+// Whether a date that is too wide would end, or with `showsEnd` begin, inside a number, such as that of the
+// year. Elsewhere, everybody sees that something is missing.
+bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsEnd = false);
 // As many marks as fit in the selected font.
 CString valueMarks(CZDrawContext& context, LONG room);
-// What stands for a value's text in the selected font; empty where it fits. Dates and times may go on in a
-// second line.
-CString marksFor(CZDrawContext& context, const CString& text, ValueType type, SIZE room);
+
+// A value in lines that are broken at blanks.
+struct WholeText {
+    CString text;
+    LogicalFont* font;
+};
+// How the text is written in a room of that size: as it is, smaller, or as marks, which never stand for
+// words.
+WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
+                    ValueType type, SIZE room);
 
 }  // namespace varnock

@@ -92,6 +92,7 @@ ErrorNumber PageBuilder::fillPage() {
 ErrorNumber PageBuilder::returnToStart() {
     const CountedPtr<FLFormulaVariableSet> variables = start_.variables;
     if (ErrorNumber error = openCursor(start_)) return error;
+    cursor_.forgetShown();
     variables_.reset();
     return restoreVariables(variables);
 }

@@ -79,12 +79,12 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
-        copy_ = static_cast<WORD>(copy);
+        copy_ = cursor_.pageFlags.copy = static_cast<WORD>(copy);
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size())) return error;
     }
     resume = nullptr;
-    copy_ = 1;
+    copy_ = cursor_.pageFlags.copy = 1;
     return errors::none;
 }
 

@@ -27,23 +27,25 @@ constexpr LONG leastGapBeforePiece = 60;
 constexpr GridLength widestGrid = 1 << 29;
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
-                            std::unique_ptr<PFFormattedReportObject>& formatted) {
+                            std::unique_ptr<PFFormattedReportObject>& formatted,
+                            ValueType namedType = ValueType::none) {
     std::unique_ptr<PFFormattedFieldObject> field;
     if (ErrorNumber error = PFFormattedFieldObject::create(design, arguments.cursor, value, &design, field))
         return error;
+    field->setNamedType(namedType);
     if (ErrorNumber error = field->format(arguments)) return error;
     field->updateForPage(arguments.environment);
     formatted = std::move(field);
     return errors::none;
 }
 
-// What stands for a label that doesn't fit. Its numbers and dates come here as texts, which fields do cut.
-CString marksForLabel(const RDFieldObject& label, const CString& text, const RDGridGroup& group, SIZE room) {
+// Of the numbers or dates that the labels of a group show as texts, which fields would cut.
+ValueType namedTypeOf(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
-    if (!field || !staysWhole(field->valueType(), *label.getFieldFormat())) return {};
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
-    if (named && !isNamedByValues(named->groupOptions())) return {};
-    return marksFor(label, text, field->valueType(), room);
+    const bool isWhole = field && staysWhole(field->valueType(), *label.getFieldFormat()) &&
+                         (!named || isNamedByValues(named->groupOptions()));
+    return isWhole ? field->valueType() : ValueType::string;
 }
 
 }  // namespace
@@ -265,12 +267,8 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
         return errors::none;
     const void* value = nullptr;
     if (ErrorNumber error = name->getValue(value)) return error;
-    CString marks;
-    if (value) {
-        marks = marksForLabel(design, CString(textOfValue(value)), *cell.header->getGroup(gridObject()),
-                              {bounds.width(), bounds.height()});
-    }
-    return formatGridField(design, marks.empty() ? value : marks.c_str(), arguments, formatted);
+    return formatGridField(design, value, arguments, formatted,
+                           namedTypeOf(design, *cell.header->getGroup(gridObject())));
 }
 
 // --- Searching

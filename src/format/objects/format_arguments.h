@@ -63,6 +63,8 @@ struct FormatArguments {
     FormatEnvironment& environment;
     SheetRow sheets{};
     LONG bottomLimit = longestLength;
+    // What stands beyond the page's right margin isn't seen.
+    LONG rightLimit = longestLength;
     // How much of the section stands on earlier pages.
     LONG sliceOffset = 0;
     // Where the object goes on; none at its beginning.

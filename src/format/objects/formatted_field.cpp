@@ -32,18 +32,14 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
-bool namesWholeValues(const RDReportObject& object) {
-    const RDFieldDefinition* const field = object.getFieldDefinition();
-    return field && namesWholeValues(*field, *object.getFieldFormat(), object.getReportDefinition());
-}
-
-bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
+// `named` is the type of the values that a text names.
+bool needsLines(const RDFieldObject& object, ValueType type, ValueType named,
+                const RDFieldFormatInstance& format) {
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
-    // Lines would end inside a number or a date. The time behind a date may stand in the second one.
-    const bool hasBlank = object.getFieldDefinition()->valueType() == ValueType::dateTime;
-    const bool isOneLine = !hasBlank && namesWholeValues(object);
+    // Lines would end inside a number, but the year of a date may stand in the second one.
+    const bool isOneLine = named != ValueType::none && isNumericType(named);
     return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
            hasLayoutOptions(*format.string()) || !font || object.isInGrid() ||
            (object.getHeight() > font->height() * 3 / 2 && !isOneLine);
@@ -73,7 +69,10 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
         error = dropUnshownValue(field, *format, cursor, value, gridCell ? nullptr : &object);
     if (error) return setError(fieldNotFormatted, error);
 
-    if (isPlanned ? plan->needsLines : needsLines(object, type, *format)) {
+    const bool namesValues =
+        !gridCell && namesWholeValues(field, *object.getFieldFormat(), object.getReportDefinition());
+    const ValueType named = namesValues ? field.valueType() : ValueType::none;
+    if (isPlanned ? plan->needsLines : needsLines(object, type, named, *format)) {
         formatted = std::make_unique<PFFormattedStringFieldObject>(object);
     } else {
         formatted = std::make_unique<PFFormattedOtherFieldObject>(object);
@@ -81,6 +80,7 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
     formatted->fieldFormat_ = std::move(format);
     formatted->gridCell_ = gridCell;
     formatted->type_ = type;
+    formatted->namedType_ = named;
     formatted->hasValue_ = value != nullptr;
     if (value) formatted->keepValue(value);
     return errors::none;
@@ -128,6 +128,9 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
         return setError(fieldNotFormatted, error);
     }
     takeDesignedBounds(arguments);
+    const LONG hidden = getBounds().right - arguments.rightLimit;
+    if (hidden > 0 && hidden < getBounds().width() && !arguments.cellBounds && mustStayWhole())
+        setSize({getBounds().width() - hidden, getBounds().height()});
 
     if (!hasValue_ || !objectFormat().visible) return errors::none;
     if (arguments.isWithoutPage &&
@@ -144,7 +147,14 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
 }
 
 bool PFFormattedFieldObject::mustStayWhole() const {
-    return staysWhole(type_, *fieldFormat_) || namesWholeValues(reportObject());
+    const bool namesWords = namedType_ == ValueType::none || namedType_ == ValueType::string;
+    return !mayBeCut_ && (!namesWords || staysWhole(type_, *fieldFormat_));
+}
+
+void PFFormattedFieldObject::setFont(LogicalFont& font, const FormatArguments& arguments) {
+    fontColour_ = makeCounted<RDFontColourInstance>(&font, fontColour_->colour);
+    // The next value has the field's own look again.
+    if (arguments.plan) arguments.plan->isFound = false;
 }
 
 const CString* PFFormattedFieldObject::displayString() const noexcept {
@@ -185,7 +195,8 @@ ErrorNumber PFFormattedFieldObject::getDrillDownTarget(POINT point, PageRequestC
 
 // --- Strings with lines
 
-StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report) const {
+StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report,
+                                                        const CString& shown) const {
     const RDStringFieldFormatInstance& options = *fieldFormat().string();
     ParagraphFormat paragraph;
     paragraph.setAlignment(objectFormat().horAlignment);
@@ -198,14 +209,24 @@ StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& repo
 
     StyledText text;
     text.beginParagraph(paragraph, style, true);
-    text.appendInterpreted(displayString() ? *displayString() : value_, options.textFormat, style, report);
+    text.appendInterpreted(shown, options.textFormat, style, report);
     return text;
 }
 
 ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& arguments) {
     const WORD maximumLines = fieldFormat().string()->maximumLines;
     if (arguments.state) return text_.resume(*this, arguments, maximumLines);
-    return text_.begin(*this, arguments, buildTextParts(arguments.environment.report()), maximumLines);
+    const FormatEnvironment& environment = arguments.environment;
+    CString shown = displayString() ? *displayString() : value_;
+    LogicalFont* const font = fontColour().font.get();
+    if (namedType() != ValueType::none && !displayString() && font && environment.measuringContext()) {
+        const LONG height = objectFormat().canGrow ? longestLength : getContentRect({}).height();
+        const WholeText whole = keptWhole(*environment.measuringContext(), environment.fonts(), *font, value_,
+                                          namedType(), {FlowingText::lineLength(*this), height});
+        shown = whole.text;
+        if (whole.font != font) setFont(*whole.font, arguments);
+    }
+    return text_.begin(*this, arguments, buildTextParts(environment.report(), shown), maximumLines);
 }
 
 }  // namespace varnock

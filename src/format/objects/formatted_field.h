@@ -33,6 +33,9 @@ public:
     // The group of its section.
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
 
+    // For the label of a grid: the type of the values that it shows as texts.
+    void setNamedType(ValueType type) noexcept { namedType_ = type; }
+
     ValueType valueType() const noexcept { return type_; }
     // None when the field shows no value.
     const void* value() const noexcept { return hasValue_ ? storedValue() : nullptr; }
@@ -60,6 +63,13 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // Whether it shows a number or a date that may not be cut, which may also be the name of a group.
     bool mustStayWhole() const;
+    // The type of the numbers or dates that are the names of groups; `string` for other labels of a grid, and
+    // none for all other values.
+    ValueType namedType() const noexcept { return namedType_; }
+    // Everybody will see that a date is cut.
+    void allowCut() noexcept { mayBeCut_ = true; }
+    // For this value alone.
+    void setFont(LogicalFont& font, const FormatArguments& arguments);
     // What a formula puts in the value's place, if one does.
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.
@@ -85,6 +95,8 @@ private:
     CountedPtr<const RDFontColourInstance> fontColour_;
     ReportObject* gridCell_ = nullptr;
     ValueType type_ = ValueType::none;
+    ValueType namedType_ = ValueType::none;
+    bool mayBeCut_ = false;
     bool hasValue_ = false;
     bool showsDisplayString_ = false;
 };
@@ -118,7 +130,9 @@ private:
     // False for a value that needs a formatter.
     bool writePlainly(FieldPlan& plan, CZDrawContext& context);
     void planText(FieldPlan& plan, CZDrawContext& context) const;
-    void placeLine(CZDrawContext& context);
+    void placeLine(CZDrawContext& context, const FormatArguments& arguments);
+    // Smaller letters for a date or time that lacks a little room. False when it keeps its own.
+    bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
 
     // The text that is shown. A value that is shown as several texts keeps a formatter instead.
@@ -155,7 +169,7 @@ private:
     void keepValue(const void* value) override { value_ = static_cast<const char16_t*>(value); }
     const void* storedValue() const noexcept override { return value_.c_str(); }
     ErrorNumber layoutText(const FormatArguments& arguments) override;
-    StyledText buildTextParts(RDReportDefinition& report) const;
+    StyledText buildTextParts(RDReportDefinition& report, const CString& shown) const;
 
     CString value_;
     FlowingText text_;

@@ -19,7 +19,6 @@ public:
 
     ErrorNumber format(const FormatArguments& arguments) override;
     bool splitAt(const FormatArguments& arguments) override { return text_.splitAt(*this, arguments); }
-    void updateForPage(FormatEnvironment&) override { text_.fitFrameToText(*this); }
     bool isVisible() const override { return isShown_ && objectFormat().visible; }
     bool findText(const TextSearch& search, LONG& position) const override {
         return text_.findText(search, position);

@@ -131,7 +131,7 @@ private:
         if (plainType(field->recordValueType()) == ValueType::string) {
             const auto* const words = static_cast<const char16_t*>(value);
             if (namesWholeValues(*field, *format, object_.getReportDefinition()))
-                text_.append(wholeOrMarked(words, field->valueType(), *format, style), style);
+                appendWhole(words, field->valueType(), *format, style);
             else
                 text_.appendInterpreted(words, format->string()->textFormat, style, environment_.report());
             return errors::none;
@@ -140,20 +140,19 @@ private:
         error = formatter.formatForFieldElement(
             nullptr, *field, current, *format,
             showsCurrencySymbol(cursor_, &element, current.valueType(), *format));
-        if (!error)
-            text_.append(wholeOrMarked(formatter.getFormattedText(), current.valueType(), *format, style),
-                         style);
+        if (!error) appendWhole(formatter.getFormattedText(), current.valueType(), *format, style);
         return error;
     }
 
-    CString wholeOrMarked(const CString& text, ValueType type, const RDFieldFormatInstance& format,
-                          const TextStyle& style) const {
+    void appendWhole(const CString& text, ValueType type, const RDFieldFormatInstance& format,
+                     TextStyle style) {
         CZDrawContext* const context = environment_.measuringContext();
-        if (room_ == longestLength || !staysWhole(type, format) || !context ||
-            !context->selectFont(style.font.get()))
-            return text;
-        const CString marks = marksFor(*context, text, type, {room_, object_.getHeight()});
-        return marks.empty() ? text : marks;
+        if (room_ == longestLength || !staysWhole(type, format) || !context || !style.font)
+            return text_.append(text, style);
+        const WholeText whole =
+            keptWhole(*context, environment_.fonts(), *style.font, text, type, {room_, object_.getHeight()});
+        style.font = whole.font;
+        text_.append(whole.text, style);
     }
 
     const RDTextObject& object_;

@@ -40,7 +40,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     CZDrawContext* const context = arguments.environment.measuringContext();
     if (!context) return setError(errors::notSupported);
     if (valueType() == ValueType::string) {
-        placeLine(*context);
+        placeLine(*context, arguments);
         return errors::none;
     }
 
@@ -51,6 +51,11 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
     if (ErrorNumber error = formatValue(formatter, size)) return error;
+    const bool isMoment = !isNumericType(valueType()) && valueType() != ValueType::boolean;
+    if (isMoment && fitFont(*context, arguments, formatter.getFormattedText())) {
+        size = {content.width(), content.height()};
+        if (ErrorNumber error = formatValue(formatter, size)) return error;
+    }
     if (!isSplitAtTop()) setHeight(getBounds().height() + size.cy - content.height());
 
     ValueFormatter::OneText one;
@@ -117,7 +122,22 @@ ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, 
     return error;
 }
 
-void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
+bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatArguments& arguments,
+                                          TextView text) {
+    LogicalFont* const font = fontColour().font.get();
+    if (displayString() || objectFormat().rotation != 0 || !font || !context.selectFont(font)) return false;
+    const LONG room = getContentRect({}).width();
+    if (context.getTextExtent(text).cx <= room) return false;
+    LogicalFont* const smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
+    if (smaller) {
+        setFont(*smaller, arguments);
+    } else if (!isCutInNumber(context, text, room, objectFormat().horAlignment == QVAlignment::right)) {
+        allowCut();
+    }
+    return smaller != nullptr;
+}
+
+void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const FormatArguments& arguments) {
     const auto isControl = [](char16_t character) { return character == u'\t' || beginsNewLine(character); };
     if (displayString() || std::ranges::any_of(text_.view(), isControl)) {
         wholeString_ = text_.view();
@@ -126,15 +146,17 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
         line.replace(u"\t", u" ");
         text_.assign(line);
     }
+    if (namedType() != ValueType::none && !isNumericType(namedType()))
+        fitFont(context, arguments, text_.view());
     context.selectFont(fontColour().font.get());
     const LONG boxWidth = getContentRect({}).width();
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
     isClipped_ = spare < 0;
     const bool isCentred = objectFormat().horAlignment == QVAlignment::centred;
     // What is too long keeps its beginning.
-    const bool beginsAtRight = isClipped_ && !isCentred && isReadFromRight(text_.view());
+    const bool beginsAtRight = isClipped_ && isReadFromRight(text_.view());
     endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right || beginsAtRight;
-    anchor_ = endsAtAnchor_ ? boxWidth : isCentred ? spare / 2 : 0;
+    anchor_ = endsAtAnchor_ ? boxWidth : isCentred ? std::max<LONG>(spare / 2, 0) : 0;
 }
 
 void PFFormattedOtherFieldObject::findParts(ShownParts& parts) const {

@@ -142,6 +142,7 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .environment = environment_,
             .sheets = request_.sheets,
             .bottomLimit = request_.room.cy,
+            .rightLimit = request_.entry.section->isInColumnLayout() ? longestLength : request_.width,
             .sliceOffset = carried_,
             .state = state,
             .atColumnTop = !request_.mayContinue || request_.atColumnTop,
@@ -175,7 +176,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
             }
         }
         if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
-        if (isPlanned && !arguments.plan->needsLines) ++usualCount;
+        if (isPlanned && arguments.plan->isFound && !arguments.plan->needsLines) ++usualCount;
     }
     section_->hasUsualFormats_ = usualCount == request_.entry.objects.size();
     return errors::none;

@@ -4,7 +4,6 @@
 
 #include "fields/formats/default_formats.h"
 #include "fields/values/value_formatter.h"
-#include "fields/values/value_marks.h"
 #include "foundation/dates/day_numbers.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
@@ -67,11 +66,6 @@ LONG widthOfWords(const RDTextObject& text) {
 LONG widthOfWords(const RDFieldObject& object, const CString& text) {
     CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
     return context ? context->getTextExtent(text).cx : 0;
-}
-
-CString marksFor(const RDFieldObject& object, const CString& text, ValueType type, SIZE room) {
-    CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
-    return context ? marksFor(*context, text, type, room) : CString();
 }
 
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {

@@ -13,9 +13,6 @@ class RDTextObject;
 // and for texts of that many bytes. 0 when nothing can be measured.
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length);
 
-// `marksFor` in the object's font.
-CString marksFor(const RDFieldObject& object, const CString& text, ValueType type, SIZE room);
-
 // Of a text without line breaks, in the object's font.
 LONG widthOfWords(const RDTextObject& text);
 LONG widthOfWords(const RDFieldObject& object, const CString& text);

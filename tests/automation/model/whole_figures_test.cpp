@@ -77,10 +77,49 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
         return std::array{textOfPdf(pdf), folder.read("marks.html")};
     };
     for (const std::string& page : pages()) EXPECT_THAT(page, Not(HasSubstr("##")));
-    for (const FieldObject& field : fields) field.Width(600).Height(600);
+    for (const FieldObject& field : fields) field.Width(700).Height(600);
     text.Width(700);
     name.Width(700).Height(600);
     for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
+    // Between the month and the year, or in a word, nobody takes them for whole.
+    fields[1].Width(600);
+    EXPECT_THAT(pages()[0], HasSubstr("11/28/"));
+    for (const FieldObject& field : fields)
+        field.DateWindowsDefaultType(qvUseWindowsLongDate).Width(1900).Height(460);
+    EXPECT_THAT(pages()[0], AllOf(HasSubstr("November 28, 2024"), HasSubstr("Thursday, No")));
+}
+
+TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
+    const std::string file = folder.path("american.rpt");
+    {
+        const Report report = newReport({"Orders"});
+        report.AddGroup(0, "{Orders.Ordered}", qvGCDaily, qvAscendingOrder);
+        // As wide as 12/28/2000.
+        sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(994);
+        sectionOf(report, "D").AddFieldObject("{Orders.Ordered}", 2000, 0).Width(994);
+        sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Ordered}", qvSTMaximum, 4000, 0).Width(994);
+        sectionOf(report, "RF").AddCrossTabObject(0, 0).RowGroups().Add("{Orders.Ordered}");
+        report.Save(file);
+    }
+    for (const auto& [locale, date] :
+         {std::pair("sv-SE", "2024-01-08"), {"hu-HU", "2024. 01. 08."}, {"en-US", "1/8/2024"}}) {
+        application = nullptr;
+        setUserLocale(locale);
+        application = Application();
+        const Report report = opened(file);
+        exportTo(report, pdf);
+        const std::string text = textOfPdf(pdf);
+        EXPECT_THAT(text, Not(HasSubstr("#")));
+        EXPECT_THAT(text, testing::ContainsRegex(std::string(date) + "(.|\n)*" + date + "(.|\n)*" + date));
+    }
+}
+
+TEST_F(HostFigures, StandInsideTheRightMargin) {
+    const Report report = newReport({"Orders"});
+    const auto details = sectionOf(report, "D");
+    details.AddFieldObject("{Orders.Price}", details.Width() - 1060, 0);
+    details.AddFieldObject("{Orders.Price}", details.Width() - 300, 300);
+    EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"71.40", "58.75", "##"}));
 }
 
 TEST_F(HostFigures, HaveRoomForOtherLocalesAndInBold) {
