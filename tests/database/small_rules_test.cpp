@@ -103,6 +103,21 @@ TEST(SqlClauses, ConditionsStandBesideTheReportsOrTakeTheirPlace) {
     }
 }
 
+TEST(SqlClauses, TheReportsTablesAreItsOwnHoweverTheyAreWritten) {
+    const std::tuple<CString, CString, bool> cases[] = {{u"t", u"\"t\" \"t\"", false},
+                                                        {u"s.`t` AS t", u"\"s\".\"t\" \"t\"", false},
+                                                        {u"v", u"\"v\" \"t\"", true},
+                                                        {u"(SELECT 1) t", u"(SELECT 2) \"t\"", true},
+                                                        {u"t, u", u"\"t\" \"t\", \"u\" \"u\"", true}};
+    for (const auto& [given, own, changes] : cases) {
+        bool replacesSelection = false;
+        const auto clausesOf = [](const CString& from) { return splitClauses(u"SELECT * FROM " + from); };
+        EXPECT_EQ(compareSqlStatements(clausesOf(given), clausesOf(own), replacesSelection).from.changed,
+                  changes)
+            << toUtf8(given);
+    }
+}
+
 TEST(SqlClauses, NoneIsThereWhereMoreDecidesAboutTheRows) {
     for (const TextView text : {u"WITH t AS (SELECT 1 AS a) SELECT a FROM t", u"SELECT TOP 3 a FROM t",
                                 u"select distinct top (3) a FROM t"})

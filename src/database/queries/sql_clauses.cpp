@@ -53,6 +53,23 @@ std::vector<TextView> conditionsOf(TextView where) {
     return conditions;
 }
 
+// The names of a FROM, in which a single table has its alias, too.
+std::vector<TextView> namesOf(TextView from) {
+    std::vector<TextView> names = outerSqlTokens(from);
+    std::erase_if(names, [](TextView name) { return isSameEngineName(name, u"AS"); });
+    for (TextView& name : names) {
+        if (name.size() > 2 && firstSqlToken(name).kind == SqlToken::Kind::quoted)
+            name = name.substr(1, name.size() - 2);
+    }
+    if (names.size() == 1 || (names.size() == 3 && names[1] == u".")) names.push_back(names.back());
+    return names;
+}
+
+// Not for what stands in parentheses, such as a query, which `namesOf` leaves out.
+bool readsSameTables(TextView given, TextView own) {
+    return given.find(u'(') == TextView::npos && namesOf(given) == namesOf(own);
+}
+
 SQLQueryChangeRecord::Entry changeOf(const CString& given, const CString& own) {
     return given == own ? SQLQueryChangeRecord::Entry() : SQLQueryChangeRecord::Entry{true, given, {}};
 }
@@ -107,7 +124,9 @@ SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClau
         if (!where.empty()) where += u" AND ";
         where += condition;
     }
-    return {changeOf(given.from, own.from), changeOf(where, {}), changeOf(given.orderBy, own.orderBy)};
+    return {readsSameTables(given.from, own.from) ? SQLQueryChangeRecord::Entry()
+                                                  : changeOf(given.from, own.from),
+            changeOf(where, {}), changeOf(given.orderBy, own.orderBy)};
 }
 
 }  // namespace varnock

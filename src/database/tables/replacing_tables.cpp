@@ -165,6 +165,11 @@ ErrorNumber DBDatabaseDefinition::prepareReplacement(QETablePtr oldTable, const 
                                                      const ReplaceOptions& options,
                                                      std::vector<Replacement>& replacements) {
     if (!newTable || findTableIndex(oldTable) < 0) return setError(errors::notSupported);
+    if (hostClauses.from.changed && !isSameEngineName(oldTable->name, newTable->name)) {
+        return setError(errors::engineError, errors::none,
+                        u"The report's SQLQueryString has a FROM of its own, and would go on reading " +
+                            oldTable->name + u". Set one with the report's tables first.");
+    }
     const QETableRef replacement(newTable->clone(), this);
     replacement.table()->alias = oldTable->alias;
     const DatabaseOptionSettings& settings = getDatabaseOptions();

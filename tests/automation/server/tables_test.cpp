@@ -32,6 +32,19 @@ TEST_F(TablesOfHosts, AreLinkedByTheirOwnFields) {
     EXPECT_EQ(report.Database().Links().Count(), 1);
 }
 
+TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
+    runSqlite(database, "CREATE TABLE Old AS SELECT Id - 9000 AS Id FROM Orders");
+    report = newReport({"Orders"});
+    showPlainly(report, "D", {"{Orders.Id}"});
+    report.SQLQueryString("SELECT * FROM Orders WHERE Orders.Id < 10010");
+    tablesOf(report)[1].SetTableLocation(database, "Old", "");
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old"));
+    report.SQLQueryString("SELECT * FROM (SELECT * FROM Old WHERE Id < 1010) Orders");
+    EXPECT_THAT(failureOf([&] { tablesOf(report)[1].SetTableLocation(database, "Orders", ""); }).text,
+                HasSubstr("would go on reading Old"));
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
+}
+
 TEST_F(TablesOfHosts, StayWhileTheyJoinOthers) {
     runSqlite(database,
               "CREATE TABLE Notes (OrderId INTEGER, Note TEXT); INSERT INTO Notes SELECT Id, Id FROM Orders");
