@@ -230,6 +230,7 @@ private:
     ErrorNumber checkOtherDocuments(const VerifyOptions& options) const;
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
+    ErrorNumber checkCountedOrder(const FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);
     struct Replacement;
     ErrorNumber prepareReplacement(QETablePtr oldTable, const QETablePtr& newTable,

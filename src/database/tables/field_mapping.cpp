@@ -6,6 +6,7 @@
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
+#include "model/report/report_definition.h"
 
 namespace varnock {
 
@@ -131,6 +132,18 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
     if (fieldMappingType == FieldMappingType::event) return fireFieldMappingEvent(document_, fields, mapping);
     const auto dialog = fieldMappingType == FieldMappingType::prompt ? mapFieldsDialogHook().get() : nullptr;
     return !dialog || (*dialog)(mapping) ? errors::none : setError(errors::userCancelled);
+}
+
+// The order goes with its column, and then other records would be the first ones.
+ErrorNumber DBDatabaseDefinition::checkCountedOrder(const FieldMapping& mapping) const {
+    for (const ColumnRefPtr& column : mapping.unmapped) {
+        const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
+        if (!field || !report().countsInOrderOf(*field)) continue;
+        return setError(errors::engineError, errors::none,
+                        u"The record selection counts in the order of " + column->qualifiedName() +
+                            u", which is gone or has another type. Choose other RecordSortFields first.");
+    }
+    return errors::none;
 }
 
 void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping,

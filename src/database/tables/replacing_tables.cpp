@@ -186,6 +186,7 @@ ErrorNumber DBDatabaseDefinition::prepareReplacement(QETablePtr oldTable, const 
     } else if (ErrorNumber error = mapFieldsByName(fieldsToMap(oldTable), mapping)) {
         return error;
     }
+    if (ErrorNumber error = checkCountedOrder(mapping)) return error;
     replacements.push_back({this, oldTable, std::move(mapping)});
     return options.updateSubreports ? prepareSubreports(*oldTable, newTable, options, replacements)
                                     : errors::none;

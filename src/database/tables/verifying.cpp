@@ -169,7 +169,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
             checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);
             error = mapFieldsByName(reportFields, *mapping);
-            if (!error && options.isForRun) error = checkColumnsOfRun(*mapping);
+            if (!error) error = options.isForRun ? checkColumnsOfRun(*mapping) : checkCountedOrder(*mapping);
         }
     }
     // While the report's fields aren't mapped, its tables must stay as it knows them.

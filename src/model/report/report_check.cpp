@@ -231,6 +231,21 @@ bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
     return std::ranges::find(needed.fields(), &field) != needed.fields().end();
 }
 
+bool RDReportDefinition::countsInOrderOf(const RDFieldDefinition& field) const {
+    FieldCollector asked, order;
+    if (RDFieldDefinition* selection = getSpecialFormula(SpecialFormula::recordSelection))
+        selection->collectFields(asked);
+    for (const auto& key : recordSort_.all()) {
+        if (key->getField()) key->getField()->collectFields(order);
+    }
+    const auto counts = [](const RDFieldDefinition* part) {
+        return part->isFormulaBased() &&
+               static_cast<const RDFormulaFieldDefinitionBase*>(part)->reachesVariables();
+    };
+    return std::ranges::find(order.fields(), &field) != order.fields().end() &&
+           std::ranges::any_of(asked.fields(), counts);
+}
+
 bool RDReportDefinition::usesTotalPageCountOrAlerts() const {
     const RDFieldDefinition* pages = fieldManager_->findSpecialVarField(QVSpecialVarType::totalPageCount);
     if ((pages && pages->useCount() > 0) || (getMainReport() && alerts_.anyEnabled())) return true;

@@ -177,6 +177,22 @@ TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
                 HasSubstr("The parameter {?Pm-t.other} has no value"));
 }
 
+TEST_F(GoneColumn, StaysWhileTheSelectionCountsInItsOrder) {
+    addFormula(report, "Number", "WhileReadingRecords; numberVar n := n + 1");
+    report.RecordSelectionFormula("{@Number} <= 2");
+    report.RecordSortFields().Add("{t.other}", qvDescendingOrder);
+    const auto before = printedRows(report);
+    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
+    const auto refusal = [&] { return failureOf([&] { report.Database().Verify(); }).text; };
+    EXPECT_THAT(refusal(), HasSubstr("counts in the order of t.other"));
+    report.DiscardSavedData();
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.other"));
+    report.RecordSortFields().Delete(1);
+    EXPECT_EQ(refusal(), "");
+    report.RecordSortFields().Add("{t.gone}", qvDescendingOrder);
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(GoneColumn, LeavesASubreportThatChoseItsRecordsByAParameter) {
     const auto object = addSubreport(report, "D", "Inner");
     const auto inner = object.OpenSubreport();
