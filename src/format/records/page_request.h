@@ -15,7 +15,8 @@ struct PageRequestContext {
 
     std::vector<LONG> groupPath;
     CString groupName;
-    // Tell the group from others that may have its path after changes. Empty where a host gives only the path.
+    // Tell the group from others that may have its path after changes. Empty where a host gives only the
+    // path.
     std::vector<BYTE> groupKeys;
     WORD drillDownLevel = 1;
     // Of a subreport that is shown by itself.

@@ -123,7 +123,8 @@ public:
     ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
     // False when there is no such group.
     bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
-    // What tells it, and the groups around it, from all others: after changes, its path may be that of another.
+    // What tells it, and the groups around it, from all others: after changes, its path may be that of
+    // another.
     ErrorNumber getGroupKeys(const GroupPath& path, std::vector<BYTE>& keys);
     // "/Region[West]/ChildIndex[3]".
     CString getGroupPathText(const GroupPath& path);
