@@ -99,8 +99,21 @@ TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
     designs::listing(sales);
     PagedDocument& document = *sales.data().document;
     document.setOptionWord(1);
+    const auto picture = [&] {
+        const std::span<const BYTE> bytes = document.summaryInfo()->getThumbnail();
+        return std::vector<BYTE>(bytes.begin(), bytes.end());
+    };
     sales.page(1);
-    EXPECT_GT(document.summaryInfo()->getThumbnail().size(), 1000u);
+    const std::vector<BYTE> first = picture();
+    EXPECT_GT(first.size(), 1000u);
+    // It goes with its records.
+    document.discardAllSavedData();
+    EXPECT_EQ(picture().size(), 0u);
+    sales.query("DELETE FROM Orders WHERE Id < 10");
+    sales.startAnew();
+    sales.page(1);
+    EXPECT_GT(picture().size(), 1000u);
+    EXPECT_NE(picture(), first);
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ std::vector<BYTE> metafileOfBitmap(std::span<const BYTE> packed, LONG width, LON
 ErrorNumber PFFormattedPage::renderThumbnail() const {
     RDReportDocument& document = *report_.document();
     CZSummaryInfo* const summary = document.summaryInfo();
-    if (document.optionWord() == 0 || !summary || !summary->getThumbnail().empty()) return errors::none;
+    if (document.optionWord() == 0 || !summary) return errors::none;
 
     RECT margins;
     report_.page().getMargins(margins);

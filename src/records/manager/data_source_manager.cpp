@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/document/summary_info.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/changes/change_records.h"
 #include "model/report/report_change.h"
@@ -124,6 +125,7 @@ void DataSourceManager::deleteAllDataSources() {
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
+    if (CZSummaryInfo* summary = document_.summaryInfo()) summary->setThumbnail({});
     document_.discardViewFormatInfos();
     removeDataSources([](const DSDataSourceBase& source) { return source.isIdle(); });
     for (const auto& source : observeAllSources()) {

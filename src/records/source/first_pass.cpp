@@ -6,6 +6,7 @@
 #include "database/definition/database_definition.h"
 #include "database/queries/query_callback.h"
 #include "foundation/dates/day_numbers.h"
+#include "foundation/document/summary_info.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "records/document/data_document.h"
@@ -253,6 +254,9 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
+    // The file's picture of page 1 shows others than these.
+    if (CZSummaryInfo* summary = document().summaryInfo(); summary && !hasDrillDownParameters())
+        summary->setThumbnail({});
     return errors::none;
 }
 
