@@ -64,6 +64,7 @@ template <bool keepsLines>
 void SourceRequest::getPage(LONG page, std::int16_t) {
     answer([&](ExportRequest& request) {
         Answer given{AnswerKind::bytes, {}};
+        request.shownFormula = formula_;
         check(request.renderPageEpf(&view_, page, keepsLines, given.data, formula_, caller_));
         return given;
     });
@@ -130,16 +131,18 @@ void SourceRequest::refresh() {
 
 HRESULT ViewerMembers::Print(HostedReport& report, TextView branch, std::int16_t) {
     const PageRequestContext view = parseView(branch, {});
-    return report.idleRequest().printWithDialog(&view, IVarnockReportPrinterPort::iid);
+    ExportRequest& request = report.idleRequest();
+    return request.printWithDialog(&view, request.shownFormula, IVarnockReportPrinterPort::iid);
 }
 
 HRESULT ViewerMembers::Print(HostedReport& report, TextView branch, std::int16_t, TextView subreportContext) {
     const PageRequestContext view = parseView(branch, subreportContext);
-    return report.idleRequest().printWithDialog(&view, IVarnockReportPrinterPortEx::iid);
+    ExportRequest& request = report.idleRequest();
+    return request.printWithDialog(&view, request.shownFormula, IVarnockReportPrinterPortEx::iid);
 }
 
 HRESULT ViewerMembers::Export(HostedReport& report, LONG window, TextView branch, TextView subreportContext,
-                              TextView, Argument) {
+                              TextView formula, Argument) {
     const IID& caller = IVarnockReportExport::iid;
     ExportRequest& request = report.idleRequest();
     const Handle formerWindow = request.dialogParentWindow();
@@ -149,7 +152,7 @@ HRESULT ViewerMembers::Export(HostedReport& report, LONG window, TextView branch
         try {
             const PageRequestContext view = parseView(branch, subreportContext);
             if (window != 0) check(request.setDialogParentWindow(caller, static_cast<Handle>(window)));
-            result = request.exportWithDialog(&view, caller);
+            result = request.exportWithDialog(&view, formula, caller);
         } catch (...) {
             result = call.failure();
         }

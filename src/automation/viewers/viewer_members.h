@@ -110,7 +110,7 @@ struct ViewerMembers {
     static constexpr PaperSetting GetPaperSize = ReportPaperMembers::PaperSize;
 
     static HRESULT Export(HostedReport& report, LONG window, TextView branch, TextView subreportContext,
-                          TextView, Argument);
+                          TextView formula, Argument);
     // The user chooses file and format, so a viewer has nothing to say about them.
     static void SetReportSource(HostedReport*, IUnknown*) {}
     static CString GetFileName(HostedReport*) { return {}; }

@@ -4,6 +4,7 @@
 #include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
 #include "export/request/failed_formula.h"
+#include "export/request/question_selection.h"
 #include "export/request/row_walk.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
@@ -148,7 +149,8 @@ HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& number
     return print(nullptr, options, *prompts, caller);
 }
 
-HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, const IID& caller) {
+HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, TextView formula, const IID& caller) {
+    const QuestionSelection selection(document_, formula);
     return print(view, {}, true, caller);
 }
 

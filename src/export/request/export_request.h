@@ -70,14 +70,15 @@ public:
     HRESULT promptForExportOptions(const IID& caller);
     // The user is asked when `promptUser` is missing.
     HRESULT exportReport(const VARIANT& promptUser, const IID& caller);
-    HRESULT exportWithDialog(const PageRequestContext* view, const IID& caller);
+    // `formula` is that of a viewer's question, see below.
+    HRESULT exportWithDialog(const PageRequestContext* view, TextView formula, const IID& caller);
     HRESULT exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller);
 
     // --- Printing; into a file when one is named.
     HRESULT printOut(const VARIANT& promptUser, const VARIANT& numberOfCopy, const VARIANT& collated,
                      const VARIANT& startPageN, const VARIANT& stopPageN, const IID& caller,
                      TextView printFileName = {});
-    HRESULT printWithDialog(const PageRequestContext* view, const IID& caller);
+    HRESULT printWithDialog(const PageRequestContext* view, TextView formula, const IID& caller);
 
     // --- Records and the query.
     // The values of the report's parameters, made or brought up to date.
@@ -101,6 +102,8 @@ public:
     void setPlaceHolderOptions(DWORD options);
     void setExtendedRenderOptions(bool on);
 
+    // That of the last page that a viewer control was shown: its call to print has none of its own.
+    CString shownFormula;
     // With `keepsLines`, wrapped texts keep theirs, whatever the options say of values.
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
                           TextView formula, const IID& caller);

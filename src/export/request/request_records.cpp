@@ -50,7 +50,7 @@ HRESULT ExportRequest::refreshData(const IID& caller, bool anew) {
     if (anew && status_ == PrintingProgress::inProgress) {
         cancelPrinting();
     } else if (anew) {
-        refresh = report_->beginRefresh();
+        refresh = report_->beginRefresh(enableParameterPrompting);
     }
     bool isComplete = false;
     const HRESULT result = run(caller, [&] {

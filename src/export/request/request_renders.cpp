@@ -2,6 +2,7 @@
 #include "export/export_errors.h"
 #include "export/printing/page_searches.h"
 #include "export/request/export_request.h"
+#include "export/request/question_selection.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
 #include "fields/definitions/formula_field.h"
@@ -25,20 +26,6 @@ constexpr VARTYPE byteArray = VT_ARRAY | VT_UI1;
 DWORD pageNumberFrom(LONG page) {
     return page < 0 ? 0xFFFFFFFF : std::max<DWORD>(page, 1);
 }
-
-// What a viewer's question selects. During a job nothing changes, as the question is then refused.
-class QuestionSelection {
-public:
-    QuestionSelection(const PagedDocument& document, TextView formula) {
-        RDReportDefinition* report = document.reportDefinition();
-        if (formula.empty() || !report || document.isProcessing()) return;
-        if (report->getSpecialFormula(SpecialFormula::recordSelection)->text() != formula)
-            viewers_.emplace(*report, formula);
-    }
-
-private:
-    std::optional<RDReportDefinition::ViewerSelection> viewers_;
-};
 
 // Whether viewers are shown pages before these are counted.
 bool showsUncountedPages(const ExportRequest& request) {

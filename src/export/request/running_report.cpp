@@ -172,6 +172,7 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
 ErrorNumber RunningReport::readForViewer(bool prompt) {
     RDReportDefinition& report = *document_.reportDefinition();
     if (!report.selectsForViewer()) return errors::none;
+    if (ErrorNumber error = report.checkViewerSelection()) return error;
     if (ErrorNumber error = prepareSource(prompt, false)) return error;
     // What a search reads goes with it.
     if (source().hasSavedRecords() || document_.dataSourceManager().isSearching()) return errors::none;
@@ -234,10 +235,18 @@ void RunningReport::forgetRun() {
     isPromptPending_ = true;
 }
 
-RunningReport::Refresh RunningReport::beginRefresh() {
+RunningReport::Refresh RunningReport::beginRefresh(bool prompt) {
     Refresh refresh{{}, wholeRun_.get(), isPromptPending_};
+    SharedObjectPool& pool = document_.getSharedObjectPool();
+    // Where nobody is asked, parameters without their values would be null.
+    std::unique_ptr<DSReportParameters> given;
+    if (const auto* run = prompt ? nullptr : pool.findParametersRef(document_, true, true)) {
+        given = std::make_unique<DSReportParameters>(&document_);
+        for (const auto& set : run->parameters().sets()) given->takeGivenValues(*set);
+    }
     forgetRun();
-    refresh.runs = document_.getSharedObjectPool().takeUnused(document_);
+    refresh.runs = pool.takeUnused(document_);
+    if (given) pool.importParameters(std::move(given));
     document_.rootReport().discardViewFormatInfos();
     document_.dataSourceManager().beginRefresh();
     for (const DataDocument* subreport : document_.subreportDocuments())

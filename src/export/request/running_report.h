@@ -64,7 +64,8 @@ public:
         ObservedPtr<DSReportParametersRef> wholeRun;
         bool wasPromptPending = true;
     };
-    Refresh beginRefresh();
+    // The values of parameters are asked for anew when `prompt` is set.
+    Refresh beginRefresh(bool prompt);
     ErrorNumber reopenCubes();
     void undoRefresh(Refresh refresh);
     // Reading has failed, perhaps in a subreport. The report and its subreports go back together.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/document/report_document.h"
@@ -202,6 +203,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // made. When both don't compile together, the answer is the error, and the formula still has both texts.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
     // While it lives, a viewer's formula selects among the records that the report's own selection leaves.
+    // That must be a condition by itself, and reach no variables of the report: see `checkViewerSelection`.
     class ViewerSelection {
     public:
         ViewerSelection(RDReportDefinition& report, const CString& text);
@@ -210,6 +212,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
         ViewerSelection& operator=(const ViewerSelection&) = delete;
 
     private:
+        ErrorNumber join(const CString& text, CString& joined);
+
         RDReportDefinition& report_;
         std::unique_ptr<JoinedSelection> own_;
         FieldReference use_;
@@ -221,6 +225,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool selectsForViewer() const noexcept { return selectsForViewer_; }
     // Without a viewer's formula. None before the report is made or loaded.
     RDFormulaFieldDefinition* ownRecordSelection() const noexcept { return recordSelection_.get(); }
+    ErrorNumber checkViewerSelection() const;
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
@@ -381,6 +386,7 @@ private:
     OwnFormula recordSelection_;
     std::unique_ptr<RDFormulaFieldDefinition> viewerSelection_;
     bool selectsForViewer_ = false;
+    CZErrorInfoPtr viewerSelectionError_;
     OwnFormula groupSelection_;
     OwnFormula additionalSelection_;
     OwnFormula recordSearch_;

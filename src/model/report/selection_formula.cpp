@@ -80,6 +80,8 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
 
 namespace {
 
+constexpr ErrorNumber viewersVariables{31445};
+
 // The fields of a viewer's formula are in use for its question alone. That is no change of the report: hosts
 // don't hear of it, and pages stay.
 class Unannounced {
@@ -104,16 +106,34 @@ RDReportDefinition::ViewerSelection::ViewerSelection(RDReportDefinition& report,
     // Kept from question to question: the records that it has selected are known by it.
     if (!report.viewerSelection_) report.viewerSelection_ = report.makeFormula(FormulaKind::recordSelection);
     const Unannounced quiet(*report.document());
-    CString joined = text;
-    if (const auto* selection = report.recordSelection_.get(); selection && !selection->text().empty()) {
-        CString own;
-        // Without it the joined text doesn't compile, and the question fails.
-        own_->takeCondition(*report.fieldManager_, *selection, own).ignore();
-        joined = own + u" AND " + inParentheses(text);
-    }
-    report.viewerSelection_->setFormulaText(joined, QVFormulaSyntax::varnock);
+    CString joined;
+    const ErrorNumber error = guarded([&] { return join(text, joined); });
+    report.viewerSelectionError_ = ensureCurrentError(error);
+    report.viewerSelection_->setFormulaText(error ? CString(u"false") : joined, QVFormulaSyntax::varnock);
     use_.set(report.viewerSelection_.get());
     report.selectForViewer(true);
+}
+
+ErrorNumber RDReportDefinition::ViewerSelection::join(const CString& text, CString& joined) {
+    // By itself: a text with brackets of its own could otherwise lead out of the report's selection.
+    OwnFormula viewers;
+    viewers.set(report_.makeFormula(FormulaKind::recordSelection));
+    viewers->setFormulaText(text, QVFormulaSyntax::varnock);
+    if (ErrorNumber error = viewers->compile()) return error;
+    // The report may select by them, or show more where one has a certain value.
+    if (viewers->facts().usesNonLocalVariables || viewers->facts().usesSharedVariables)
+        return setError(viewersVariables);
+    joined = viewers->code() ? text : u"true";
+
+    // One that is only a comment has no code, and selects nothing.
+    RDFormulaFieldDefinition* const selection = report_.recordSelection_.get();
+    if (!selection) return errors::none;
+    if (ErrorNumber error = selection->isCompiled() ? errors::none : selection->compile()) return error;
+    if (!selection->code()) return errors::none;
+    CString own;
+    if (ErrorNumber error = own_->takeCondition(*report_.fieldManager_, *selection, own)) return error;
+    joined = own + u" AND " + inParentheses(joined);
+    return errors::none;
 }
 
 RDReportDefinition::ViewerSelection::~ViewerSelection() {
@@ -125,6 +145,10 @@ RDReportDefinition::ViewerSelection::~ViewerSelection() {
 
 RDFormulaFieldDefinition* RDReportDefinition::viewerSelection() const noexcept {
     return viewerSelection_ && viewerSelection_->useCount() > 0 ? viewerSelection_.get() : nullptr;
+}
+
+ErrorNumber RDReportDefinition::checkViewerSelection() const {
+    return setCurrentError(viewerSelectionError_);
 }
 
 void RDReportDefinition::selectForViewer(bool on) {

@@ -158,7 +158,8 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    for (DSDataSource* source : readingSources()) source->dropFormerRun();
+    // The search goes back to the records that are there now, and compares its own with them.
+    for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
 }
 
 void DataSourceManager::endSearch() {

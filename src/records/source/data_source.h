@@ -119,7 +119,7 @@ public:
     bool isWaiting() const noexcept;
     void takeFormerBack();
     // What has taken its place is whole.
-    void dropFormerRun() noexcept;
+    void dropFormerRun(bool evenForViewer = false) noexcept;
     // The next pass leaves out the columns that the analysis lacks.
     ErrorNumber takeColumnsOf(FirstPassAnalysisObject& analysis);
     // Of a source whose records have the same columns.

@@ -74,9 +74,9 @@ bool DSDataSource::isWaiting() const noexcept {
     return former_ && !reader_ && !run_.valid.savedRecords && !run_.previousRecords;
 }
 
-void DSDataSource::dropFormerRun() noexcept {
+void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
     // What was read for a viewer goes with its question, and the report has its own records again.
-    if (context_->report().selectsForViewer()) return;
+    if (context_->report().selectsForViewer() && !evenForViewer) return;
     // A report without columns reads nothing that could take the place of records.
     const bool hasRead = !run_.layout->places(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();

@@ -1,5 +1,7 @@
 // The dialogs around exports and print-outs, and Map Fields.
+#include "automation/viewers/viewers_interfaces.h"
 #include "platform/settings/profile.h"
+#include "platform/text/code_page.h"
 #include "platform/ui/dialog.h"
 #include "support/changed_variable.h"
 #include "support/host_report.h"
@@ -165,6 +167,26 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
     user.expect("Print Setup", [&](ScriptedWindow& dialog) { dialog.click(reset); });
     report.PrinterSetup(0);
     EXPECT_NE(report.PrinterName(), "Floor 2");
+}
+
+TEST_F(JobDialogs, ViewersExportAndPrintTheRecordsThatTheyShow) {
+    const Bstr formula(u"{Orders.Id} < 10003");
+    exportTo(report, folder.path("all.csv"), qvEFTCommaSeparatedValues);
+    user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
+        .expect("Choose Export File",
+                [&](ScriptedWindow& files) { files.choosePath(folder.path("some.csv")); });
+    throwIfFailed(report.as<IVarnockReportExport>()->Export(0, nullptr, nullptr, formula.get(), Variant()));
+    EXPECT_GT(std::ranges::count(folder.read("all.csv"), '\n'), 140);
+    EXPECT_EQ(std::ranges::count(folder.read("some.csv"), '\n'), 4);
+
+    TestPrinter peer;
+    profile::write(u"devices", u"Floor 2", (u"Laser," + peer.port()).view());
+    report.SelectPrinter("Laser", "Floor 2", toUtf8(peer.port()));
+    throwIfFailed(report.as<IVarnockReportSource>()->GetPage(0, nullptr, formula.get(), 1, 0));
+    user.expect("Print", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); });
+    throwIfFailed(report.as<IVarnockReportPrinterPort>()->Print(nullptr, 0));
+    folder.write("job.pdf", peer.takeJob().document);
+    EXPECT_THAT(textOfPdf(folder.path("job.pdf")), AllOf(HasSubstr("10,002"), Not(HasSubstr("10,003"))));
 }
 
 TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {

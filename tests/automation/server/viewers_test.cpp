@@ -1,11 +1,10 @@
 // Pages one at a time: through the page engine, and through the interfaces of viewer controls.
+#include "automation/server/viewers.h"
 #include "automation/pages/call_log.h"
 #include "automation/report/hosted_report.h"
 #include "automation/viewers/view_texts.h"
-#include "platform/com/interface_object.h"
 #include "platform/settings/registry.h"
 #include "platform/text/code_page.h"
-#include "support/host_report.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -14,56 +13,6 @@ namespace {
 using namespace host;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-struct Sink : InterfaceObject<IVarnockReportSourceEvents> {
-    HRESULT OnStartBinding(LONG) override { return heard.push_back("start"), S_OK; }
-    HRESULT OnStopBinding(LONG, BSTR) override { return heard.push_back("stop"), S_OK; }
-    HRESULT OnDataAvailable(VARIANT kind, VARIANT data, VARIANT text) override {
-        heard.push_back(std::to_string(kind.i4) + (kind.i4 == 2 ? ": " + std::to_string(data.i4) : ""));
-        lastText = text.vt == VT_BSTR ? TextView(text.text) : TextView();
-        return S_OK;
-    }
-    std::vector<std::string> heard;
-    CString lastText;
-};
-
-class Viewers : public HostTest {
-protected:
-    // By which the report knows the sink.
-    std::int64_t connect(Sink& sink) const { return connect(sink, report); }
-    static std::int64_t connect(Sink& sink, const Report& to) {
-        CountedPtr<IConnectionPoint> point;
-        DWORD connection = 0;
-        throwIfFailed(to.as<IConnectionPointContainer>()->FindConnectionPoint(IVarnockReportSourceEvents::iid,
-                                                                              point.out()));
-        throwIfFailed(point->Advise(&sink, &connection));
-        return reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(&sink));
-    }
-    void withoutDatabase(const std::function<void()>& ask) const {
-        const std::string away = folder.path("away.db");
-        std::filesystem::rename(database, away);
-        ask();
-        std::filesystem::rename(away, database);
-    }
-    // As HTML.
-    static std::string firstPageOf(const PageGenerator& view) { return pageOf(view, 1); }
-    static std::string pageOf(const PageGenerator& view, LONG number) {
-        return view.Pages()
-            .Item(number)
-            .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
-            .as<std::string>();
-    }
-    // From 1; the text must be there.
-    LONG pdfPageWith(const std::string& text) const {
-        exportTo(report, pdf);
-        const std::string all = textOfPdf(pdf);
-        return 1 + static_cast<LONG>(std::ranges::count(all.substr(0, all.find(text)), '\f'));
-    }
-
-    Report report = ordersByProduct();
-    PageEngine engine = report.PageEngine();
-    PageGenerator whole = engine.CreatePageGenerator(arrayOf());
-};
 
 TEST_F(Viewers, GetNoReportFileOfOneGroup) {
     report.ExportOptions().FormatType(qvEFTVarnockReport);
@@ -114,7 +63,7 @@ TEST_F(Viewers, ShowNothingFromBeforeTheRefreshOfASubreport) {
     runSqlite(database, "UPDATE Customers SET Name = 'Former'");
     firstPageOf(whole);
     runSqlite(database, "UPDATE Customers SET Name = 'Present'");
-    const CountedPtr<Sink> sink(new Sink);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
     throwIfFailed(subreport.as<IVarnockReportSource>()->Refresh(connect(*sink, subreport)));
     EXPECT_THAT(firstPageOf(whole), HasSubstr("Present"));
 }
@@ -192,7 +141,7 @@ TEST_F(Viewers, ShowAndFindTheSameGroupsWhoeverMakesThem) {
 }
 
 TEST_F(Viewers, AnswerTheSinkThatAsked) {
-    const CountedPtr<Sink> sink(new Sink);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
     const std::int64_t cookie = connect(*sink);
     const auto source = report.as<IVarnockReportSource>();
     throwIfFailed(source->GetPage(cookie + 8, nullptr, nullptr, 1, 0));
@@ -202,87 +151,6 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
         cookie, nullptr, nullptr, Bstr(u"{Orders.Id} < 10005").get(), Variant(), 0));
     EXPECT_THAT(sink->heard,
                 ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
-}
-
-TEST_F(Viewers, SelectAmongTheRecordsThatTheReportReadsByItself) {
-    struct Question {
-        const char16_t* formula;
-        const char* condition;
-    };
-    std::vector<Question> questions{{u"{Orders.Id} < 10005", "Id < 10005"},
-                                    {u"{Orders.CustomerId} = 3", "CustomerId = 3"},
-                                    {u"UpperCase({Orders.Product}) > 'M'", "upper(Product) > 'M'"},
-                                    {u"{Orders.Id} > 0", "1"}};
-    const CountedPtr<Sink> sink(new Sink);
-    const auto find = [&](const char16_t* formula, const std::string& text) {
-        throwIfFailed(
-            report.as<IVarnockReportSource>()->FindText(connect(*sink), nullptr, Bstr(formula).get(), 1, 0,
-                                                        Bstr(toWideString(text)).get(), qvForward, 0));
-        return sink->heard.at(sink->heard.size() - 2);
-    };
-    for (const bool isGroupedByServer : {false, true}) {
-        const auto firstOrders = [&] {
-            const Report made = ordersByProduct();
-            made.RecordSelectionFormula("{Orders.Id} < 10020");
-            show(made, "RF", {"Sum({Orders.Quantity})"});
-            made.Areas().Item("D").HideForDrillDown(isGroupedByServer);
-            made.PerformGroupingOnServer(isGroupedByServer);
-            return made;
-        };
-        report = firstOrders();
-        const std::vector<std::string> rows = printedRows(report);
-        withoutDatabase([&] {
-            for (const Question& question : questions) find(question.formula, "Pepper");
-            EXPECT_EQ(printedRows(report), rows);
-        });
-        for (std::size_t turn = 0; turn < questions.size(); ++turn) {
-            std::ranges::rotate(questions, questions.begin() + 1);
-            report = firstOrders();
-            for (const auto& [formula, condition] : questions) {
-                const std::string total =
-                    sqlRows("SELECT printf('%.2f', sum(Quantity)) FROM Orders WHERE Id < 10020 AND " +
-                            std::string(condition))
-                        .at(0);
-                EXPECT_EQ(find(formula, total), "2: 1") << condition << ' ' << toUtf8(sink->lastText);
-            }
-            withoutDatabase([&] { EXPECT_EQ(printedRows(report), rows); });
-        }
-    }
-}
-
-TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
-    const CountedPtr<Sink> sink(new Sink);
-    const std::int64_t cookie = connect(*sink);
-    const auto source = report.as<IVarnockReportSourceEx2>();
-    const auto pagesOfViewer = [&](const char16_t* formula) {
-        throwIfFailed(source->GetLastPageNumber(cookie, nullptr, nullptr, Bstr(formula).get(), Variant(), 0));
-        return sink->heard[sink->heard.size() - 2];
-    };
-    const std::string file = folder.path("kept.rpt");
-    const char16_t* const first = u"{Orders.Id} < 10005";
-    for (const std::string own : {"{Orders.Id} > 10050", "{Orders.Quantity} > 5"}) {
-        report.RecordSelectionFormula(own);
-        const std::vector<std::string> rows = printedRows(report);
-        const LONG count = whole.Pages().Count();
-        EXPECT_GT(count, 1);
-        const std::function<void()> questions[] = {
-            [&] { EXPECT_EQ(report.RecordSelectionFormula(), own); },
-            [&] { withoutDatabase([&] { EXPECT_EQ(pagesOfViewer(first), "2: 1"); }); },
-            [&] { EXPECT_EQ(whole.Pages().Count(), count); },
-            [&] { EXPECT_EQ(pagesOfViewer(u""), "2: " + std::to_string(count)); },
-            [&] { EXPECT_EQ(printedRows(report), rows); },
-            [&] {
-                report.Save(file);
-                const Report saved = application.OpenReport(file, qvOpenReportByTempCopy);
-                EXPECT_EQ(saved.RecordSelectionFormula(), own);
-                withoutDatabase([&] { EXPECT_EQ(printedRows(saved), rows); });
-            }};
-        for (const auto& ask : questions) {
-            SCOPED_TRACE(&ask - questions);
-            EXPECT_EQ(pagesOfViewer(first), "2: 1");
-            ask();
-        }
-    }
 }
 
 TEST_F(Viewers, GetTheSamePagesWithPlaceholdersWhateverWasAskedBefore) {
@@ -327,6 +195,25 @@ TEST_F(Viewers, DrillIntoAGroupOfASubreport) {
         EXPECT_THAT(firstPageOf(group), HasSubstr(name));
     }
     EXPECT_THAT(groups, testing::SizeIs(testing::Gt(2)));
+}
+
+TEST_F(Viewers, OpenNoSubreportThatIsHidden) {
+    const auto object = sectionOf(report, "GH1").AddSubreportObject("Sales", 3000, 0);
+    const Report sales = object.OpenSubreport();
+    tablesOf(sales).Add(database, "Orders");
+    show(sales, "D", {"{Orders.Product}"});
+    object.Links().Add("{Orders.Product}", "{Orders.Product}");
+    object.ConditionFormula(qvEnableSuppressConditionFormulaType,
+                            "not ({Orders.Product} startswith 'Assam')");
+    sectionOf(report, "D").Suppress(true);
+    std::set<std::string> pages;
+    for (LONG y = 0; y < 9000; y += 100) {
+        PageGenerator view = nullptr;
+        failureOf([&] { view = whole.DrillOnSubreport(1, 3500, y); });
+        // The footers of the groups lead to these.
+        if (view && !std::string(view.ReportName()).empty()) pages.insert(firstPageOf(view));
+    }
+    EXPECT_THAT(pages, ElementsAre(HasSubstr("Assam")));
 }
 
 TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
@@ -397,7 +284,7 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     const std::string away = folder.path("away.db");
     const std::string file = folder.path("kept.rpt");
     for (const bool isReopened : {false, true}) {
-        const CountedPtr<Sink> sink(new Sink);
+        const CountedPtr<ViewerSink> sink(new ViewerSink);
         const std::int64_t cookie = connect(*sink);
         std::filesystem::rename(database, away);
         throwIfFailed(report.as<IVarnockReportSource>()->Refresh(cookie));
@@ -410,7 +297,7 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     }
 
     runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7; UPDATE Customers SET Name = 'Zoë'");
-    const CountedPtr<Sink> sink(new Sink);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
     throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
     EXPECT_EQ(toUtf8(sink->lastText), "");
     const std::vector<std::string> now = printedRows(report);
@@ -454,7 +341,7 @@ TEST_F(Viewers, LeaveTheReportTheValuesOfItsParameters) {
     report.Save(file);
 
     const auto refreshSubreport = [&] {
-        const CountedPtr<Sink> sink(new Sink);
+        const CountedPtr<ViewerSink> sink(new ViewerSink);
         const Report shown = report.OpenSubreport("Tea");
         throwIfFailed(shown.as<IVarnockReportSource>()->Refresh(connect(*sink, shown)));
         EXPECT_EQ(toUtf8(sink->lastText), "");
@@ -488,7 +375,7 @@ TEST_F(Viewers, SaveASubreportThatARefreshHasLeftUnread) {
     const std::vector<std::string> before = printedRows(report);
 
     std::filesystem::remove(place);
-    const CountedPtr<Sink> sink(new Sink);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
     throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
     EXPECT_EQ(toUtf8(sink->lastText), "");
     report.Save(file);
@@ -503,7 +390,7 @@ TEST_F(Viewers, SaveNothingThatAHiddenSubreportHadBeforeARefresh) {
     printedRows(report);
     section.ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, "Count({Orders.Id}) > 0");
     runSqlite(database, "UPDATE Customers SET Name = 'Zoë'");
-    const CountedPtr<Sink> sink(new Sink);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
     throwIfFailed(report.as<IVarnockReportSource>()->Refresh(connect(*sink)));
     printedRows(report);
     report.Save(folder.path("kept.rpt"));
