@@ -103,7 +103,7 @@ std::vector<const PFFormattedReportObject*> PFFormattedPageContent::objectsInRea
 
 const PFFormattedReportObject* PFFormattedPageContent::hitTest(POINT point) const {
     for (const auto& object : objects_ | std::views::reverse) {
-        if (object->containsPoint(point)) return object.get();
+        if (object->objectFormat().visible && object->containsPoint(point)) return object.get();
     }
     return nullptr;
 }
