@@ -35,10 +35,18 @@ def open_view(engine, group, subreport):
     return opened.CreateSubreportPageGenerator(group) if group else opened
 
 
+def with_subreports(report):
+    yield report
+    for section in report.Sections:
+        for shown in section.ReportObjects:
+            if shown.Kind == varnock.qvSubreportObject:
+                yield shown.OpenSubreport()
+
+
 def refresh(report):
-    """The report reads its records anew, with the values that its parameters have."""
+    """The report reads its records anew, with the values that its parameters have, and those of its subreports."""
     values = []
-    for field in report.ParameterFields:
+    for field in (field for part in with_subreports(report) for field in part.ParameterFields):
         values += [(field.AddCurrentValue, [field.GetNthCurrentValue(number)])
                    for number in range(1, field.NumberOfCurrentValues + 1)]
         values += [(field.AddCurrentRange, field.GetNthCurrentRange(number))

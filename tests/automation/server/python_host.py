@@ -195,6 +195,8 @@ class PythonHost(unittest.TestCase):
         subreport = self.report.Sections['RH'].AddSubreportObject('Names', 0, 0).OpenSubreport()
         subreport.Database.Tables.Add(database, 'Customers')
         subreport.Sections['RH'].AddTextObject('All customers', 0, 0)
+        subreport.ParameterFields.Add('Least', varnock.qvNumberField).SetCurrentValue(0)
+        subreport.RecordSelectionFormula = '{Customers.Id} > {?Least}'
         self.parameter(varnock.qvNumberField).AddCurrentValue(2025)
         self.report.ParameterFields.Add('Nothing', varnock.qvNumberField).SetCurrentValue(None)
         self.report.RecordSelectionFormula = '{?Given} = 2025 and IsNull({?Nothing})'
