@@ -45,6 +45,15 @@ void takeOptionsOf(const RDPromptingVarFieldDefinition& main, RDPromptingVarFiel
         linked.setEditMask(options.editMask);
 }
 
+// No run goes on without a link or a value from now on, whether or not users are asked: a null might stand
+// for the records of all.
+void needLink(RDPromptingVarFieldDefinition& parameter) {
+    ParameterSettings settings{parameter.options(), parameter.storedName(), parameter.valueType(),
+                               parameter.defaultValues()};
+    settings.reservedFlag = 1;
+    parameter.redefine(settings);
+}
+
 }  // namespace
 
 // --- One link
@@ -100,6 +109,7 @@ void RDPromptingVarLinkItem::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 != hint::deleted || !sender) return;
     if (sender != mainField_.get() && sender != parameterField_.get() && sender != subreportField_.get())
         return;
+    if (sender == mainField_.get() && parameterField()) needLink(*parameterField());
     mainField_.set(nullptr);
     parameterField_.set(nullptr);
     setField(nullptr);

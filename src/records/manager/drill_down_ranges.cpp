@@ -5,6 +5,7 @@
 #include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "records/source/source_errors.h"
 #include "rows/parameters/drill_down_parameters.h"
 #include "rows/selection/condition_tree.h"
 
@@ -83,24 +84,25 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
             const ErrorNumber error = outer->getDrillDownParametersForPath(GroupPath(numbers), group);
             return error || group ? error : setError(errors::notSupported);
         };
-        const auto confine = [&](const DSDrillDownParameters& group, bool inside) {
+        const auto confine = [&](const DSDrillDownParameters& group, bool inside) -> ErrorNumber {
             auto range = makeGroupValueRange(group.firstCondition, pair->groupOptions().condition(), inside);
-            if (!range) return;
+            if (!range) return setError(sourceErrors::findingGroup);
             SelectionNode condition = SelectionNode::of(std::move(*range));
             ranges.push_back(inside || !group.firstCondition.value() ? std::move(condition)
                                                                      : orNull(std::move(condition)));
+            return errors::none;
         };
 
         std::unique_ptr<DSDrillDownParameters> group;
         if (ErrorNumber error = describe(group)) return error;
         if (group->option == 0) {
-            confine(*group, true);
+            if (ErrorNumber error = confine(*group, true)) return error;
             continue;
         }
         // The group of the others has all that the groups before it don't have.
         while (numbers.back()-- > 0) {
             if (ErrorNumber error = describe(group)) return error;
-            confine(*group, false);
+            if (ErrorNumber error = confine(*group, false)) return error;
         }
     }
     return errors::none;

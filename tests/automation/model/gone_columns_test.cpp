@@ -169,12 +169,28 @@ TEST_F(GoneColumn, IsNamedWhenTheDatabaseIsVerified) {
     for (const int sound : {0, 2}) EXPECT_EQ(messages.texts[sound], u"The database is up to date.");
 }
 
+// A null would stand for the orders of all.
 TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
-    addSubreport(report, "RF", "Inner").Links().Add("{t.other}", "{Orders.Quantity}");
-    runSqlite(database, "ALTER TABLE t RENAME other TO gone");
-    report.Database().Verify();
-    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text,
-                HasSubstr("The parameter {?Pm-t.other} has no value"));
+    const auto linked = addSubreport(report, "RF", "Inner");
+    linked.Name("Inner").Links().Add("{t.other}", "{Orders.Quantity}");
+    const auto object = addSubreport(report, "RF", "Own");
+    const auto inner = object.OpenSubreport();
+    addParameter(inner, "Least", qvNumberField);
+    inner.RecordSelectionFormula("IsNull({?Least}) or {Orders.Quantity} >= {?Least}");
+    object.Links().Add("{t.n}", "{?Least}");
+    for (const char* column : {"other", "n"}) {
+        runSqlite(database, std::string("ALTER TABLE t RENAME ") + column + " TO gone_" + column);
+        report.Database().Verify();
+        for (const bool isAsked : {true, false}) {
+            for (const auto& each : {report, reopened(report)}) {
+                each.EnableParameterPrompting(isAsked).DiscardSavedData();
+                EXPECT_THAT(failureOf([&] { exportTo(each, pdf); }).text, HasSubstr("has no value"));
+            }
+        }
+        if (column == std::string("other")) sectionOf(report, "RF").DeleteObject("Inner");
+    }
+    object.Links().Add("{t.gone_n}", "{?Least}");
+    EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, "");
 }
 
 TEST_F(GoneColumn, StaysWhileTheSelectionCountsInItsOrder) {
