@@ -123,6 +123,22 @@ TEST_F(Viewers, SelectNothingThatTheReportLeavesOut) {
     }
 }
 
+TEST_F(Viewers, SelectAmongTheRecordsOfANewSelectionThatNobodyHasPrinted) {
+    report.RecordSelectionFormula("{Orders.Id} = 10001");
+    printedRows(report);
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
+    const std::int64_t cookie = connect(*sink);
+    const auto finds = [&](const char16_t* text) {
+        throwIfFailed(report.as<IVarnockReportSource>()->FindText(
+            cookie, nullptr, Bstr(u"{Orders.Id} > 10002").get(), 1, 0, Bstr(text).get(), qvForward, 0));
+        return sink->heard[sink->heard.size() - 2] == "2: 1";
+    };
+    report.RecordSelectionFormula("{Orders.Id} < 10005");
+    EXPECT_TRUE(finds(u"10,003"));
+    EXPECT_FALSE(finds(u"10,001"));
+    EXPECT_FALSE(finds(u"10,005"));
+}
+
 TEST_F(Viewers, KeepTheValuesOfParametersWhereNobodyIsAsked) {
     report.EnableParameterPrompting(false);
     report.ParameterFields().Add("Most", qvNumberField).SetCurrentValue(10005);
