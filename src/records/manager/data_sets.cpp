@@ -53,12 +53,17 @@ ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full
     return errors::none;
 }
 
+// Those are compiled by themselves, if at all.
+bool isOfAlert(const RDFormulaFieldDefinitionBase& formula) {
+    return formula.formulaKind() == FormulaKind::alertCondition ||
+           formula.formulaKind() == FormulaKind::alertMessage;
+}
+
 // By index: compiling may add fields to the lists.
 ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, bool full) {
     for (std::size_t index = 0; index < fields.getFields(kind).size(); ++index) {
         auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(fields.getFields(kind)[index]);
-        const FormulaKind use = formula->formulaKind();
-        if (use == FormulaKind::alertCondition || use == FormulaKind::alertMessage) continue;
+        if (isOfAlert(*formula)) continue;
         if (ErrorNumber error = compileUsedFormula(formula, full)) return error;
     }
     return errors::none;
@@ -69,7 +74,7 @@ bool lostCode(const RDReportDefinition& report) {
     using enum SpecialFormula;
     const auto lacksCode = [](const RDFieldDefinition* field) {
         const auto* formula = static_cast<const RDFormulaFieldDefinitionBase*>(field);
-        return formula && formula->useCount() > 0 && !formula->hasCode();
+        return formula && formula->useCount() > 0 && !formula->hasCode() && !isOfAlert(*formula);
     };
     return lacksCode(report.ownRecordSelection()) || lacksCode(report.getSpecialFormula(recordSelection)) ||
            lacksCode(report.getSpecialFormula(groupSelection)) ||
