@@ -7,6 +7,7 @@
 #include "model/olap/cube_access.h"
 #include "model/olap/cube_view.h"
 #include "model/olap/olap_errors.h"
+#include "platform/settings/profile.h"
 #include "support/database_report.h"
 
 namespace varnock {
@@ -124,6 +125,16 @@ TEST_P(FactCubesOnAServer, UseTheLogonOfTheHostAndLeaveItOpen) {
         EXPECT_EQ(olapOpenConnection(info, *document), errors::none) << lastErrorText();
     }
     EXPECT_EQ(logOffServer(logon), errors::none);
+}
+
+TEST_P(FactCubes, AreNotTriedWhereTheUserWantsToBeAskedFirst) {
+    folder.write("settings",
+                 "[SOFTWARE\\Quillmark\\9.0\\Varnock Reports\\DatabaseOptions]\n"
+                 "AlwaysAttemptOlapLogon = \"No\"\n");
+    profile::setFile(folder.text("settings"));
+    EXPECT_EQ(olapOpenConnection(*cube(), *document), olapErrors::cubeNotOpened);
+    profile::setFile({});
+    EXPECT_EQ(olapOpenConnection(*cube(), *document), errors::none);
 }
 
 TEST_P(FactCubes, AskForWhatTheirTextLacks) {
