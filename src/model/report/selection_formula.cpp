@@ -1,5 +1,8 @@
 #include "model/report/selection_formula.h"
 
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
@@ -82,6 +85,16 @@ namespace {
 
 constexpr ErrorNumber viewersVariables{31445};
 
+// Global and shared ones, also in formulas that it uses.
+bool dependsOnVariables(RDFormulaFieldDefinition& formula) {
+    FieldCollector used;
+    formula.collectFields(used);
+    return std::ranges::any_of(used.fields(), [](const RDFieldDefinition* field) {
+        return field->isFormulaBased() &&
+               static_cast<const RDFormulaFieldDefinitionBase*>(field)->reachesVariables();
+    });
+}
+
 // The fields of a viewer's formula are in use for its question alone. That is no change of the report: hosts
 // don't hear of it, and pages stay.
 class Unannounced {
@@ -130,6 +143,9 @@ ErrorNumber RDReportDefinition::ViewerSelection::join(const CString& text, CStri
     if (!selection) return errors::none;
     if (ErrorNumber error = selection->isCompiled() ? errors::none : selection->compile()) return error;
     if (!selection->code()) return errors::none;
+    // A formula of the report that the viewer names may set those by which the report selects.
+    if (dependsOnVariables(*viewers.get()) && dependsOnVariables(*selection))
+        return setError(viewersVariables);
     CString own;
     if (ErrorNumber error = own_->takeCondition(*report_.fieldManager_, *selection, own)) return error;
     joined = own + u" AND " + inParentheses(joined);

@@ -91,6 +91,7 @@ TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
 }
 
 TEST_F(Viewers, SelectNothingThatTheReportLeavesOut) {
+    report.FormulaFields().Add("Other", "global numberVar mine := 10005; true");
     printedRows(report);
     const CountedPtr<ViewerSink> sink(new ViewerSink);
     const std::int64_t cookie = connect(*sink);
@@ -112,6 +113,9 @@ TEST_F(Viewers, SelectNothingThatTheReportLeavesOut) {
         {"global numberVar mine; if mine = 0 then mine := 10003; {Orders.Id} = mine", u"true", "2: 1"},
         {"global numberVar mine; if mine = 0 then mine := 10003; {Orders.Id} = mine",
          u"global numberVar mine := 10005; true", "variables"},
+        {"global numberVar mine; if mine = 0 then mine := 10003; {Orders.Id} = mine", u"{@Other}",
+         "variables"},
+        {"{Orders.Id} = 10003", u"{@Other}", "2: 1"},
         {"// {Orders.Id} = 10005", u"{Orders.Id} = 10003", "2: 1"},
         {" ", u"{Orders.Id} = 10003", "2: 1"},
     };
