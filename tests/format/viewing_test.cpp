@@ -114,6 +114,11 @@ TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
     sales.page(1);
     EXPECT_GT(picture().size(), 1000u);
     EXPECT_NE(picture(), first);
+    // Another selection may leave out what it shows, also among records that are kept.
+    RDReportDefinition& report = *document.reportDefinition();
+    report.setFormulaText(*report.getSpecialFormula(SpecialFormula::recordSelection), u"{Orders.Id} > 20",
+                          QVFormulaSyntax::varnock);
+    EXPECT_EQ(picture().size(), 0u);
 }
 
 }  // namespace

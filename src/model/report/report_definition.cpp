@@ -2,6 +2,7 @@
 
 #include "fields/definitions/field_use_change.h"
 #include "fields/report/olap_cubes.h"
+#include "foundation/document/summary_info.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
 #include "model/analysis/analysis_object.h"
@@ -189,7 +190,14 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     if (!document_ || (object && object->isInFormatEvent())) return;
     RDReportDocument& document = *document_;
     if (object) object->settle().ignore();
-    if (!document.isProcessing()) document.rootReport().discardViewFormatInfos();
+    if (!document.isProcessing()) {
+        document.rootReport().discardViewFormatInfos();
+        // Page 1 may have other records from now on than the picture of it that goes into the file.
+        const bool mayChooseRecords =
+            change == ReportChange::formulaText || change == ReportChange::parameter;
+        CZSummaryInfo* const summary = document.rootReport().summaryInfo();
+        if (mayChooseRecords && summary) summary->setThumbnail({});
+    }
     if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
 }
