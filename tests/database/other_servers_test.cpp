@@ -107,6 +107,17 @@ TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
     EXPECT_EQ(document->rows({u"t.n"}), "7\n");
 }
 
+TEST_F(MariaDbTest, TheTemporaryTableOfAProcedureStandsForNobodyElsesTable) {
+    run("CREATE TABLE t (n int); INSERT INTO t VALUES (7);\nDELIMITER //\n"
+        "CREATE PROCEDURE covers() BEGIN CREATE TEMPORARY TABLE IF NOT EXISTS t AS SELECT 8 AS n; "
+        "SELECT 9 AS n; END //\n");
+    add(u"t");
+    const auto author = DatabaseReport::create();
+    ASSERT_EQ(author->addServerTable(u"covers", mariaDbLogon()), errors::none) << lastErrorText();
+    EXPECT_EQ(author->rows({u"covers.n"}), "9\n");
+    EXPECT_EQ(document->rows({u"t.n"}), "7\n");
+}
+
 TEST_F(MariaDbTest, LongValuesStayInTheirRows) {
     run("CREATE TABLE t (id int, note text, picture longblob);"
         "INSERT INTO t VALUES (1, 'Dear Anna', NULL), (2, REPEAT('Øë', 15000), REPEAT('p', 100000)),"
