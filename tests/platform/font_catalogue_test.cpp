@@ -33,11 +33,31 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
 TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
     useUsualFonts();
     LOGFONTW font;
+    font.lfHeight = -2048;
     font.lfPitchAndFamily = fontFamily::roman;
-    for (const char16_t* name : {u"宋体", u"新細明體", u"ＭＳ Ｐゴシック", u"바탕"}) {
+    for (const auto& [name, family] : {std::pair(u"宋体", u"Liberation Serif"),
+                                       {u"新細明體", u"Liberation Serif"},
+                                       {u"ＭＳ Ｐゴシック", u"Liberation Sans"},
+                                       {u"바탕", u"Liberation Serif"}}) {
         font.setFaceName(name);
-        EXPECT_EQ(FontCatalogue::match(font).family, u"Liberation Serif") << narrow(name);
+        const FontMatch match = FontCatalogue::match(font);
+        EXPECT_EQ(match.family, family) << narrow(name);
+        const ScaledFont scaled = scaleFont(font, match, 1, 1);
+        EXPECT_EQ(scaled.toDevice(scaled.face->plainGlyph(u'0').advance), 1024) << narrow(name);
     }
+}
+
+TEST_F(FontCatalogueTest, LettersThatAreLentKeepTheirWidth) {
+    LOGFONTW font;
+    font.lfHeight = -2048;
+    const auto widthIn = [&](const char16_t* name) {
+        font.setFaceName(name);
+        const ScaledFont scaled = scaleFont(font, FontCatalogue::match(font), 1, 1);
+        const ScaledFont lending =
+            scaled.withFace(FontCatalogue::fallback(FontCatalogue::fallbackFor(U'\u2713')));
+        return lending.toDevice(lending.face->plainGlyph(u'm').advance);
+    };
+    EXPECT_EQ(widthIn(u"Segoe UI"), widthIn(u"Arial"));
 }
 
 TEST_F(FontCatalogueTest, DigitsTakeNoMoreRoomThanThoseOfTheWantedFont) {

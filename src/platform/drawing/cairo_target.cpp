@@ -171,17 +171,17 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
 
     const double c = line.xx;
     const double s = line.xy;
-    const double width = font.em * font.stretch;
     const double slant = font.slant ? 0.2 * font.em : 0;
-    const cairo_matrix_t matrix{width * c, -width * s, slant * c * -1 + font.em * s, slant * s + font.em * c,
-                                0,         0};
     setColour(colour);
-    cairo_set_font_matrix(context_, &matrix);
     for (std::size_t first = 0; first < run.glyphs.size();) {
         const auto number = static_cast<BYTE>(run.glyphs[first].glyph >> 24);
         std::size_t end = first + 1;
         while (end < run.glyphs.size() && run.glyphs[end].glyph >> 24 == number) ++end;
         const ScaledFont own = number ? font.withFace(FontCatalogue::fallback(number)) : font;
+        const double width = own.em * own.stretch;
+        const cairo_matrix_t matrix{
+            width * c, -width * s, slant * c * -1 + font.em * s, slant * s + font.em * c, 0, 0};
+        cairo_set_font_matrix(context_, &matrix);
         cairo_set_font_face(context_, own.face->outlines(own.embolden));
         const auto count = static_cast<int>(end - first);
         constexpr double largestImage = 500;

@@ -58,10 +58,9 @@ const Substitute substitutes[] = {
     {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}, 1126},
-    // New reports in East Asia name these, which have narrow digits. Plainer letters would go better with
-    // those from the font of the user's language, but their digits are wider than the fields.
+    // New reports in East Asia name these, which have narrow digits. The second is the only plain one.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
-    {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation serif"}},
+    {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}, digitsOfTimes},
     {u"\uBC14\uD0D5", {u"liberation serif"}},
     {u"\u5B8B\u4F53", {u"liberation serif"}},
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace varnock {
 
@@ -24,7 +25,8 @@ ScaledFont ScaledFont::withFace(const FontFace& other) const {
     ScaledFont result = *this;
     result.face = &other;
     result.embolden = (embolden || face->weight() >= leastBold) && other.weight() < leastBold;
-    result.scale = scaleFor(em, stretch, other.metrics().unitsPerEm);
+    result.stretch = stretch / std::exchange(result.digitFit, 1);
+    result.scale = scaleFor(em, result.stretch, other.metrics().unitsPerEm);
     return result;
 }
 
@@ -36,9 +38,10 @@ ScaledFont scaleFont(const LOGFONTW& font, const FontMatch& match, double widthS
     const double height = std::min<double>(std::abs(logical * heightScale), largestSize);
     const double em = logical < 0 ? height : height * m.unitsPerEm / std::max<LONG>(m.ascent + m.descent, 1);
     result.em = std::max<LONG>(static_cast<LONG>(std::lround(em)), 1);
-    result.stretch = match.stretch;
+    result.stretch = result.digitFit = match.stretch;
     if (font.lfWidth && m.averageWidth > 0) {
         const double natural = static_cast<double>(m.averageWidth) * result.em / m.unitsPerEm;
+        result.digitFit = 1;
         result.stretch = std::clamp(std::abs(font.lfWidth * widthScale) / natural, 0.01,
                                     std::max(1.0, static_cast<double>(largestSize) / result.em));
     }

@@ -10,6 +10,7 @@ struct ScaledFont {
     LONG em = 0;             // device units
     std::int64_t scale = 0;  // device units for a design unit, × 2^32
     double stretch = 1;      // how much wider than designed
+    double digitFit = 1;     // the part of `stretch` that gives its digits the width of the wanted family's
     LONG escapement = 0;     // tenths of a degree, counter-clockwise
     bool embolden = false;
     bool slant = false;
@@ -20,7 +21,7 @@ struct ScaledFont {
     LONG toDevice(std::int64_t designUnits) const {
         return static_cast<LONG>((designUnits * scale + (1LL << 31)) >> 32);
     }
-    // The same font with another face's outlines.
+    // The same font with another face's outlines, which lends letters and no digits.
     ScaledFont withFace(const FontFace& other) const;
 };
 

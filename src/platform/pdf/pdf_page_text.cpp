@@ -131,7 +131,8 @@ const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph
 
 Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs) {
     // From the start, in device units; the baseline counts, so that blanks have a place.
-    std::int64_t left = 0, right = 0, top = 0, bottom = 0;
+    std::int64_t left = 0, right = 0;
+    double top = 0, bottom = 0;
     std::int64_t x = 0;
     const Fonts::Font* own = nullptr;
     std::uint32_t fallback = 0;
@@ -143,13 +144,13 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<cons
         const EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
         left = std::min(left, x + placed.dx + own->size.toDevice(glyph.left));
         right = std::max(right, x + placed.dx + own->size.toDevice(glyph.right));
-        top = std::max(top, std::int64_t{placed.dy} + own->size.toDevice(glyph.top));
-        bottom = std::max(bottom, -std::int64_t{placed.dy} + own->size.toDevice(glyph.bottom));
+        top = std::max(top, placed.dy + own->size.toDevice(glyph.top) / own->size.stretch);
+        bottom = std::max(bottom, -placed.dy + own->size.toDevice(glyph.bottom) / own->size.stretch);
         x += placed.advance;
     }
     const double more =
         font.slant || font.embolden || anyFallback ? font.em * (artificialSlant + artificialWeight) : 0;
-    const Bounds ink{left - more, -top / font.stretch - more, right + more, bottom / font.stretch + more};
+    const Bounds ink{left - more, -top - more, right + more, bottom + more};
     if (font.escapement == 0)
         return {start.x + ink.left, start.y + ink.top, start.x + ink.right, start.y + ink.bottom};
     const Transform line = Transform::alongLine(start, font.escapement);
@@ -218,6 +219,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     std::int64_t reader = 0;  // where readers would put the next glyph
     LONG rise = 0;
     bool thickens = false;
+    double stretch = font.stretch;
     std::vector<ShownGlyph> arranged;
     for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
         end = endOfPiece(glyphs, start);
@@ -227,6 +229,10 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
             if (own != settings_.font) {
                 shown.interrupt();
                 setFont(*own);
+            }
+            if (own->size.stretch != stretch) {
+                stretch = own->size.stretch;
+                shown.interrupt() << " " << 100 * stretch / font.stretch << "Tz";
             }
             if (isThickened(font, piece[0]) != thickens)
                 shown.interrupt() << ((thickens = !thickens) ? " 2 Tr" : " 0 Tr");
@@ -250,10 +256,10 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
         }
         for (const ShownGlyph& glyph : arranged) {
             if (glyph.place != reader)
-                shown.moveRight(static_cast<double>(glyph.place - reader) * 1000 / (font.em * font.stretch));
+                shown.moveRight(static_cast<double>(glyph.place - reader) * 1000 / (font.em * stretch));
             if (isSpelledOut && &glyph == &arranged.front()) {
                 (shown.interrupt() << "/Span<</ActualText").addText(text) << ">>BDC";
-                if (spacing != 0) out_ << " " << static_cast<double>(spacing) / font.stretch << "Tc";
+                if (spacing != 0) out_ << " " << static_cast<double>(spacing) / stretch << "Tc";
             }
             if (glyph.rise != rise) shown.interrupt() << " " << (rise = glyph.rise) << "Ts";
             shown.add(glyphOf(glyph));
@@ -264,6 +270,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     shown.interrupt();
     if (rise != 0) out_ << "0 Ts\n";
     if (thickens) out_ << "0 Tr\n";
+    if (stretch != font.stretch) out_ << "100 Tz\n";
 }
 
 // Takes only characters that were shown before, well inside the clip.
