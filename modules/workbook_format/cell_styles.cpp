@@ -1,6 +1,7 @@
 #include "workbook_format/cell_styles.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "platform/drawing/pens.h"
 #include "workbook_format/biff_record.h"
@@ -19,6 +20,46 @@ constexpr WORD firstOwnNumberFormat = 164;
 // Before the workbook's own looks come fifteen styles and the usual look of cells.
 constexpr WORD usualCellStyle = 15;
 
+int distanceOf(COLORREF a, COLORREF b) {
+    return std::abs(redOf(a) - redOf(b)) + std::abs(greenOf(a) - greenOf(b)) +
+           std::abs(blueOf(a) - blueOf(b));
+}
+
+// The colours that the workbook can have. Of more, those stay that differ most from one another, and the
+// nearest of them stands for each other one.
+class Palette {
+public:
+    explicit Palette(const std::vector<COLORREF>& wanted) : places_(wanted.size()) {
+        std::vector<int> distances(wanted.size(), std::numeric_limits<int>::max());
+        for (std::size_t next = 0; next < wanted.size() && colours_.size() < paletteSize;) {
+            for (std::size_t i = 0; i < wanted.size(); ++i) {
+                const int distance = distanceOf(wanted[i], wanted[next]);
+                if (distance >= distances[i]) continue;
+                distances[i] = distance;
+                places_[i] = static_cast<WORD>(firstOwnColour + colours_.size());
+            }
+            colours_.push_back(wanted[next]);
+            const auto farthest = std::ranges::max_element(distances);
+            if (*farthest == 0) break;
+            next = static_cast<std::size_t>(farthest - distances.begin());
+        }
+    }
+
+    WORD placeOf(WORD number) const {
+        return number < firstOwnColour || number == automaticColour ? number
+                                                                    : places_[number - firstOwnColour];
+    }
+    void append(std::string& bytes) const {
+        BiffRecord record(bytes, biff::palette);
+        record.word(paletteSize);
+        for (std::size_t i = 0; i < paletteSize; ++i) record.dword(i < colours_.size() ? colours_[i] : 0);
+    }
+
+private:
+    std::vector<COLORREF> colours_;
+    std::vector<WORD> places_;
+};
+
 }  // namespace
 
 WORD cellLines::of(const ExportBorderRecord& border) {
@@ -31,14 +72,12 @@ WORD cellLines::of(const ExportBorderRecord& border) {
 }
 
 WORD CellStyles::colourNumberOf(COLORREF colour) {
+    // Beyond these, like ones count as one: there is room for few fonts and styles.
+    constexpr std::size_t mostShades = 300, mostColours = mostShades + 16 * 16 * 16;
     colour &= 0xFFFFFF;
-    if (const std::optional<WORD> number = colours_.numberOf(colour, paletteSize))
-        return firstOwnColour + *number;
-    const auto nearest = std::ranges::min_element(colours_.values, {}, [colour](COLORREF other) {
-        return std::abs(redOf(other) - redOf(colour)) + std::abs(greenOf(other) - greenOf(colour)) +
-               std::abs(blueOf(other) - blueOf(colour));
-    });
-    return static_cast<WORD>(firstOwnColour + (nearest - colours_.values.begin()));
+    std::optional<WORD> number = colours_.numberOf(colour, mostShades);
+    if (!number) number = colours_.numberOf((colour & 0xF0F0F0) | 0x080808, mostColours);
+    return firstOwnColour + number.value_or(0);
 }
 
 WORD CellStyles::fontNumberOf(const ExportFontRecord& record) {
@@ -78,11 +117,12 @@ WORD CellStyles::numberOf(const CellLook& look) {
 }
 
 void CellStyles::appendRecords(std::string& bytes) const {
+    const Palette palette(colours_.values);
     const auto addFont = [&](const Font& font) {
         BiffRecord(bytes, biff::font)
             .word(font.height)
             .word(font.italic << 1 | font.strikeOut << 3)
-            .word(font.colour)
+            .word(palette.placeOf(font.colour))
             .word(font.weight)
             .word(0)
             .byte(font.underline)
@@ -107,6 +147,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
         constexpr BYTE readFromRight = 0x80;
         constexpr DWORD solidFill = 1 << 26;
         constexpr WORD windowText = 0x40, windowBackground = 0x41;
+        const DWORD lineColour = palette.placeOf(style.lineColour);
         BiffRecord(bytes, biff::cellFormat)
             .word(style.font)
             .word(style.numberFormat)
@@ -115,18 +156,16 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .byte(0)
             .byte((style.numberFormat ? shrinkToFit : 0) | (style.rightToLeft ? readFromRight : 0))
             .byte(isOfCells ? allAttributes : 0)
-            .dword(style.lines | style.lineColour << 16 | style.lineColour << 23)
-            .dword(style.lineColour | style.lineColour << 7 | (style.background ? solidFill : 0))
-            .word((style.background ? style.background : windowText) | windowBackground << 7);
+            .dword(style.lines | lineColour << 16 | lineColour << 23)
+            .dword(lineColour | lineColour << 7 | (style.background ? solidFill : 0))
+            .word((style.background ? palette.placeOf(style.background) : windowText) | windowBackground
+                                                                                            << 7);
     };
     for (WORD i = 0; i <= usualCellStyle; ++i) addStyle({}, i == usualCellStyle);
     for (const Style& style : styles_.values) addStyle(style, true);
     BiffRecord(bytes, biff::style).word(0x8000).byte(0).byte(0xFF);
 
-    BiffRecord palette(bytes, biff::palette);
-    palette.word(paletteSize);
-    for (std::size_t i = 0; i < paletteSize; ++i)
-        palette.dword(i < colours_.values.size() ? colours_.values[i] : 0);
+    palette.append(bytes);
 }
 
 }  // namespace varnock::kit

@@ -66,6 +66,7 @@ private:
         friend auto operator<=>(const Style&, const Style&) = default;
     };
 
+    // Stands for the colour until the palette is chosen.
     WORD colourNumberOf(COLORREF colour);
     WORD fontNumberOf(const ExportFontRecord& record);
 

@@ -102,6 +102,24 @@ while at < len(data):
                 testing::AllOf(testing::HasSubstr("any width"), testing::HasSubstr("\nFFC000|FFC000|")));
 }
 
+TEST_F(HostSheets, HaveTheNearestColoursOfALongScale) {
+    const host::Report scale = newReport({"Orders"});
+    scale.RecordSelectionFormula("{Orders.Id} <= 10250");
+    sectionOf(scale, "D")
+        .AddFieldObject("{Orders.Id}", 0, 0)
+        .ConditionFormula(host::qvBackgroundColorConditionFormulaType,
+                          "Color(255, 10255 - {Orders.Id}, 10255 - {Orders.Id})");
+    exportTo(scale, folder.path("out"), host::qvEFTExcel97);
+    folder.write("reader.py", "path = '" + folder.path("out") + R"('
+import xlrd
+book = xlrd.open_workbook(path, formatting_info=True)
+cells = [cell for row in book.sheet_by_index(0).get_rows() for cell in row if cell.ctype == 2]
+fills = [book.colour_map[book.xf_list[cell.xf_index].background.pattern_colour_index] for cell in cells]
+print(len(cells) > 100, max(abs(fill[1] - (10255 - cell.value)) for cell, fill in zip(cells, fills)) < 6)
+)");
+    EXPECT_EQ(runShell("/usr/bin/python3 " + folder.path("reader.py")), "True True\n");
+}
+
 class SheetCells : public HostTest {
 protected:
     SheetCells() { report.RecordSelectionFormula("{Orders.Id} = 10001"); }
