@@ -82,12 +82,17 @@ TEST_F(InterpretedText, HtmlGivesLooks) {
                           {u"<font size=9>x</font>", 200, 400, 0},
                           {u"<font size=3>x</font>", 200, 400, 0},
                           {u"<font size=-99999999>x</font>", 20, 400, 0},
-                          {u"<font color=#f00>x</font>", 200, 400, 0x000F00},
+                          {u"<font color=#f08>x</font>", 200, 400, 0x8800FF},
                           {u"<font color=\"#1020FF\">x</font>", 200, 400, 0xFF2010},
                           {u"<span style=\"color:red;font-weight:bold\">x</span>", 200, 700, 0x0000FF},
-                          {u"<span style=\"color:red; font-weight:bold\">x</span>", 200, 400, 0x0000FF},
+                          {u"<span style=\"color: red; font-weight: bold;\">x</span>", 200, 700, 0x0000FF},
                           {u"<span style=\"color;font-weight:bold\">x</span>", 200, 400, 0},
-                          {u"<span style=\"font-size:12.5pt;font-weight:300\">x</span>", 250, 300, 0}};
+                          {u"<span style=\"font-size:12.5pt;font-weight:300\">x</span>", 250, 300, 0},
+                          {u"<span style=\"font-size:150%\">x</span>", 300, 400, 0},
+                          {u"<span style=\"font-size: 1.2em\">x</span>", 240, 400, 0},
+                          {u"<big><span style=\"font-size:2rem\">x</span></big>", 400, 400, 0},
+                          {u"<span style=\"font-size:16px\">x</span>", 240, 400, 0},
+                          {u"<span style=\"font-size:5vw\">x</span>", 200, 400, 0}};
     for (const Case& c : cases) {
         ASSERT_EQ(html(c.text), "x") << narrow(c.text);
         EXPECT_EQ(lastRun().font()->size(), c.size) << narrow(c.text);

@@ -99,11 +99,14 @@ void applyColour(HtmlStyle& style, TextView value) {
         style.colour = findHtmlColour(value).value_or(style.colour);
         return;
     }
+    // Of three digits, each stands for two.
+    const auto end = std::ranges::find_if(value.begin() + 1, value.end(),
+                                          [](char16_t digit) { return hexDigitValue(digit) < 0; });
+    const TextView digits(value.begin() + 1, end);
     DWORD number = 0;
-    for (const char16_t digit : value.substr(1)) {
-        const int half = hexDigitValue(digit);
-        if (half < 0) break;
-        number = number << 4 | static_cast<DWORD>(half);
+    for (const char16_t digit : digits) {
+        const auto half = static_cast<DWORD>(hexDigitValue(digit));
+        number = digits.size() == 3 ? number << 8 | half * 0x11 : number << 4 | half;
     }
     style.colour = (number >> 16 & 0xFF) | (number & 0xFF00) | (number & 0xFF) << 16;
 }
@@ -119,13 +122,20 @@ void applyFace(HtmlStyle& style, TextView value) {
     style.font.pitchAndFamily = 0;
 }
 
-void applyFontSize(HtmlStyle& style, TextView value) {
+// A number without a unit counts points.
+void applyFontSize(HtmlStyle& style, TextView value, LONG baseSize) {
     std::size_t length = 0;
     while (length < value.size() && (isAsciiDigit(value[length]) || value[length] == u'.')) ++length;
     bool isValid = false;
-    const double points = parseNumberWithDot(value.substr(0, length), isValid);
-    if (isValid)
-        setSize(style.font, static_cast<std::int64_t>(std::min<double>(points, largestSize) * twipsPerPoint));
+    const double number = parseNumberWithDot(value.substr(0, length), isValid);
+    const std::pair<TextView, double> units[] = {
+        {u"", twipsPerPoint},     {u"pt", twipsPerPoint},          {u"px", twipsPerPoint * 0.75},
+        {u"em", style.font.size}, {u"%", style.font.size / 100.0}, {u"rem", baseSize}};
+    for (const auto& [unit, twips] : units) {
+        if (isValid && isSameHtmlWord(trimmed(value.substr(length)), unit))
+            return setSize(style.font, static_cast<std::int64_t>(
+                                           std::min<double>(number * twips, largestSize * twipsPerPoint)));
+    }
 }
 
 void applyFontStyle(HtmlStyle& style, TextView value) {
@@ -143,23 +153,24 @@ void applyFontWeight(HtmlStyle& style, TextView value) {
     if (weight >= 100 && weight <= 900) style.font.weight = static_cast<DWORD>(weight);
 }
 
-// "color:red;font-weight:bold", exactly as written: a name with a blank is none of those known here.
-void applyDeclarations(HtmlStyle& style, TextView text) {
+// Such as "color: red; font-weight: bold".
+void applyDeclarations(HtmlStyle& style, TextView text, LONG baseSize) {
     using Apply = void (*)(HtmlStyle&, TextView);
     constexpr std::pair<TextView, Apply> properties[] = {{u"color", applyColour},
                                                          {u"font-family", applyFace},
-                                                         {u"font-size", applyFontSize},
                                                          {u"font-style", applyFontStyle},
                                                          {u"font-weight", applyFontWeight}};
     while (!text.empty()) {
         const std::size_t length = std::min(text.find(u';'), text.size());
         const TextView declaration = text.substr(0, length);
         text.remove_prefix(std::min(length + 1, text.size()));
-        const std::size_t colon = declaration.find(u':');
-        if (colon == 0 || colon == TextView::npos || colon + 1 == declaration.size()) return;
-        for (const auto& [name, apply] : properties) {
-            if (isSameHtmlWord(declaration.substr(0, colon), name))
-                apply(style, declaration.substr(colon + 1));
+        const std::size_t colon = std::min(declaration.find(u':'), declaration.size());
+        const TextView name = trimmed(declaration.substr(0, colon));
+        const TextView value = trimmed(declaration.substr(std::min(colon + 1, declaration.size())));
+        if (name.empty() || value.empty()) return;
+        if (isSameHtmlWord(name, u"font-size")) applyFontSize(style, value, baseSize);
+        for (const auto& [known, apply] : properties) {
+            if (isSameHtmlWord(name, known)) apply(style, value);
         }
     }
 }
@@ -180,7 +191,7 @@ void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize) 
         } else if (isSameHtmlWord(name, u"color")) {
             applyColour(style, value);
         } else if (isSameHtmlWord(name, u"style")) {
-            applyDeclarations(style, value);
+            applyDeclarations(style, value, baseSize);
         }
     }
 }
