@@ -199,9 +199,11 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     const short side = graph.get(attribute::legendPosition);
     const bool isBelow = side == legendBelow;
     const auto moved = canvas.movedPlace({object::legendBox});
-    const Point most = moved
-                           ? Point{moved->width(), moved->height()}
-                           : Point{area.width() * (isBelow ? 1 : 0.36), area.height() * (isBelow ? 0.28 : 1)};
+    Point most = moved ? Point{moved->width(), moved->height()}
+                       : Point{area.width() * (isBelow ? 1 : 0.36), area.height() * (isBelow ? 0.28 : 1)};
+    // A single pie is no wider than the chart is high.
+    if (!moved && !isBelow && data.family() == Family::pies && pieCount(data) == 1)
+        most.x = std::max(most.x, area.width() - area.height() - 3 * gap);
     const auto layout = layOutLegend(canvas, data, count, isBelow, most);
     if (!layout) return;
 

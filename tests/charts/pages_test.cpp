@@ -483,6 +483,7 @@ TEST_F(ChartPages, AreNeverSplitAndBecomeLowerOnlyWhereNoPageHasRoom) {
     sales.setContentSize({9000, 4000});
     sales.addText(u"Title", sales.header(0), {0, 0, 3000, 300});
     sales.header(0).setHeight(3000);
+    sales.addText(u"Title", sales.header(0), {0, 0, 1000, 240});
     sales.footer(0).ownOptions().keepTogether = false;
     addGroupChart(sales, sales.footer(0)).formatToChange().keepTogether = false;
     std::vector<std::pair<DWORD, LONG>> places;

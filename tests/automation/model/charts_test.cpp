@@ -153,6 +153,21 @@ TEST_F(HostCharts, APieShowsItsFirstGroupUntilItsTypeSuitsTwoConditions) {
     EXPECT_THAT(printedText(report), HasSubstr("Americas Asia Pacific Europe"));
 }
 
+TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoom) {
+    runSqlite(database,
+              "CREATE TABLE Depts (Name VARCHAR(60), Staff INTEGER);"
+              "INSERT INTO Depts VALUES ('Department of Finance and Controlling', 5), "
+              "('Department of Finance and Culture', 7)");
+    const Report pies = newReport({"Depts"});
+    const auto pie = sectionOf(pies, "RH").AddGraphObject(qvDetailGraph, 0, 0);
+    pie.ConditionFields().Add("{Depts.Name}");
+    pie.SummaryFields().Add("{Depts.Staff}");
+    pie.GraphType(qvRegularPieGraph).Width(7000).Height(4000);
+    exportTo(pies, pdf);
+    EXPECT_THAT(textOfPdf(pdf, "-raw"), testing::AllOf(testing::HasSubstr("Finance and Controlling"),
+                                                       testing::HasSubstr("Finance and Culture")));
+}
+
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Name}");
     EXPECT_THAT(printedText(report), AllOf(HasSubstr("Count of Name / Region"), HasSubstr("Europe")));
