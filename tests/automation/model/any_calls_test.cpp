@@ -10,7 +10,10 @@ namespace {
 using namespace host;
 
 class AnyCalls : public MemberSweep {
+    using Held = std::pair<const Route*, CountedPtr<IUnknown>>;
+
     std::size_t below(std::size_t limit) { return random_() % limit; }
+    int upTo(std::size_t limit) { return 1 + static_cast<int>(below(limit)); }
     bool oneIn(std::size_t count) { return below(count) == 0; }
     const auto& any(const auto& values) { return values[below(std::size(values))]; }
 
@@ -20,44 +23,63 @@ class AnyCalls : public MemberSweep {
     // Many calls are refused.
     void attempt(const std::string& what, const std::function<void()>& call) {
         tell(what);
-        tell("    " + failureOf(call).text);
+        const std::string refusal = failureOf(call).text;
+        if (!refusal.empty()) tell("    " + refusal);
     }
 
-    // Of the report as it is, or of a part from earlier, which may be gone.
+    // Of the report or its subreport as they are, or of a part from earlier, which may be gone.
     void callAny() {
-        const Route& route = any(routes);
-        std::pair face(&route, route.follow(report));
-        if (!held_.empty() && oneIn(3)) face = any(held_);
-        if (!face.second) return;
-        held_.push_back(face);
-        const MemberDescription& member = any(face.first->interface->members);
-        std::string what = face.first->nameOf(member);
+        if (held_.empty() || !oneIn(3)) {
+            const Route& route = any(routes);
+            held_.emplace_back(&route, route.follow(oneIn(5) ? report.OpenSubreport("Others") : report));
+        }
+        const auto [route, face] =
+            any(std::span(held_).last(std::min<std::size_t>(held_.size(), oneIn(3) ? 99 : 1)));
+        const MemberDescription& member = any(route->interface->members);
+        // Those of the report itself have their turn below.
+        if (!face || (route->interface == &IReport::description && member.kind == DISPATCH_METHOD)) return;
+        std::string what = route->nameOf(member);
         std::vector<Variant> arguments;
         for (const ParameterDescription& parameter : member.parameters) {
             const std::vector<Variant> candidates = candidatesFor(parameter);
-            arguments.push_back(oneIn(2) ? candidates.front() : any(candidates));
+            // Lengths of miles would fill pages without end.
+            arguments.push_back(isInEvent_ || oneIn(2) ? candidates.front() : any(candidates));
             what += ' ' + Answer{S_OK, arguments.back()}.shown().substr(0, 40);
         }
         tell(what);
-        if (failed(callSlot(face.second.get(), member, arguments).result)) tell("    refused");
+        if (failed(callSlot(face.get(), member, arguments).result)) tell("    refused");
     }
 
     void takeRows() {
         if (oneIn(3)) row_ = 1;
-        row_ += report.GetNextRows(row_, 1 + static_cast<int>(below(4))).RowN;
+        row_ += report.GetNextRows(row_, upTo(4)).RowN;
     }
     void takePage() {
+        static const Route generators{{}, &IPageGenerator::description}, pages{{}, &IPage::description};
         if (!pages_ || oneIn(3)) pages_ = report.PageEngine().CreatePageGenerator(arrayOf());
-        pages_.Pages().Item(1 + static_cast<int>(below(2))).RenderEPF(qvUISafeArrayType);
+        held_.emplace_back(&generators, pages_.as<IUnknown>());
+        const Page page = pages_.Pages().Item(upTo(2));
+        held_.emplace_back(&pages, page.as<IUnknown>());
+        page.RenderEPF(qvUISafeArrayType);
     }
     void addGroup() {
-        report.AddGroup(static_cast<int>(below(3)) - 1, columnOf(report, oneIn(2) ? "Region" : "Name"),
-                        qvGCAnyValue, qvAscendingOrder);
+        report.AddGroup(upTo(3) - 2, columnOf(report, oneIn(2) ? "Region" : "Name"), qvGCAnyValue,
+                        qvAscendingOrder);
+    }
+    void listen() {
+        listening_ = report.Sections().Item(upTo(6)).as<Section>().format([this] {
+            if (!oneIn(5)) return;
+            isInEvent_ = true;
+            attempt("in an event:", [&] { callAny(); });
+            isInEvent_ = false;
+        });
     }
 
     std::mt19937 random_;
-    std::vector<std::pair<const Route*, CountedPtr<IUnknown>>> held_;
+    std::vector<Held> held_;
     PageGenerator pages_ = nullptr;
+    std::optional<Listening> listening_;
+    bool isInEvent_ = false;
     int row_ = 1;
 
 protected:
@@ -70,18 +92,31 @@ protected:
             {"read", [&] { report.ReadRecords(); }},
             {"discard", [&] { report.DiscardSavedData(); }},
             {"save and open", [&] { report = reopened(report); }},
+            {"listen", [&] { listen(); }},
             {"add a group", [&] { addGroup(); }},
-            {"delete a group", [&] { report.DeleteGroup(1 + static_cast<int>(below(2))); }},
+            {"delete a group", [&] { report.DeleteGroup(upTo(2)); }},
             {"swap groups", [&] { report.SwapGroups(1, 2); }}};
         tell("seed " + std::to_string(seed));
         random_.seed(seed);
         report = opened(file);
         for (int step = 0; step < 80; ++step) {
             const auto& [what, call] = any(others);
-            oneIn(2) ? callAny() : attempt(what, call);
+            oneIn(2) ? attempt("any", [&] { callAny(); }) : attempt(what, call);
         }
         tell("the end");
-        EXPECT_EQ(failureOf([&] { reopened(report); }).text, "") << "seed " << seed;
+        listening_.reset();
+        const auto printed = [&](const Report& which) {
+            std::string text;
+            const std::string failure = failureOf([&] {
+                                            for (const std::string& row : printedRows(which))
+                                                text += row + '\n';
+                                        }).text;
+            return text + failure;
+        };
+        Report again = nullptr;
+        EXPECT_EQ(failureOf([&] { again = reopened(report); }).text, "") << "seed " << seed;
+        const std::string before = printed(report);
+        EXPECT_EQ(printed(again), before) << "seed " << seed;
         held_.clear();
         pages_ = nullptr;
     }
@@ -96,6 +131,16 @@ TEST_F(AnyCalls, InAnyOrderLeaveAReportThatCanBeSavedAndOpened) {
         std::istringstream(seeds) >> first >> count;
         tells = true;
     }
+    // Footers run when a walk over rows leaves their group.
+    addFormula(report, "Share", "Sum({@Amount}, {Orders.Ordered}, 'annually') / Sum({@Amount})");
+    show(report, "GF1", {"{@Share}"});
+    report.AddGroup(-1, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
+    show(report, "GF2", {"{@Share}"});
+    // Once opened, the parameter has no value, and would leave no records.
+    report.RecordSelectionFormula("{Orders.Quantity} > 1");
+    report.Save(file);
+    routes = findRoutes(report);
+    routes.push_back({{}, &IReport::description});
     for (unsigned seed = first; seed - first < count; ++seed) walk(seed);
 }
 
