@@ -91,6 +91,27 @@ TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
     }
 }
 
+TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
+    const Report report = newReport({"Customers"});
+    report.RecordSelectionFormula("{Customers.Id} = 3");
+    const SubreportObject object = addSubreport(report, "D", "Orders");
+    const Report inner = object.OpenSubreport();
+    tablesOf(inner).Add(database, "Orders");
+    show(inner, "D", {"{Orders.Product}"});
+    object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+    const std::string ofCustomer = "SELECT Product FROM Orders WHERE CustomerId = 3";
+    for (const auto& [selection, condition] :
+         {std::pair("{Orders.Quantity} > 20", " AND Quantity > 20"),
+          {"{Orders.Quantity} < 5 or {Orders.Price} > 50", " AND (Quantity < 5 OR Price > 50)"},
+          {"", ""}}) {
+        inner.RecordSelectionFormula(selection);
+        EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(ofCustomer + condition)))
+            << selection;
+    }
+    object.Links().Delete(1);
+    EXPECT_EQ(inner.RecordSelectionFormula(), "");
+}
+
 TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
     const auto expected = rowsOfText(runSqlite(database, "SELECT Name FROM Customers WHERE Id = 3"));
     for (const std::string linked : {"{?Chosen}", "{Customers.Id}", ""}) {
