@@ -105,6 +105,11 @@ void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& val
     announce(documentOf(parameter), ReportChange::parameter);
 }
 
+void requireRoomIn(const DSPromptingVarValue& values) {
+    require(std::max(discreteCount(&values), values.getRangeCount()) < INT16_MAX, E_INVALIDARG,
+            u"A parameter has 32,767 values at most. Put longer lists into a table, and link it.");
+}
+
 bool areSoundBounds(LONG bounds) {
     const auto both = [=](LONG a, LONG b) { return (bounds & a) && (bounds & b); };
     return bounds >= 0 && bounds <= 15 && !both(host::qvRangeNoLowerBound, host::qvRangeIncludeLowerBound) &&
@@ -178,9 +183,10 @@ void CurrentValueMembers::AddCurrentValue(Parameter& parameter, Argument given) 
     const ValueCopy value = parameterValueOf(type, given);
     checkLimits(parameter, type, value);
     storeCurrent(parameter, value, [&](DSPromptingVarValue& values) {
-        require(std::max(discreteCount(&values), values.getRangeCount()) < INT16_MAX);
-        for (std::size_t i = 0; i < discreteCount(&values); ++i)
-            require(ValueCopy(type, values.getDiscreteValueData(i)) != value, alreadyAmongValues);
+        requireRoomIn(values);
+        require(
+            values.holdsRanges() || !value || !values.hasRange({value.get(), value.get(), rangeFlag::closed}),
+            alreadyAmongValues);
         if (!value && parameter.options().parameterType == QVParameterFieldType::storedProcedure) {
             values.setSingleValue(nullptr);
         } else {
@@ -220,13 +226,8 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     require(start || !isOpen, E_INVALIDARG, u"A range that is open to one side needs a value on the other.");
     checkLimits(parameter, start, end);
     storeCurrent(parameter, start, [&](DSPromptingVarValue& values) {
-        require(values.getRangeCount() < INT16_MAX);
-        for (std::size_t i = 0; i < values.getRangeCount(); ++i) {
-            const DSPromptingVarValue::Range other = values.getRangeAt(i);
-            require(other.flags != bounds || ValueCopy(type, other.lower) != start ||
-                        ValueCopy(type, other.upper) != end,
-                    alreadyAmongValues);
-        }
+        requireRoomIn(values);
+        require(!values.hasRange({start.get(), end.get(), static_cast<BYTE>(bounds)}), alreadyAmongValues);
         check(values.addRange(start.get(), end.get(), static_cast<BYTE>(bounds)));
     });
 }

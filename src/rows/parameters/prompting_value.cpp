@@ -1,6 +1,7 @@
 #include "rows/parameters/prompting_value.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
@@ -77,6 +78,7 @@ void DSPromptingVarValue::setParameterField(RDPromptingVarFieldDefinition* field
     type_ = field->valueType();
     holdsRanges_ = field->allowsRangeValues();
     if (!holdsRanges_) rangeFlags_.clear();
+    knownRanges_.clear();
     pending_.reset();
 }
 
@@ -94,8 +96,14 @@ void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
 
 // --- Giving values
 
+std::vector<CountedPtr<DSCachedDataValue>>& DSPromptingVarValue::changeValues() {
+    static std::atomic<std::uint64_t> latest = 0;
+    version_ = ++latest;
+    return values_;
+}
+
 void DSPromptingVarValue::appendValue(const void* value) {
-    values_.push_back(DSCachedDataValue::create(field_.get(), type_, value));
+    changeValues().push_back(DSCachedDataValue::create(field_.get(), type_, value));
 }
 
 void DSPromptingVarValue::makeRoomForAnother() {
@@ -121,7 +129,7 @@ void DSPromptingVarValue::addValue(const void* value) {
         value ? DSCachedDataValue::create(field_.get(), type_, value) : nullptr;
     makeRoomForAnother();
     if (!added) return;
-    values_.insert(values_.end(), holdsRanges_ ? 2 : 1, added);
+    changeValues().insert(values_.end(), holdsRanges_ ? 2 : 1, added);
     if (holdsRanges_) rangeFlags_.push_back(rangeFlag::closed);
 }
 
@@ -130,13 +138,14 @@ ErrorNumber DSPromptingVarValue::addRange(const void* lower, const void* upper, 
     const auto first = DSCachedDataValue::create(field_.get(), type_, lower);
     const auto last = upper == lower ? first : DSCachedDataValue::create(field_.get(), type_, upper);
     makeRoomForAnother();
-    values_.insert(values_.end(), {first, last});
+    changeValues().insert(values_.end(), {first, last});
     rangeFlags_.push_back(flags);
     return errors::none;
 }
 
 void DSPromptingVarValue::clearValues() {
-    values_.clear();
+    changeValues().clear();
+    knownRanges_.clear();
     rangeFlags_.clear();
     given_ = false;
 }
@@ -145,7 +154,7 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
     if (&source == this) return;
     field_.set(source.field_.get());
     type_ = source.type_;
-    values_.clear();
+    clearValues();
     for (const auto& value : source.values_) appendValue(value->get());
     rangeFlags_ = source.rangeFlags_;
     holdsRanges_ = source.holdsRanges_;
@@ -168,6 +177,22 @@ const void* DSPromptingVarValue::getDiscreteValueData(std::size_t index) const n
 DSPromptingVarValue::Range DSPromptingVarValue::getRangeAt(std::size_t index) const noexcept {
     if (index >= getRangeCount()) return {};
     return {getValueDataAt(2 * index), getValueDataAt(2 * index + 1), rangeFlags_[index]};
+}
+
+bool DSPromptingVarValue::hasRange(const Range& range) {
+    const auto keyOf = [this](const Range& one) {
+        std::string key(1, static_cast<char>(one.flags));
+        for (const void* end : {one.lower, one.upper}) {
+            if (end) key.append(static_cast<const char*>(end), sizeOfValue(type_, end));
+        }
+        return key;
+    };
+    const std::size_t count = holdsRanges_ ? getRangeCount() : values_.size();
+    for (std::size_t i = knownRanges_.size(); i < count; ++i) {
+        const void* single = getDiscreteValueData(i);
+        knownRanges_.insert(keyOf(holdsRanges_ ? getRangeAt(i) : Range{single, single, rangeFlag::closed}));
+    }
+    return knownRanges_.contains(keyOf(range));
 }
 
 bool DSPromptingVarValue::isEmptyButSet() const {
@@ -210,8 +235,8 @@ ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManager
     if (!stored.holdsRanges) {
         for (const ValueCopy& value : stored.values) {
             if (value)
-                values_.insert(values_.end(), holdsRanges_ ? 2 : 1,
-                               DSCachedDataValue::create(*field, value.get()));
+                changeValues().insert(values_.end(), holdsRanges_ ? 2 : 1,
+                                      DSCachedDataValue::create(*field, value.get()));
         }
         rangeFlags_.assign(getRangeCount(), rangeFlag::closed);
     } else if (holdsRanges_ && stored.values.size() == 2 * stored.rangeFlags.size()) {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "foundation/containers/association_item.h"
@@ -67,7 +69,11 @@ class DSPromptingVarValue : public CZAssociationItem {
     const void* getDiscreteValueData(std::size_t index) const noexcept;
     std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values_.size() / 2 : 0; }
     Range getRangeAt(std::size_t index) const noexcept;
+    // Whether just this range was added; a single value is one from itself to itself.
+    bool hasRange(const Range& range);
     const std::vector<BYTE>& rangeFlags() const noexcept { return rangeFlags_; }
+    // Another number for other values: no two sets with values ever share one.
+    std::uint64_t version() const noexcept { return version_; }
 
     // A null was chosen.
     bool isEmptyButSet() const;
@@ -92,6 +98,7 @@ class DSPromptingVarValue : public CZAssociationItem {
 private:
     struct Stored;
 
+    std::vector<CountedPtr<DSCachedDataValue>>& changeValues();
     void appendValue(const void* value);
     void makeRoomForAnother();
     Stored describe() const;
@@ -100,7 +107,10 @@ private:
     FieldReference field_{FieldClaim::hold, this};
     ValueType type_ = ValueType::none;
     std::vector<CountedPtr<DSCachedDataValue>> values_;
+    std::uint64_t version_ = 0;
     std::vector<BYTE> rangeFlags_;
+    // The first ranges, as far as `hasRange` was asked for them: hosts add thousands one by one.
+    std::unordered_set<std::string> knownRanges_;
     bool holdsRanges_ = false;
     bool given_ = false;
     bool isOfFormerRun_ = false;
