@@ -25,6 +25,8 @@ FLArray& FLValue::ownArray() {
         --array_->uses;
         array_ = copy;
     }
+    array_->index.reset();
+    array_->searches = 0;
     return *array_;
 }
 

@@ -169,11 +169,16 @@ struct FLRange {
     bool ordered = false;
 };
 
+class FLArrayIndex;
+
 struct FLArray {
     std::vector<FLValue> elements;
     FLValueKind elementKind = FLValueKind::none;
     FLValueKind rangeElementKind = FLValueKind::none;
     std::uint32_t uses = 1;
+    // What comparisons know of a long array that was searched before, until it changes.
+    mutable std::uint32_t searches = 0;
+    mutable std::shared_ptr<const FLArrayIndex> index = nullptr;
 };
 
 // What stands where nothing was given: 0, False, no date, no time, "".

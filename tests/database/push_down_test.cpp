@@ -298,6 +298,34 @@ TEST_P(PushDown, FindsEachNumberByItsOwnValue) {
     expectAllFound(u"not ({m.d} in [" + list + u"])");
 }
 
+TEST_P(PushDown, FindsTheMembersOfLongLists) {
+    setRules(false);
+    const auto plus = [](const std::string& start, int count) {
+        return start + " + " + std::to_string(count);
+    };
+    const std::pair<const char16_t*, std::function<std::string(int)>> lists[] = {
+        {u"{t.n}", [](int i) { return std::to_string(3 * i - 2); }},
+        {u"{t.x}", [](int i) { return std::to_string(i) + ".3"; }},
+        {u"{t.d}", [&](int i) { return plus("Date(2024, 2, 1)", i); }},
+        {u"{t.at}", [&](int i) { return plus("DateTime(2024, 2, 29, 9, 59, 50)", i) + " / 86400"; }},
+        {u"{t.at}",
+         [&](int i) {
+             return plus("DateTime(2024, 2, 1, 9, 0, 0)", i) + " to " +
+                    plus("DateTime(2024, 2, 1, 9, 59, 59)", i);
+         }},
+        {u"{t.s}", [](int i) { return i == 7 ? "'ABC'" : "'k" + std::to_string(i) + "'"; }},
+    };
+    // Some hundred stand beside conditions that an index serves, more by themselves.
+    for (const int count : {40, 600}) {
+        for (const auto& [field, member] : lists) {
+            CString text;
+            for (int i = 0; i < count; ++i) text += (i ? u", " : u"") + fromUtf8(member(i));
+            expectSameSelection(field + CString(u" in [") + text + u"]");
+            expectSameSelection(u"not (" + CString(field) + u" in [" + text + u"])");
+        }
+    }
+}
+
 class PushDownInTurkish : public PushDown {
 protected:
     PushDownInTurkish() { setUserLocale("tr-TR"); }

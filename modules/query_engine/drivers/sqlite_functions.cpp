@@ -112,33 +112,36 @@ void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
     answerSqlite(context, number);
 }
 
-double comparedHundredfoldOf(const QEValue& number) {
-    return comparedHundredfold(number.kind == QEValue::Kind::real ? withPointMoved(number.real, 2)
-                                                                  : hundredfoldOf(number.integer));
+// Numbers that order as the values do.
+double placeOf(const QEValue& value) {
+    if (!value.isMoment())
+        return value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
+    const QEMoment& at = value.moment;
+    return ((at.year * 12.0 + at.month) * 31 + at.day) * 86400 + at.seconds;
 }
 
-// Of a value and a text with numbers between blanks.
-void reportListed(sqlite3_context* context, sqlite3_value** arguments) {
-    using Numbers = std::vector<double>;
-    const QEValue& value = argumentAsRead(arguments[0], ValueType::number);
-    if (value.isNull()) return;
-    // SQLite keeps the numbers beside the constant text for as long as the statement runs.
-    std::unique_ptr<Numbers> made;
-    auto* numbers = static_cast<Numbers*>(sqlite3_get_auxdata(context, 1));
-    if (!numbers) {
-        numbers = (made = std::make_unique<Numbers>()).get();
+// Of a value and the edges of cells, between commas and in order.
+template <ValueType type>
+void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
+    using Places = std::vector<double>;
+    // SQLite keeps them beside the constant text for as long as the statement runs.
+    std::unique_ptr<Places> made;
+    auto* edges = static_cast<Places*>(sqlite3_get_auxdata(context, 1));
+    if (!edges) {
+        edges = (made = std::make_unique<Places>()).get();
         for (std::string_view rest = bytesOf(arguments[1]); !rest.empty();) {
-            const std::size_t size = std::min(rest.find(' '), rest.size());
-            QEValue number;
-            parseNumber(rest.substr(0, size), number);
-            if (!number.isNull()) numbers->push_back(comparedHundredfoldOf(number));
+            const std::size_t size = std::min(rest.find(','), rest.size());
+            QEValue edge = QEValue::ofText(fromUtf8(rest.substr(0, size)));
+            convertValue(edge, type, 0);
+            edges->push_back(placeOf(edge));
             rest.remove_prefix(std::min(size + 1, rest.size()));
         }
-        std::ranges::sort(*numbers);
     }
-    sqlite3_result_int(context, std::ranges::binary_search(*numbers, comparedHundredfoldOf(value)));
+    const QEValue& value = argumentAsRead(arguments[0], type);
+    if (!value.isNull())
+        sqlite3_result_int(context, (std::ranges::upper_bound(*edges, placeOf(value)) - edges->begin()) % 2);
     if (made)
-        sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Numbers*>(old); });
+        sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Places*>(old); });
 }
 
 // SQLite hands it out filled with zeros.
@@ -289,7 +292,9 @@ int registerValueFunctions(sqlite3* database) {
          {"report_date_order", 2, calledBySqlite<reportMomentOrder<ValueType::date>>},
          {"report_datetime_order", 2, calledBySqlite<reportMomentOrder<ValueType::dateTime>>},
          {"report_rounded", 1, calledBySqlite<reportRounded>},
-         {"report_listed", 2, calledBySqlite<reportListed>},
+         {"report_number_within", 2, calledBySqlite<reportWithin<ValueType::number>>},
+         {"report_date_within", 2, calledBySqlite<reportWithin<ValueType::date>>},
+         {"report_datetime_within", 2, calledBySqlite<reportWithin<ValueType::dateTime>>},
          {"report_moment_text", 1, calledBySqlite<reportMomentText>},
          {"report_text", 2, calledBySqlite<reportText>}},
         {}, nullptr);

@@ -16,6 +16,8 @@ constexpr TextView noRows = u"0 = 1";
 constexpr std::size_t longestRun = 16;
 constexpr std::size_t mostRanges = 500;
 
+constexpr int oneDay = 86400;
+
 // Conditions that all must be met, some of which may be empty.
 using Terms = std::vector<Sql>;
 
@@ -187,10 +189,20 @@ private:
             if (isOneValue) values.push_back(low);
             return isOneValue;
         });
-        const Sql quickTest = ranges.empty() ? quickTestFor(values) : Sql();
-        // An index serves some hundred ranges, and one of whole numbers the quick test as well.
-        if (!quickTest.empty() && (values.size() > mostRanges || holdsWholeNumbers(condition_.operand)))
-            return Terms{quickTest};
+        // Where no index serves, each row would be held against all members of a long list, were they not
+        // looked up first.
+        Sql quickTest;
+        const std::size_t count = values.size() + ranges.size();
+        if (const std::vector<ValueCell> cells =
+                count > longestRun ? cellsOf(values, ranges) : std::vector<ValueCell>();
+            !cells.empty()) {
+            quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
+            // An index serves some hundred ranges, and any list of whole numbers.
+            const bool isEnough =
+                !isBare_ || count > mostRanges || (ranges.empty() && holdsWholeNumbers(condition_.operand));
+            if (!quickTest.empty() && isEnough)
+                return Terms{roughTest({cells.front().first, {}}, {cells.back().next, {}}), quickTest};
+        }
         Sql list;
         std::vector<const QEBound*> listed;
         for (const QEBound& value : values) {
@@ -220,25 +232,59 @@ private:
         return terms;
     }
 
-    // Where no index serves, each row would be held against all values of a long list, were they not looked
-    // up first.
-    Sql quickTestFor(const std::vector<QEBound>& values) const {
-        if (values.size() <= longestRun) return {};
-        std::vector<ListedValue> listed;
-        for (const QEBound& bound : values) {
-            std::optional<ValueCell> cell = bound.field ? std::nullopt : cellOf(bound.value);
-            if (!cell && isNumber(bound.value))
-                cell = {bound.value, QEValue::ofReal(std::nextafter(numberOf(bound.value), HUGE_VAL))};
-            if (!cell) return {};
-            listed.push_back({bound.value, *cell});
-        }
-        const auto placeOf = [](const ListedValue& one) {
-            return std::pair(numberOf(one.cell.first), one.cell.first.moment);
+    // In order, and without those that others cover. None where a member has none.
+    std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
+                                   const std::vector<QERange>& ranges) const {
+        std::vector<ValueCell> all;
+        const auto add = [&](const QEBound& low, const QEBound& high) {
+            const std::optional<ValueCell> first = exactCellOf(low);
+            const std::optional<ValueCell> last = exactCellOf(high);
+            if (first && last)
+                all.push_back(
+                    {low.inclusive ? first->first : first->next, high.inclusive ? last->next : last->first});
+            return first && last;
         };
-        std::ranges::sort(listed, {}, placeOf);
-        const auto doubles = std::ranges::unique(listed, {}, placeOf);
-        listed.erase(doubles.begin(), doubles.end());
-        return dialect_.isListed(term_, listed, write_).value_or(Sql());
+        const auto isAdded = [&](const QERange& range) { return add(range.low, range.high); };
+        if (!std::ranges::all_of(values, [&](const QEBound& value) { return add(value, value); }) ||
+            !std::ranges::all_of(ranges, isAdded))
+            return {};
+        const auto placeOf = [](const QEValue& edge) { return std::pair(numberOf(edge), edge.moment); };
+        std::ranges::sort(all, {}, [&](const ValueCell& cell) { return placeOf(cell.first); });
+        // Edges of decimals are as `beyond` has them.
+        const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
+        std::vector<ValueCell> cells;
+        for (ValueCell& cell : all) {
+            QEValue& outer = isNegated_ ? cell.next : cell.first;
+            if (hasNeighbours && outer.kind == QEValue::Kind::real)
+                outer.real = std::nextafter(outer.real, -HUGE_VAL);
+            const bool isEmpty =
+                cell.first.isNull() || (!cell.next.isNull() && placeOf(cell.next) <= placeOf(cell.first));
+            ValueCell* const last = cells.empty() ? nullptr : &cells.back();
+            if (isEmpty || (last && last->next.isNull())) continue;
+            if (!last || placeOf(last->next) <= placeOf(cell.first)) {
+                cells.push_back(std::move(cell));
+            } else if (cell.next.isNull() || placeOf(cell.next) > placeOf(last->next)) {
+                last->next = std::move(cell.next);
+            }
+        }
+        return cells;
+    }
+
+    // Also where the database holds just that value. None for texts, other fields and open ends.
+    std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
+        const QEValue& value = bound.value;
+        if (bound.field || value.isNull()) return {};
+        if (const std::optional<ValueCell> cell = cellOf(value)) return cell;
+        if (isNumber(value)) {
+            const bool isWhole =
+                holdsWholeNumbers(condition_.operand) && value.kind == QEValue::Kind::integer;
+            return ValueCell{value, isWhole ? QEValue::ofInteger(value.integer + 1)
+                                            : QEValue::ofReal(std::nextafter(numberOf(value), HUGE_VAL))};
+        }
+        if (!value.isMoment() || condition_.operand.type == ValueType::time) return {};
+        const std::optional<QEMoment> next =
+            momentAfter(value.moment, condition_.operand.type == ValueType::date ? oneDay : 1);
+        return ValueCell{value, next ? QEValue::ofMoment(value.kind, *next) : QEValue()};
     }
 
     Sql compared(TextView sign, const QEValue& value) const {
@@ -294,7 +340,6 @@ private:
 
     // None where the database holds just that value.
     std::optional<ValueCell> cellOf(const QEValue& value) const {
-        constexpr int oneDay = 86400;
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
         if (isNumber(value)) {

@@ -16,6 +16,31 @@ CString Dialect::quoted(TextView name) const {
     return CString(1, quote_) + text + quote_;
 }
 
+CString Dialect::edgesOf(std::span<const ValueCell> cells) {
+    CString edges;
+    for (const auto& [first, next] : cells) {
+        for (const QEValue* edge : {&first, &next}) {
+            if (edge->isNull()) continue;
+            if (!edges.empty()) edges += u',';
+            edges += edge->isMoment()                    ? isoText(*edge)
+                     : edge->kind == QEValue::Kind::real ? realText(edge->real)
+                                                         : integerText(edge->integer);
+        }
+    }
+    return edges;
+}
+
+CString Dialect::wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells) {
+    CString numbers;
+    for (const auto& [first, next] : cells) {
+        const bool isOne = column.holdsWholeNumbers() && first.kind == QEValue::Kind::integer &&
+                           next.kind == QEValue::Kind::integer && next.integer == first.integer + 1;
+        if (!isOne) return {};
+        numbers += (numbers.empty() ? u"" : u",") + integerText(first.integer);
+    }
+    return numbers;
+}
+
 CString Dialect::textLiteral(TextView text) {
     CString doubled(text);
     doubled.replace(u"'", u"''");
@@ -54,6 +79,25 @@ std::optional<Sql> Dialect::indexable(const Term& term) const {
         native == u"real" || native == u"float" || native == u"float4" || native == u"single";
     if (isNumericType(type) ? mayBeShort : type != ValueType::date && type != ValueType::dateTime) return {};
     return term.sql;
+}
+
+// The edges are written out, since many servers take no more than some thousand bound values.
+std::optional<Sql> Dialect::isWithin(const Term& term, std::span<const ValueCell> cells,
+                                     const ValueWriter&) const {
+    const std::optional<Sql> subject = indexable(term);
+    if (!subject) return {};
+    if (const CString numbers = wholeNumbersOf(term.operand.field(), cells); !numbers.empty())
+        return *subject + u" IN (" + numbers + u")";
+    const std::function<Sql(std::span<const ValueCell>)> choose = [&](std::span<const ValueCell> some) {
+        const std::size_t half = some.size() / 2;
+        if (half > 0)
+            return u"CASE WHEN " + *subject + u" < " + literal(some[half].first) + u" THEN " +
+                   choose(some.first(half)) + u" ELSE " + choose(some.subspan(half)) + u" END";
+        const auto& [first, next] = some.front();
+        const Sql below = next.isNull() ? Sql() : u" AND " + *subject + u" < " + literal(next);
+        return u"CASE WHEN " + *subject + u" >= " + literal(first) + below + u" THEN 1 ELSE 0 END";
+    };
+    return choose(cells) + u" = 1";
 }
 
 Sql Dialect::callOf(QESummary operation, const Sql& argument) {

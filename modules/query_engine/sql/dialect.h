@@ -25,16 +25,11 @@ struct Term {
 // Makes a value a part of a statement: bound, or written out.
 using ValueWriter = std::function<Sql(const QEValue&)>;
 
-// All that a database may hold where the report reads one value: from `first` on, and below `next`.
+// All that a database may hold where the report reads a value, or one of a range: from `first` on, and below
+// `next`. Without `next`, all that follows.
 struct ValueCell {
     QEValue first;
     QEValue next;
-};
-
-// A value of a list with its cell; the cells don't touch the same values.
-struct ListedValue {
-    QEValue value;
-    ValueCell cell;
 };
 
 // As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't
@@ -85,11 +80,10 @@ public:
     }
     // Like `comparable`, for a number that is compared with another field.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // Whether the report's value of the term is one of many, which are in order, without going through them
-    // all.
-    virtual std::optional<Sql> isListed(const Term&, std::span<const ListedValue>, const ValueWriter&) const {
-        return {};
-    }
+    // Whether the term lies in one of many cells, without going through them all. They come in order, and
+    // none overlaps another.
+    virtual std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
+                                        const ValueWriter& write) const;
     // The bare term, which an index can serve; none unless the database orders its values as the report does,
     // or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
@@ -122,6 +116,10 @@ public:
 
 protected:
     static CString textLiteral(TextView text);
+    // Between commas, from the least to the greatest.
+    static CString edgesOf(std::span<const ValueCell> cells);
+    // Between commas; empty unless the column holds whole numbers and each cell is one.
+    static CString wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells);
     // "SUM(argument)"
     static Sql callOf(QESummary operation, const Sql& argument);
 

@@ -146,35 +146,23 @@ std::optional<Sql> PostgresDialect::rounded(const Term& term) const {
     return u"CAST(CAST(" + postgresNumberAsRead(term) + u" AS float8) AS numeric)";
 }
 
-std::optional<Sql> PostgresDialect::isListed(const Term& term, std::span<const ListedValue> values,
+std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const ValueCell> cells,
                                              const ValueWriter& write) const {
     const QEField& field = term.operand.field();
-    const bool areNumbers = isNumericType(term.operand.type);
-    CString list;
-    const auto add = [&](const QEValue& value) {
-        list += list.empty() ? u"{" : u",";
-        list += value.isMoment()                    ? u"\"" + isoText(value) + u"\""
-                : value.kind == QEValue::Kind::real ? realText(value.real)
-                                                    : integerText(value.integer);
+    const auto arrayOf = [&](const CString& elements, TextView type) {
+        return u"CAST(" + write(QEValue::ofText(u"{" + elements + u"}")) + u" AS " + type + u"[])";
     };
-    const auto arrayOf = [&](TextView type) {
-        return u"CAST(" + write(QEValue::ofText(list + u"}")) + u" AS " + quoted(type) + u"[])";
-    };
-    if (field.holdsWholeNumbers()) {
-        for (const ListedValue& one : values) {
-            if (one.value.kind == QEValue::Kind::integer) add(one.value);
-        }
-        return list.empty() ? std::nullopt
-                            : std::optional(term.sql + u" = ANY(" + arrayOf(field.nativeType) + u")");
-    }
-    for (const auto& [value, cell] : values) {
-        add(cell.first);
-        if (!cell.next.isNull()) add(cell.next);
-    }
+    if (const CString numbers = wholeNumbersOf(field, cells); !numbers.empty())
+        return term.sql + u" = ANY(" + arrayOf(numbers, quoted(field.nativeType)) + u")";
     // Inside a cell, an odd number of the edges lies before a value. The server finds it by a binary search.
+    const bool areNumbers = isNumericType(term.operand.type);
+    const bool hasZone = field.nativeType == u"timestamptz" || field.nativeType.find(u"with time zone") >= 0;
+    const TextView type = areNumbers                      ? u"float8"
+                          : field.type == ValueType::date ? u"date"
+                          : hasZone                       ? u"timestamptz"
+                                                          : u"timestamp";
     const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : term.sql;
-    return u"width_bucket(" + value + u", " + arrayOf(areNumbers ? u"float8" : field.nativeType.view()) +
-           u") % 2 = 1";
+    return u"width_bucket(" + value + u", " + arrayOf(edgesOf(cells), type) + u") % 2 = 1";
 }
 
 std::optional<Sql> PostgresDialect::indexable(const Term& term) const {

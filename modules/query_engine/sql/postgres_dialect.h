@@ -23,7 +23,7 @@ public:
     Sql nullable(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
-    std::optional<Sql> isListed(const Term& term, std::span<const ListedValue> values,
+    std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                 const ValueWriter& write) const override;
     std::optional<Sql> indexable(const Term& term) const override;
     Sql openEnd(const Term& term) const override;

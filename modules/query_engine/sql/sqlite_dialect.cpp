@@ -95,15 +95,16 @@ std::optional<Sql> SqliteDialect::rounded(const Term& term) const {
     return u"report_rounded(" + term.sql + u")";
 }
 
-std::optional<Sql> SqliteDialect::isListed(const Term& term, std::span<const ListedValue> values,
+std::optional<Sql> SqliteDialect::isWithin(const Term& term, std::span<const ValueCell> cells,
                                            const ValueWriter& write) const {
-    if (!isNumericType(term.operand.type)) return {};
-    CString list;
-    for (const auto& [value, cell] : values) {
-        if (!list.empty()) list += u' ';
-        list += value.kind == QEValue::Kind::real ? realText(value.real) : integerText(value.integer);
-    }
-    return u"report_listed(" + term.sql + u", " + write(QEValue::ofText(list)) + u")";
+    const ValueType type = term.operand.type;
+    const TextView kind = isNumericType(type)           ? u"number"
+                          : type == ValueType::date     ? u"date"
+                          : type == ValueType::dateTime ? u"datetime"
+                                                        : u"";
+    if (kind.empty()) return {};
+    return u"report_" + Sql(kind) + u"_within(" + term.sql + u", " + write(QEValue::ofText(edgesOf(cells))) +
+           u")";
 }
 
 // A column that is declared as a number holds only such texts as are no numbers.

@@ -27,7 +27,7 @@ public:
     std::optional<Sql> orderAgainst(const Term& term, const QEValue& value,
                                     const ValueWriter& write) const override;
     std::optional<Sql> rounded(const Term& term) const override;
-    std::optional<Sql> isListed(const Term& term, std::span<const ListedValue> values,
+    std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                 const ValueWriter& write) const override;
     std::optional<Sql> indexable(const Term& term) const override;
     Sql rare(const Sql& condition, TextView share) const override {

@@ -25,6 +25,8 @@ public:
     // pair.
     virtual ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field,
                                   std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) = 0;
+    // Never the same number for other values of such a field; 0 where that isn't known.
+    virtual std::uint64_t versionOfValues(const RDFieldDefinition&) const { return 0; }
 
     virtual bool hasPreviousRecord() const = 0;
     virtual bool hasNextRecord() const = 0;

@@ -1,7 +1,12 @@
 #include "formula/evaluator/comparison.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
+#include <optional>
+#include <string>
+#include <unordered_set>
 
 #include "foundation/text/text_compare.h"
 #include "platform/base/exact_number.h"
@@ -165,6 +170,68 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
 
 }  // namespace
 
+// The keys of all elements, by which equal values are the same.
+class FLArrayIndex {
+public:
+    FLArrayIndex(const std::vector<FLValue>& elements, bool caseSensitive) : caseSensitive_(caseSensitive) {
+        for (const FLValue& element : elements) {
+            isWhole_ = isWhole_ && sameKind(element, elements.front()) && element.kind() < FLValueKind::range;
+            if (isWhole_) keys_.insert(keyOf(element));
+        }
+        if (isWhole_) kindOf_ = elements.front();
+    }
+    bool serves(bool caseSensitive) const { return caseSensitive == caseSensitive_; }
+    std::optional<bool> contains(const FLValue& value) const {
+        return isWhole_ && sameKind(value, kindOf_) ? std::optional(keys_.contains(keyOf(value)))
+                                                    : std::nullopt;
+    }
+
+private:
+    std::string keyOf(const FLValue& value) const {
+        std::vector<BYTE> key;
+        const auto add = [&key](auto part) {
+            const auto bytes = std::bit_cast<std::array<BYTE, sizeof part>>(part);
+            key.insert(key.end(), bytes.begin(), bytes.end());
+        };
+        if (value.kind() == FLValueKind::string) {
+            appendSortKeyLocale(flagsOfValues(caseSensitive_), withoutTrailingSpaces(value.text()), key);
+        } else if (value.isNumeric()) {
+            add(comparedHundredfold(value.engineNumber()) + 0.0);
+        } else {
+            add(value.kind() == FLValueKind::time ? LONG{0} : value.day());
+            const bool hasSeconds =
+                value.kind() == FLValueKind::time || value.kind() == FLValueKind::dateTime;
+            add(hasSeconds ? value.seconds() : LONG{0});
+        }
+        return {key.begin(), key.end()};
+    }
+
+    bool caseSensitive_;
+    bool isWhole_ = true;
+    FLValue kindOf_;
+    std::unordered_set<std::string> keys_;
+};
+
+namespace {
+
+// Whether an element of the array equals the value, where they are of one kind and no ranges. None where only
+// going through the array tells.
+std::optional<bool> findInIndex(const FLValue& value, const FLArray& array, bool caseSensitive) {
+    constexpr std::size_t leastElements = 32;
+    // An index takes as long as some searches do.
+    constexpr std::uint32_t searchesBefore = 16;
+    if (array.elements.size() < leastElements || value.isNone() || value.kind() >= FLValueKind::range)
+        return {};
+    if (!array.index || !array.index->serves(caseSensitive)) {
+        if (++array.searches < searchesBefore) return {};
+        array.searches = 0;
+        array.index = std::make_shared<FLArrayIndex>(array.elements, caseSensitive);
+    }
+    return array.index->contains(value);
+}
+
+}  // namespace
+
 int compareCloseNumbers(double a, double b) noexcept {
     return order(comparedHundredfold(a), comparedHundredfold(b));
 }
@@ -173,6 +240,12 @@ bool compareValues(const FLValue& left, FLComparison code, const FLValue& right,
                    bool caseSensitive) {
     result = false;
     if (right.kind() == FLValueKind::array) {
+        const std::optional<bool> found =
+            code == FLComparison::equal ? findInIndex(left, right.asArray(), caseSensitive) : std::nullopt;
+        if (found) {
+            result = *found;
+            return true;
+        }
         for (const FLValue& element : right.asArray().elements) {
             if (!compareValues(left, code, element, result, caseSensitive)) return false;
             if (result) return true;

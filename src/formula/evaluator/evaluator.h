@@ -54,8 +54,8 @@ private:
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;
-    // What parameters with several values gave last. The next record mostly finds the same there.
-    std::unordered_map<const RDFieldDefinition*, FLValue> valueLists_;
+    // What parameters with several values gave last, with the version of these.
+    std::unordered_map<const RDFieldDefinition*, std::pair<std::uint64_t, FLValue>> valueLists_;
     bool isReporting_ = false;  // while values are read for an error's record
     FLRandomGenerator randomNumbers_;
 };

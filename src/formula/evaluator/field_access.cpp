@@ -24,6 +24,12 @@ ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefiniti
 
 ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field,
                                             FLValue& value) {
+    const std::uint64_t version = evaluator_.environment_.recordSource()->versionOfValues(field);
+    if (const auto last = evaluator_.valueLists_.find(&field);
+        version != 0 && last != evaluator_.valueLists_.end() && last->second.first == version) {
+        value = last->second.second;
+        return errors::none;
+    }
     std::vector<const void*> stored;
     std::vector<BYTE> flags;
     if (ErrorNumber error = evaluator_.environment_.recordSource()->getValues(place, field, stored, flags)) {
@@ -31,16 +37,6 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     }
     const bool ofRanges = !field.allowsDiscreteValues() || !flags.empty();
     const ValueType type = field.recordValueType();
-    const auto isSame = [type](const void* one, const FLValue& known) {
-        return one && isStoredValue(type, one, known);
-    };
-    const bool isList = field.allowsMultipleValues() && !ofRanges;
-    if (const auto last = evaluator_.valueLists_.find(&field);
-        isList && last != evaluator_.valueLists_.end() &&
-        std::ranges::equal(stored, last->second.asArray().elements, isSame)) {
-        value = last->second;
-        return errors::none;
-    }
     std::vector<FLValue> values;
     const auto read = [&](std::size_t index, FLValue& one) {
         return stored[index] ? readStoredValue(type, stored[index], one) : errors::none;
@@ -77,7 +73,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     const FLValueKind kind = values.front().kind();
     const FLValueKind inner = ofRanges ? values.front().asRange().elementKind : FLValueKind::none;
     value = FLValue::array(kind, std::move(values), inner);
-    if (isList) evaluator_.valueLists_[&field] = value;
+    if (version != 0) evaluator_.valueLists_[&field] = {version, value};
     return errors::none;
 }
 

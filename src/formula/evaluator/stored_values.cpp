@@ -78,13 +78,6 @@ ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value) 
     return errors::none;
 }
 
-bool isStoredValue(ValueType type, const void* stored, const FLValue& value) {
-    if (plainType(type) == ValueType::string)
-        return value.kind() == FLValueKind::string && value.text() == static_cast<const char16_t*>(stored);
-    FLValue read;
-    return !readStoredValue(type, stored, read) && read == value;
-}
-
 ErrorNumber storeValue(ValueType type, const FLValue& value, std::vector<BYTE>& stored) {
     stored.clear();
     if (isNumericType(type) != value.isNumeric()) return evaluationErrors::badCode;

@@ -9,8 +9,6 @@ namespace varnock {
 
 // `stored` is not null. Pictures and blobs are no values of the language.
 ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value);
-// Whether `stored` reads as `value`; texts are compared where they stand.
-bool isStoredValue(ValueType type, const void* stored, const FLValue& value);
 // Writes the value into `stored`, whose memory serves again. Numbers that the type has no room for are an
 // overflow.
 ErrorNumber storeValue(ValueType type, const FLValue& value, std::vector<BYTE>& stored);

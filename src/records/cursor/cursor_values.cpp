@@ -81,6 +81,12 @@ bool RecordCursor::hasField(const RDFieldDefinition& field) const {
     return !isOfRecords || !source_ || source_->recordHolder().layout().find(field);
 }
 
+std::uint64_t RecordCursor::versionOfValues(const RDFieldDefinition& field) const {
+    const DSPromptingVarValue* given =
+        source_ && field.getKind() == FieldKind::parameter ? valuesOfParameter(*source_, field) : nullptr;
+    return given && given->getValueCount() > 0 ? given->version() : 0;
+}
+
 ErrorNumber RecordCursor::getValues(RecordPlace place, const RDFieldDefinition& field,
                                     std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) {
     values.clear();

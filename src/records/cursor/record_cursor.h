@@ -88,6 +88,7 @@ public:
     bool hasField(const RDFieldDefinition& field) const;
     // --- Values. Those of `getValue` cost no allocation, and memos come as texts.
     ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) override;
+    std::uint64_t versionOfValues(const RDFieldDefinition& field) const override;
     ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field, std::vector<const void*>& values,
                           std::vector<BYTE>& rangeFlags) override;
     // The bytes of a blob field in the current record, valid until the cursor moves; empty for none.
