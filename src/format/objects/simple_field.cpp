@@ -214,10 +214,13 @@ bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {
     if (isVisible() && objectFormat().rotation != 0) return true;
     // The line is only cut through where no page has room for it.
     const LogicalFont* font = isVisible() ? fontColour().font.get() : nullptr;
-    const bool cutsLine = font && consumedHeight() == 0 &&
-                          reportObject().insets().top + font->height() > roomAbove(arguments.bottomLimit);
-    if (cutsLine && (!arguments.atColumnTop || getBorderRect().top > 0)) return false;
-    return cutsLine ? PFFormattedFieldObject::splitAt(arguments) : splitFrameAt(arguments);
+    const LONG missing = font && consumedHeight() == 0
+                             ? reportObject().insets().top + font->height() - roomAbove(arguments.bottomLimit)
+                             : 0;
+    if (missing > 0 && (!arguments.atColumnTop || getBorderRect().top > 0)) return false;
+    // The lowest tenth of a line is nearly empty, and makes no page of its own.
+    const bool cutsLetters = font && missing > font->height() / 10;
+    return cutsLetters ? PFFormattedFieldObject::splitAt(arguments) : splitFrameAt(arguments);
 }
 
 void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) {
