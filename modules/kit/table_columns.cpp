@@ -91,6 +91,13 @@ Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
                                      : fitOf(cell, maker) * weights[static_cast<std::size_t>(cell.role)];
     };
     const std::size_t width = columns.size() + 1;
+    Places places(row.size());
+    // Only damaged reports have so many. Their cells follow each other.
+    constexpr std::size_t mostSteps = std::size_t{1} << 24;
+    if (row.size() * width > mostSteps) {
+        for (std::size_t i = 0; i < std::min(row.size(), columns.size()); ++i) places[i] = i;
+        return places;
+    }
     // Of the best way to place the cells up to each one in the columns up to each one.
     std::vector<std::int64_t> before(width), fits(width);
     enum class Step : char { leaveColumn, leaveCell, place };
@@ -112,7 +119,6 @@ Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
         }
         std::swap(before, fits);
     }
-    Places places(row.size());
     for (std::size_t i = row.size(), j = columns.size(); i > 0;) {
         const Step step = steps[(i - 1) * width + j];
         if (step == Step::place) places[i - 1] = j - 1;
