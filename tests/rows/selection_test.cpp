@@ -224,6 +224,14 @@ TEST_F(SelectionPushDownTest, FormulasThatDoubleWithEachLevelAreNotWalkedForEver
     EXPECT_FALSE(analyze(u"{@30}"));
 }
 
+TEST_F(SelectionPushDownTest, ThousandsOfConditionsBecomeOneInGoodTime) {
+    std::string text = "{Orders.Units} > 0";
+    for (int unit = 1; unit <= 5000; ++unit) text += " and {Orders.Units} <> " + std::to_string(unit);
+    EXPECT_TRUE(analyze(fromUtf8(text)));
+    ASSERT_TRUE(tree.root());
+    EXPECT_EQ(tree.root()->condition.bounds().size(), 2 * 5001);
+}
+
 TEST_F(SelectionPushDownTest, ConditionsLoseNoRecordAndExactOnesAddNone) {
     std::mt19937 random(3);
     for (int row = 0; row < 120; ++row) {

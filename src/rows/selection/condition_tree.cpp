@@ -1,6 +1,7 @@
 #include "rows/selection/condition_tree.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "fields/definitions/field_definition.h"
 #include "fields/values/stored_parts.h"
@@ -57,6 +58,19 @@ void addSimpleChild(SelectionNode& junction, SelectionNode child) {
     }
 }
 
+// One by one, each of thousands of conditions would be merged with all those before it.
+void halveLongJunction(SelectionNode& junction) {
+    constexpr std::size_t longest = 32;
+    if (junction.children.size() <= longest) return;
+    const auto begin = std::make_move_iterator(junction.children.begin());
+    const auto end = std::make_move_iterator(junction.children.end());
+    const auto middle = begin + (end - begin) / 2;
+    std::vector<SelectionNode> halves;
+    halves.push_back({junction.kind, {begin, middle}, {}});
+    halves.push_back({junction.kind, {middle, end}, {}});
+    junction.children = std::move(halves);
+}
+
 // Answers a constant, a condition, or a junction without constants.
 SelectionNode simplified(SelectionNode node) {
     const auto constant = [](NodeKind kind) { return SelectionNode{kind, {}, {}}; };
@@ -67,6 +81,7 @@ SelectionNode simplified(SelectionNode node) {
             return constant(NodeKind::alwaysTrue);
     }
     if (!isJunction(node)) return node;
+    halveLongJunction(node);
 
     const NodeKind neutral = node.kind == NodeKind::allOf ? NodeKind::alwaysTrue : NodeKind::alwaysFalse;
     const NodeKind deciding = node.kind == NodeKind::allOf ? NodeKind::alwaysFalse : NodeKind::alwaysTrue;

@@ -37,8 +37,11 @@ DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder text
       isRunningTotal_(field.getKind() == FieldKind::runningTotal),
       restarts_(summarizedField_ && (summarizedField_->getKind() == FieldKind::runningTotal ||
                                      summarizedField_->usesRunningTotals())) {
-    // A summary whose types don't fit its operation, as a damaged file may have it, takes no values.
-    if (!fitsOperation(operation_, valueType_, resultType_)) summarizedField_.set(nullptr);
+    // A summary whose types don't fit its operation, as a damaged file may have it, or that lacks its second
+    // field takes no values.
+    const bool lacksSecondField = takesSecondField(operation_) && !secondField_;
+    if (lacksSecondField || !fitsOperation(operation_, valueType_, resultType_))
+        summarizedField_.set(nullptr);
 }
 
 RDSummaryFieldDefinitionBase* DSSummaryInfo::summaryField() const noexcept {

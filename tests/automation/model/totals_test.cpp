@@ -400,6 +400,7 @@ TEST_F(HostTotals, ThatLackWhatTheyNeedStayBlank) {
     addRunningTotal("Never", qvSTSum).EvaluateConditionFormula("0");
     addRunningTotal("All", qvSTSum).ResetConditionFormula("0");
     summarize(0, "{L.Amount}", qvSTSum).SummaryType(qvSTDWeightedAvg);
+    summarize(0, "{L.Amount}", qvSTSum).SummaryType(qvSTDCovariance);
     expectFigures("SELECT Id, sum(Amount) OVER (ORDER BY Id) FROM L WHERE Id <= 3");
 }
 
