@@ -47,6 +47,8 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("guess").info), errors::none);
     EXPECT_THAT(third->rows({u"t.n"}),
                 AllOf(HasSubstr("error 31816"), HasSubstr("user ID and password"), Not(HasSubstr("guess"))));
+    ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("a").info), errors::none);
+    EXPECT_THAT(third->rows({u"t.n"}), HasSubstr("authentication failed"));
     setMatchLogOnInfo(true);
     EXPECT_THAT(first->rows({u"t.n"}), HasSubstr("error 31816"));
 

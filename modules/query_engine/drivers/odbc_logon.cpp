@@ -78,6 +78,24 @@ TextView adviceFor(TextView state, const OdbcDriverEntry& driver) {
                : u"Check that the server runs, and the database, user ID and password.";
 }
 
+// Drivers may repeat a secret. One of a few letters also stands in other words, which the gaps would betray.
+void hideSecret(CString& text, TextView secret) {
+    constexpr std::size_t fewLetters = 3;
+    const CString given = std::exchange(text, {});
+    TextView rest = given;
+    while (!secret.empty()) {
+        const std::size_t start = rest.find(secret);
+        if (start == TextView::npos) break;
+        const TextView behind = rest.substr(start + secret.size());
+        const bool isInWord = (start > 0 && isAlphaOrDigitChar(rest[start - 1])) ||
+                              (!behind.empty() && isAlphaOrDigitChar(behind.front()));
+        text += rest.substr(0, start);
+        text += isInWord && secret.size() <= fewLetters ? secret : u"***";
+        rest = behind;
+    }
+    text += rest;
+}
+
 }  // namespace
 
 OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& settings) {
@@ -101,8 +119,8 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
         return connection;
     }
     auto [state, reason] = connection.diagnosis();
-    if (!settings.password.empty()) reason.replace(settings.password, u"***");
-    for (const Setting& secret : settings.secrets) reason.replace(secret.value, u"***");
+    hideSecret(reason, settings.password);
+    for (const Setting& secret : settings.secrets) hideSecret(reason, secret.value);
     fail(u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " +
              adviceFor(state, driver),
          engine_result::logonFailed);

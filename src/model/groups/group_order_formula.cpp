@@ -76,8 +76,13 @@ CString RDGroupOptions::orderFormulaText() const {
     if (!conditionField_) return others;
     // Totals are never null, so only other fields are tested for it.
     CString text;
-    if (conditionField_->getKind() != FieldKind::summary)
-        text = u"if IsNull (" + conditionField_->getFormulaForm() + u")\r\nthen " + others + u"\r\nelse ";
+    if (conditionField_->getKind() != FieldKind::summary) {
+        const CString field = conditionField_->getFormulaForm();
+        // No formula can name a field that has a brace in its name.
+        const bool canBeNamed = field.view().find(u'}') + 1 == field.view().size();
+        text = canBeNamed ? u"if IsNull (" + field + u")\r\nthen " + others + u"\r\nelse "
+                          : CString(u"WhileReadingRecords;\r\n");
+    }
     LONG rank = specifiedGroups_ ? -static_cast<LONG>(specifiedGroups_->ranges.size()) - 1 : 0;
     if (specifiedGroups_) {
         for (const RDValueRange& range : specifiedGroups_->ranges) {

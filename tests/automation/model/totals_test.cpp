@@ -181,18 +181,22 @@ TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
     groupBy({"Region"});
     summarize(1, "{L.Amount}", qvSTSum);
     areaOf(report, "GH1").SortDirection(qvSpecifiedOrder);
-    areaOf(report, "GH1")
-        .SpecifiedGroups(specifiedGroups(
-            {{u"Warm", u"{L.Region} in ['South', 'West']"}, {u"Cold", u"{L.Region} = 'North'"}}));
-    expectFigures(
+    const Variant groups =
+        specifiedGroups({{u"Warm", u"{L.Region} in ['South', 'West']"}, {u"Cold", u"{L.Region} = 'North'"}});
+    areaOf(report, "GH1").SpecifiedGroups(groups);
+    const std::string figures =
         "SELECT n, sum(Amount) FROM (SELECT *, iif(Region IN ('South', 'West'), 'Warm', iif(Region = "
-        "'North', "
-        "'Cold', 'Others')) n FROM L) GROUP BY 1 ORDER BY instr('WarmColdOthers', n)");
+        "'North', 'Cold', 'Others')) n FROM L) GROUP BY 1 ORDER BY instr('WarmColdOthers', n)";
+    expectFigures(figures);
     for (const char16_t* late : {u"{L.Amount} < Average ({L.Amount})", u"RecordNumber < 4",
                                  u"(Shared NumberVar n; n < {L.Amount})"}) {
         areaOf(report, "GH1").SpecifiedGroups(specifiedGroups({{u"Low", late}}));
         EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(29827));
     }
+    // No other formula can name this one.
+    areaOf(report, "GH1").GroupConditionField(addFormula(report, "a}b", "{L.Region}"));
+    areaOf(report, "GH1").SpecifiedGroups(groups);
+    expectFigures(figures);
 }
 
 TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
