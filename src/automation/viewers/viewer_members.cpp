@@ -4,21 +4,14 @@
 #include "automation/viewers/view_texts.h"
 #include "model/groups/group_path.h"
 #include "platform/com/error_info.h"
+#include "platform/hosts/error.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
 namespace {
 
 enum class AnswerKind : LONG { bytes = 1, pageNumber = 2, drilledView = 3, result = 4, found = 5 };
-
-// The text that the failed call left, or else that of the result.
-CString textOfResult(HRESULT result) {
-    Bstr text;
-    if (const CountedPtr<IErrorInfo> error = getErrorInfo(); error && failed(result)) {
-        error->GetDescription(text.out());
-    }
-    return text.view().empty() ? COleException(result).message() : text.string();
-}
 
 }  // namespace
 
@@ -56,7 +49,8 @@ void SourceRequest::answer(Work&& work) {
             result = call.failure();
         }
     }
-    if (failed(result)) send({AnswerKind::result, Variant(result), Variant(textOfResult(result))});
+    if (failed(result))
+        send({AnswerKind::result, Variant(result), Variant(fromUtf8(host::Error(result).what()))});
     if (sink_) sink_->OnStopBinding(0, nullptr);
 }
 

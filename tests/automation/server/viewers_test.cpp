@@ -147,10 +147,12 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
     throwIfFailed(source->GetPage(cookie + 8, nullptr, nullptr, 1, 0));
     throwIfFailed(source->GetPage(cookie, nullptr, nullptr, 1, 0));
     throwIfFailed(source->FindText(cookie, nullptr, nullptr, 1, 0, Bstr(u"Pepper").get(), qvForward, 0));
+    throwIfFailed(source->GetPage(cookie, nullptr, nullptr, 99, 0));
+    EXPECT_EQ(sink->lastText, u"There is no such item.");
     throwIfFailed(report.as<IVarnockReportSourceEx2>()->GetLastPageNumber(
         cookie, nullptr, nullptr, Bstr(u"{Orders.Id} < 10005").get(), Variant(), 0));
-    EXPECT_THAT(sink->heard,
-                ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
+    EXPECT_THAT(sink->heard, ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "4", "stop",
+                                         "start", "2: 1", "stop"));
 }
 
 TEST_F(Viewers, GetTheSamePagesWithPlaceholdersWhateverWasAskedBefore) {
