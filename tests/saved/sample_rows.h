@@ -27,7 +27,7 @@ inline std::vector<SavedRow> sampleRows(DWORD count) {
         if (random() % 3 != 0)
             row.notes =
                 paddedText(numberedName(u"note ", number), number % 997 == 5 ? 150000 : random() % 50);
-        row.label = paddedText(numberedName(u"label ", number), random() % 40 == 0 ? 400 : 0);
+        row.label = paddedText(numberedName(u"label ", number), random() % 40 == 0 ? 400 : number % 90);
     }
     return rows;
 }

@@ -6,27 +6,43 @@
 namespace varnock {
 
 TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
-    constexpr DWORD size = 24;
-    const TextSlot slots[] = {{2, 8}, {12, 10}};
-    const std::vector<BYTE> records = {1, 0, 'a', 0, 0,   0, 9, 9, 9, 9, 7,   7, 0,   0, 9, 9,
-                                       9, 9, 9,   9, 9,   9, 5, 5, 2, 0, 'a', 0, 'b', 0, 0, 0,
-                                       9, 9, 8,   8, 'c', 0, 0, 0, 9, 9, 9,   9, 9,   9, 6, 6};
-    const CompactionPlan plan = CompactionPlan::planCompaction(records, size, slots);
-    EXPECT_EQ(plan.moves(), (std::vector<DWORD>{10, 14, 8, 20, 2, 14}));
+    ValuePlace slots[] = {{ValueType::string}, {ValueType::string}, {ValueType::string}};
+    for (DWORD at = 2, index = 0; const DWORD length : {8, 30, 40}) {
+        slots[index].offset = at;
+        slots[index++].length = length;
+        at += length + 2;
+    }
+    constexpr DWORD size = 86;
+    const auto recordOf = [&](TextView text) {
+        std::vector<BYTE> record(size, 9);
+        for (const ValuePlace& slot : slots) std::memset(&record[slot.offset], 0, slot.length);
+        std::memcpy(&record[slots[0].offset], u"abc", 6);
+        std::memcpy(&record[slots[2].offset], text.data(), text.size() * sizeof(char16_t));
+        return record;
+    };
+    const std::vector<BYTE> first = recordOf(u"seven!!"), second = recordOf(u"now there are 18 u");
+    const CompactionPlan narrow(size, slots);
+    EXPECT_EQ(narrow.storedSize(), size - 14u - 24u);
+    EXPECT_FALSE(narrow.planCompaction(first.data()));
+    const std::optional<CompactionPlan> wide = narrow.planCompaction(second.data());
+    ASSERT_TRUE(wide);
+    EXPECT_EQ(wide->moves(), (std::vector<DWORD>{42, 44, 28}));
 
     CompactionPlan loaded(size);
-    ASSERT_TRUE(loaded.assignMoves(plan.moves()));
-    std::vector<BYTE> stored(16);
-    std::vector<BYTE> full(size, 0xEE);
-    ASSERT_EQ(loaded.storedSize(), stored.size());
-    plan.compactRecord(&records[size], stored.data());
-    loaded.expandRecord(stored.data(), full.data());
-    EXPECT_EQ(full, (std::vector<BYTE>{2,   0, 'a', 0, 'b', 0, 0, 0, 0, 0, 8, 8,
-                                       'c', 0, 0,   0, 0,   0, 0, 0, 0, 0, 6, 6}));
+    ASSERT_TRUE(loaded.assignMoves(wide->moves()));
+    for (const std::vector<BYTE>& record : {first, second}) {
+        EXPECT_FALSE(wide->planCompaction(record.data()));
+        std::vector<BYTE> stored(loaded.storedSize());
+        std::vector<BYTE> full(size, 0xEE);
+        wide->compactRecord(record.data(), stored.data());
+        loaded.expandRecord(stored.data(), full.data());
+        EXPECT_EQ(full, record);
+    }
 
+    CompactionPlan refused(24);
     const std::vector<DWORD> unsound[] = {{10, 14},   {10, 15, 8},           {8, 16, 10},
                                           {24, 0, 0}, {10, 14, 8, 20, 2, 4}, {0xFFFFFFFF, 25, 1}};
-    for (const std::vector<DWORD>& moves : unsound) EXPECT_FALSE(loaded.assignMoves(moves)) << moves[0];
+    for (const std::vector<DWORD>& moves : unsound) EXPECT_FALSE(refused.assignMoves(moves)) << moves[0];
 }
 
 TEST(SavedRecords, ComeBackInTheOrderOfTheirKeysAndOtherwiseOfTheirArrival) {

@@ -33,12 +33,6 @@ struct BatchPlace {
 // Files count batches in 16 bits.
 inline constexpr std::size_t mostBatches = 0xFFFF;
 
-// The room of a text in a record. What follows the text's end is left out when the record is put away.
-struct TextSlot {
-    DWORD offset = 0;
-    DWORD length = 0;
-};
-
 // One bit for each record of a batch, the lowest bit of a byte first.
 using BatchBits = std::vector<BYTE>;
 

@@ -8,20 +8,12 @@
 
 namespace varnock {
 
-namespace {
-
-DWORD recordsPerBatchOf(const BatchShape& shape) {
-    if (shape.memoryBudget == 0) return shape.capacity;
-    return std::clamp<DWORD>(shape.memoryBudget / shape.recordSize, 1, shape.capacity);
-}
-
-}  // namespace
-
 RecordBatchStore::RecordBatchStore(KindEntryTable& streams, BatchShape shape, Sources sources)
     : streams_(streams),
       shape_(shape),
       sources_(sources),
-      recordsPerBatch_(recordsPerBatchOf(shape)),
+      recordsPerBatch_(shape.capacity),
+      bytesPerBatch_(shape.memoryBudget),
       windows_(streams.batchCache(), recordsPerBatch_) {}
 
 RecordBatchStore::~RecordBatchStore() = default;
@@ -51,12 +43,10 @@ std::size_t RecordBatchStore::memoryInUse() const noexcept {
 RecordBatch& RecordBatchStore::fillBuffer() {
     if (filling_) return *filling_;
     filling_ = std::make_unique<RecordBatch>(shape_, streams_, batchCount());
-    // The first batch grows as it goes, since it may stay the only one.
-    if (batches_.empty()) return *filling_;
-    if (spareRoom_.empty())
-        spareRoom_.emplace_back().reserve(std::size_t{recordsPerBatch_} * shape_.recordSize);
-    filling_->useRoom(std::move(spareRoom_.back()));
-    spareRoom_.pop_back();
+    if (!spareRoom_.empty()) {
+        filling_->useRoom(std::move(spareRoom_.back()));
+        spareRoom_.pop_back();
+    }
     return *filling_;
 }
 
@@ -67,8 +57,17 @@ void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     // Batches of a few long records would be at an end after some hundred thousand of them. The first half
     // stays as other readers of the file expect it.
     constexpr std::size_t growthStep = 4096;
-    if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0)
+    if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0) {
         recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.mostRecords());
+        bytesPerBatch_ *= 2;
+    }
+}
+
+bool RecordBatchStore::isFillBufferFull() const noexcept {
+    if (fillCount() == 0) return false;
+    const std::size_t bytes = filling_->filledRecords().size();
+    return fillCount() >= recordsPerBatch_ ||
+           (bytesPerBatch_ > 0 && bytes + filling_->plan().storedSize() > bytesPerBatch_);
 }
 
 ErrorNumber RecordBatchStore::closeFillBuffer(RecordBatch*& closed) {
@@ -86,7 +85,7 @@ void RecordBatchStore::markBatchWritten(RecordBatch& batch, PackedRecords packed
 
 ErrorNumber RecordBatchStore::closeAndPack(RecordBatch*& closed) {
     if (ErrorNumber error = closeFillBuffer(closed)) return error;
-    if (closed) markBatchWritten(*closed, closed->pack({}, {}));
+    if (closed) markBatchWritten(*closed, closed->pack({}));
     return errors::none;
 }
 

@@ -41,7 +41,7 @@ public:
     ErrorNumber finish();
 
     // --- Writing, for owners that close and pack batches themselves.
-    bool isFillBufferFull() const noexcept { return fillCount() >= recordsPerBatch_; }
+    bool isFillBufferFull() const noexcept;
     RecordBatch& fillBuffer();
     // `closed` is none when there was no record.
     ErrorNumber closeFillBuffer(RecordBatch*& closed);
@@ -87,6 +87,7 @@ private:
     BatchShape shape_;
     Sources sources_;
     DWORD recordsPerBatch_;
+    DWORD bytesPerBatch_;
     std::vector<std::unique_ptr<RecordBatch>> batches_;
     // The first record of each batch, and of the one being filled.
     std::vector<DWORD> starts_{0};

@@ -4,24 +4,16 @@
 #include <cstring>
 
 #include "platform/base/byte_order.h"
-#include "saved/batches/long_values.h"
 
 namespace varnock {
 
 namespace {
 
 constexpr DWORD wordsPerMove = 3;
-// A marker, and a zero behind it.
-constexpr DWORD keptOfMarkedSlot = 16;
-
-DWORD usedBytesOfSlot(const BYTE* slot, DWORD length) {
-    for (DWORD used = 0; used + sizeof(WORD) <= length; used += sizeof(WORD)) {
-        if (loadLittle<WORD>(slot + used) != 0) continue;
-        return used == 0 && isMarkedBatchBuffer({slot, length}) ? keptOfMarkedSlot
-                                                                : used + DWORD{sizeof(WORD)};
-    }
-    return length;
-}
+// Of each slot at least. That has room for the marker of a long text.
+constexpr DWORD leastKept = 16;
+// What is kept grows by so much, so that few plans are made.
+constexpr DWORD keptStep = 8;
 
 }  // namespace
 
@@ -34,18 +26,31 @@ bool isPermutation(std::span<const WORD> order) {
     return true;
 }
 
-CompactionPlan CompactionPlan::planCompaction(std::span<const BYTE> records, DWORD fullSize,
-                                              std::span<const TextSlot> slots) {
-    CompactionPlan plan(fullSize);
-    for (const TextSlot& slot : slots) {
-        DWORD used = 0;
-        for (std::size_t at = slot.offset; at < records.size() && used < slot.length; at += fullSize)
-            used = std::max(used, usedBytesOfSlot(&records[at], slot.length));
-        if (used == slot.length) continue;
-        plan.gaps_.push_back({slot.offset + used, slot.length - used});
-        plan.storedSize_ -= slot.length - used;
+CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textSlots)
+    : fullSize_(fullSize), storedSize_(fullSize) {
+    for (const ValuePlace& slot : textSlots) {
+        if (slot.length <= leastKept) continue;
+        gaps_.push_back({slot.offset + leastKept, slot.length - leastKept});
+        storedSize_ -= gaps_.back().size;
     }
-    return plan;
+}
+
+std::optional<CompactionPlan> CompactionPlan::planCompaction(const BYTE* record) const {
+    // A text that ends before the gap has a zero there.
+    const auto reaches = [record](const Gap& gap) {
+        return gap.size > 0 && loadLittle<WORD>(record + gap.start - sizeof(WORD)) != 0;
+    };
+    if (std::ranges::none_of(gaps_, reaches)) return {};
+    CompactionPlan wider = *this;
+    for (Gap& gap : wider.gaps_) {
+        while (reaches(gap)) {
+            const DWORD more = std::min(gap.size, keptStep);
+            gap = {gap.start + more, gap.size - more};
+            wider.storedSize_ += more;
+        }
+    }
+    std::erase_if(wider.gaps_, [](const Gap& gap) { return gap.size == 0; });
+    return wider;
 }
 
 bool CompactionPlan::assignMoves(std::span<const DWORD> moves) {
@@ -73,6 +78,14 @@ std::vector<DWORD> CompactionPlan::moves() const {
         saved += gap.size;
     }
     return words;
+}
+
+DWORD CompactionPlan::storedOffset(DWORD offset) const noexcept {
+    DWORD stored = offset;
+    for (const Gap& gap : gaps_) {
+        if (gap.start < offset) stored -= gap.size;
+    }
+    return stored;
 }
 
 void CompactionPlan::compactRecord(const BYTE* full, BYTE* stored) const noexcept {

@@ -65,23 +65,36 @@ void RecordBatch::useRoom(std::vector<BYTE> room) noexcept {
     filled_.clear();
 }
 
-BYTE* RecordBatch::append(std::span<const BYTE> record) {
-    filled_.insert(filled_.end(), record.begin(), record.end());
-    return &filled_[std::size_t{count_++} * shape_.recordSize];
+BYTE* RecordBatch::append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots) {
+    if (count_ == 0) packed_.plan = CompactionPlan(shape_.recordSize, textSlots);
+    if (std::optional<CompactionPlan> wider = plan().planCompaction(record.data())) widen(std::move(*wider));
+    filled_.resize(filled_.size() + plan().storedSize());
+    BYTE* const copy = &filled_[std::size_t{count_++} * plan().storedSize()];
+    plan().compactRecord(record.data(), copy);
+    return copy;
+}
+
+void RecordBatch::widen(CompactionPlan wider) {
+    std::vector<BYTE> record(shape_.recordSize);
+    filled_.resize(std::size_t{count_} * wider.storedSize());
+    for (std::size_t index = count_; index-- > 0;) {
+        plan().expandRecord(&filled_[index * plan().storedSize()], record.data());
+        wider.compactRecord(record.data(), &filled_[index * wider.storedSize()]);
+    }
+    packed_.plan = std::move(wider);
 }
 
 void RecordBatch::reorder(std::span<const WORD> order) {
-    filled_ = pack({}, order).bytes;
+    filled_ = pack(order).bytes;
 }
 
-PackedRecords RecordBatch::pack(std::span<const TextSlot> textSlots, std::span<const WORD> order) const {
-    PackedRecords packed;
-    packed.plan = CompactionPlan::planCompaction(filled_, shape_.recordSize, textSlots);
-    const std::size_t storedSize = packed.plan.storedSize();
-    packed.bytes.resize(count_ * storedSize);
-    for (std::size_t index = 0; index < count_; ++index) {
-        const std::size_t from = order.empty() ? index : order[index];
-        packed.plan.compactRecord(&filled_[from * shape_.recordSize], &packed.bytes[index * storedSize]);
+PackedRecords RecordBatch::pack(std::span<const WORD> order) const {
+    PackedRecords packed{plan(), {}, {}};
+    packed.bytes.reserve(filled_.size());
+    if (order.empty()) packed.bytes = filled_;
+    for (const std::size_t index : order) {
+        const auto record = filled_.begin() + static_cast<std::ptrdiff_t>(index * plan().storedSize());
+        packed.bytes.insert(packed.bytes.end(), record, record + plan().storedSize());
     }
     return packed;
 }

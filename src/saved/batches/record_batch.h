@@ -20,7 +20,7 @@ struct BatchShape {
     StoreKind kind = StoreKind::database;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // A batch is full before it would hold more bytes; 0 for no such limit.
+    // A batch is full once another record like its last would make it larger; 0 for no such limit.
     DWORD memoryBudget = 0;
     // Late batches of a long row may hold more than the first ones do.
     DWORD mostRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
@@ -48,7 +48,7 @@ struct BatchImageHeader {
 // Four numbers as an initial vector.
 CipherBlock makeIdentityBlock(DWORD first, DWORD second, DWORD third, DWORD fourth) noexcept;
 
-// A closed batch's records as they are put away: in their final order, and compacted.
+// A closed batch's records as they are put away: in their final order.
 struct PackedRecords {
     CompactionPlan plan;
     // Until they are spilled.
@@ -77,15 +77,15 @@ public:
 
     // --- Filling. `room` is the memory of an earlier batch.
     void useRoom(std::vector<BYTE> room) noexcept;
-    // Where the copy stands until the next one comes.
-    BYTE* append(std::span<const BYTE> record);
-    // Whole, in a row, until the batch is packed.
+    // Where the copy stands until the next one comes, as `plan` leaves it. `textSlots`: those of all records.
+    BYTE* append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots = {});
+    // In a row, as `plan` leaves them, until the batch is packed.
     std::span<const BYTE> filledRecords() const noexcept { return filled_; }
     // Entry i of the order names the record that comes to stand at i.
     void reorder(std::span<const WORD> order);
     // Leaves the batch as it is, so that one thread may pack while another reads. An empty `order` keeps the
     // present one.
-    PackedRecords pack(std::span<const TextSlot> textSlots, std::span<const WORD> order) const;
+    PackedRecords pack(std::span<const WORD> order) const;
     // Replaces the batch's records, and answers the memory that they had.
     std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
     // Moves what is packed but still in memory to the spill streams; a small batch may stay while there is
@@ -122,6 +122,7 @@ public:
 
 private:
     BatchImageHeader header() const noexcept;
+    void widen(CompactionPlan wider);
     CipherBlock getIdentityBlock() const noexcept;
     CipherBlock longValueVector() const noexcept {
         return shape_.longValueVector.value_or(getIdentityBlock());

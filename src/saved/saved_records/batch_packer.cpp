@@ -62,7 +62,7 @@ private:
             Part& part = parts[area];
             if (!part.batch) continue;
             packer_.owner_.bursting.addBatch(static_cast<RecordArea>(area), batches, sorted.order);
-            part.packed = part.batch->pack(packer_.textSlots_[area], sorted.order);
+            part.packed = part.batch->pack(sorted.order);
             // The store's `finish` tries again, and reports.
             if (part.stream) part.packed.spillTo(part.stream).ignore();
         }
@@ -77,14 +77,6 @@ private:
     std::optional<DSDataViewBlock> run_;
     ErrorNumber error_;
 };
-
-BatchPacker::BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyList& keys)
-    : owner_(owner), keys_(keys) {
-    for (const RecordArea area : {RecordArea::database, RecordArea::formula}) {
-        for (const ValuePlace& place : layout.textPlaces(area))
-            textSlots_[static_cast<std::size_t>(area)].push_back({place.offset, place.length});
-    }
-}
 
 template <class Step>
 ErrorNumber BatchPacker::packUnlessFailed(Step&& step) noexcept {

@@ -23,7 +23,7 @@ public:
     // By their areas; none for one that isn't written.
     using Stores = std::array<RecordBatchStore*, 2>;
 
-    BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyList& keys);
+    BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
     // Closes the stores' fill buffers, which hold the same records. The last batch is packed at once and left
     // to the stores' `finish`, so that a store of one batch needs neither thread nor file.
@@ -42,7 +42,6 @@ private:
     ErrorNumber packUnlessFailed(Step&& step) noexcept;
 
     Owner owner_;
-    std::vector<TextSlot> textSlots_[2];
     DSKeyList keys_;
     // For whichever thread packs.
     SortKeyMaker keyMaker_{keys_};

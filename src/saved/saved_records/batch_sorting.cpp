@@ -30,11 +30,17 @@ DWORD FilledBatches::count() const noexcept {
     return (batches_[0] ? batches_[0] : batches_[1])->count();
 }
 
-const RecordImages& FilledBatches::record(DWORD index) noexcept {
-    const auto imageIn = [index](const RecordBatch* batch) {
-        return batch ? &batch->filledRecords()[std::size_t{index} * batch->plan().fullSize()] : nullptr;
+const RecordImages& FilledBatches::record(DWORD index) {
+    const auto imageIn = [&](std::size_t area) -> const BYTE* {
+        const RecordBatch* const batch = batches_[area];
+        if (!batch) return nullptr;
+        const CompactionPlan& plan = batch->plan();
+        images_[area].resize(plan.fullSize());
+        plan.expandRecord(&batch->filledRecords()[std::size_t{index} * plan.storedSize()],
+                          images_[area].data());
+        return images_[area].data();
     };
-    return texts_.imagesOf(imageIn(batches_[0]), imageIn(batches_[1]));
+    return texts_.imagesOf(imageIn(0), imageIn(1));
 }
 
 void BatchSorter::endRecord(DWORD rank) {

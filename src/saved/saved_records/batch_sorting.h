@@ -36,18 +36,20 @@ private:
     ErrorNumber error_;
 };
 
-// The closed or growing batches of both images, as long as they hold whole records. Either may be missing.
+// The closed or growing batches of both images, until they are packed. Either may be missing.
 class FilledBatches {
 public:
     FilledBatches(const RecordBatch* database, const RecordBatch* formula);
 
     WORD number() const noexcept;
     DWORD count() const noexcept;
-    const RecordImages& record(DWORD index) noexcept;
+    // Until the next call.
+    const RecordImages& record(DWORD index);
     ErrorNumber takeError() noexcept { return texts_.takeError(); }
 
 private:
     const RecordBatch* batches_[2];
+    std::vector<BYTE> images_[2];
     BatchTextReader texts_;
 };
 

@@ -20,16 +20,16 @@ namespace {
 constexpr DWORD usualBatchBytes = 512 << 10;
 
 // The slot gets a marker; a text that `texts` doesn't have becomes an empty one.
-ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, const ValuePlace& place, BYTE* image,
+ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, DWORD slotOffset, BYTE* slot,
                          LongValuePart& longValues) {
-    const auto found = std::ranges::find(texts, place.offset, &DSMemoBlobValue::slotOffset);
+    const auto found = std::ranges::find(texts, slotOffset, &DSMemoBlobValue::slotOffset);
     if (found == texts.end()) {
-        std::memset(image + place.offset, 0, place.length);
+        std::memset(slot, 0, sizeof longValueMarker);
         return errors::none;
     }
     DSMemoBlobValue text = *found;
     if (ErrorNumber error = text.load()) return error;
-    writeLongValueMarker(image + place.offset, {longValues.size(), static_cast<DWORD>(text.bytes().size())});
+    writeLongValueMarker(slot, {longValues.size(), static_cast<DWORD>(text.bytes().size())});
     return longValues.append(text.bytes());
 }
 
@@ -149,7 +149,7 @@ BatchPacker& SRSavedRecords::packer() {
     if (!packer_) {
         packer_ = std::make_unique<BatchPacker>(
             BatchPacker::Owner{streams_->spilled, *bursting_, duplicateFlags_, *sortedRuns_, failure_},
-            *layout_, keys_);
+            keys_);
     }
     return *packer_;
 }
@@ -174,11 +174,13 @@ ErrorNumber SRSavedRecords::appendImage(RecordArea area, const DSRecordValueBuff
     if (image.size() != store.shape().recordSize || !fitsLayout(area))
         return setError(batchErrors::outOfRange);
     RecordBatch& batch = store.fillBuffer();
-    BYTE* copy = batch.append(image);
-    if (area == RecordArea::database) setSequenceNumber(copy, static_cast<DWORD>(image.size()), recordCount_);
-    for (const ValuePlace& place : layout_->textPlaces(area)) {
-        if (!place.holdsLongText(copy)) continue;
-        if (ErrorNumber error = keepLongText(record.longTexts(area), place, copy, batch.longValues()))
+    const std::span<const ValuePlace> texts = layout_->textPlaces(area);
+    BYTE* copy = batch.append(image, texts);
+    if (area == RecordArea::database) setSequenceNumber(copy, batch.plan().storedSize(), recordCount_);
+    for (const ValuePlace& place : texts) {
+        if (!place.holdsLongText(image.data())) continue;
+        BYTE* const slot = copy + batch.plan().storedOffset(place.offset);
+        if (ErrorNumber error = keepLongText(record.longTexts(area), place.offset, slot, batch.longValues()))
             return error;
     }
     return errors::none;
