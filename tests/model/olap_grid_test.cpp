@@ -3,12 +3,15 @@
 
 #include "fields/definitions/olap_fields.h"
 #include "fields/definitions/summary_field.h"
+#include "fields/manager/stored_references.h"
+#include "foundation/records/record_fields.h"
 #include "foundation/text/connection_text.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/olap/member_names.h"
 #include "model/olap/olap_errors.h"
 #include "model/olap/olap_grid_object.h"
 #include "model/olap/section_heading.h"
+#include "support/memory_stream.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
@@ -128,6 +131,30 @@ TEST_F(OlapGridDesign, KeepsTheViewOfAnotherProgram) {
         EXPECT_EQ(gridOf(*read).prepareView(), olapErrors::cubeNotOpened);
         EXPECT_TRUE(read->saved() == bytes);
     }
+}
+
+TEST_F(OlapGridDesign, OpensWithConditionsWhoseFieldsAreMissing) {
+    addSlice(u"Channel", {}, &document_->field(u"Orders.City"));
+    const auto bytesOf = [](StoredFieldReference reference) {
+        TslvStream stream = memoryStream();
+        EXPECT_EQ(saveFields(stream, [&](RecordFields& record) { reference.fields(record); }), errors::none);
+        return bytesOfStream(stream);
+    };
+    StoredFieldReference reference(&document_->field(u"Orders.City"));
+    const std::vector<BYTE> known = bytesOf(reference);
+    reference.index = StoredFieldReference::noIndex;
+    const std::vector<BYTE> missing = bytesOf(reference);
+    std::vector<BYTE> bytes = document_->saved();
+    int found = 0;
+    for (auto at = bytes.begin();
+         (at = std::search(at, bytes.end(), known.begin(), known.end())) != bytes.end(); ++found)
+        at = std::ranges::copy(missing, at).out;
+    EXPECT_EQ(found, 2);  // in the condition and in its label
+
+    ErrorNumber error;
+    const CountedPtr<StoredReport> read = StoredReport::loaded(bytes, &error);
+    ASSERT_EQ(error, errors::none);
+    EXPECT_THAT(gridOf(*read).qualifyDimConditions().at(0).getFields(), testing::IsEmpty());
 }
 
 TEST_F(OlapGridDesign, SurvivesDamagedRecords) {

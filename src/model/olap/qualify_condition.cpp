@@ -78,12 +78,14 @@ void olapFieldReference(RecordFields& record, FieldReference& field, const RDFie
     field.set(read);
 }
 
-void olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
+bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager) {
     const auto isEmpty = [](const FieldReference& field) { return !field; };
     std::erase_if(fields, isEmpty);
     record.list16(fields, [&](FieldReference& field) { olapFieldReference(record, field, manager); });
+    const bool hasAny = !fields.empty();
     std::erase_if(fields, isEmpty);
+    return hasAny;
 }
 
 void RDOlapGridQualifyDimCondition::fields(RecordFields& record, const RDFieldManagerBase& manager) {
@@ -91,8 +93,7 @@ void RDOlapGridQualifyDimCondition::fields(RecordFields& record, const RDFieldMa
     record.record({.tag = 228}, [&](RecordFields& inner) {
         olapFieldReference(inner, dimension_, manager);
         inner.check(dimensionField());
-        olapFieldList(inner, fields_, manager);
-        bool hasFields = !fields_.empty();
+        bool hasFields = olapFieldList(inner, fields_, manager);
         if (!hasFields) {
             inner.string(memberName);
             inner.packed15(kind_);

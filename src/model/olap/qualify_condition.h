@@ -67,9 +67,10 @@ const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimCon
 // Whether both lists hold the same dimensions at the same fixed members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
-// The reference to a field, and a list of such references behind its count. Those to no field are left out.
+// The reference to a field, and a list of such references behind its count. Those to no field are left out,
+// but count where `olapFieldList` answers whether the record has any.
 void olapFieldReference(RecordFields& record, FieldReference& field, const RDFieldManagerBase& manager);
-void olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
+bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager);
 
 }  // namespace varnock
