@@ -68,14 +68,13 @@ private:
         RECT insets;
         std::span<const PageTextLine> lines;
         bool isOfField = false;
-        TextView subreport;  // the name of its object
+        TextView name;
     };
     static constexpr LONG hasGeometry = 4;  // in the flags of an object's record
     static constexpr LONG beforeCells = -1, behindCells = std::numeric_limits<LONG>::max();
     struct Object : PageItem {
         std::optional<LONG> image;
         std::optional<LONG> subreportPage;
-        TextView subreportName;
         // Where its section ends.
         LONG rightEdge = std::numeric_limits<LONG>::max();
         // Of a cell. Backgrounds of a grid stand before all cells, its lines behind them.
@@ -131,16 +130,21 @@ private:
             description.rect = record.placeAndSize();
             description.insets = {record.p31(), record.p31(), record.p31(), record.p31()};
             description.isOfField = record.tag == fieldDescriptionTag;
-            if (record.tag == subreportDescriptionTag) {
-                record.str();
-                record.str();
-                description.subreport = texts_.keep(record.utf8());
-            }
+            if (withEmptyCells_) description.name = readName(record);
             texts_.beginText(description.lines);
         } else {
             return false;
         }
         return true;
+    }
+
+    // What stands before it is missing for fields, since such data has texts only.
+    TextView readName(DataRecord& record) {
+        const bool isText = record.tag == textDescriptionTag || record.tag == fixedTextDescriptionTag;
+        if (!isText && record.tag != fieldDescriptionTag && record.tag != subreportDescriptionTag) return {};
+        for (int texts = isText ? 1 : record.tag == subreportDescriptionTag ? 2 : 0; texts > 0; --texts)
+            record.str();
+        return texts_.keep(record.utf8());
     }
 
     static std::optional<COLORREF> readBackground(DataRecord& record) {
@@ -329,8 +333,7 @@ private:
         object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
         object.insets = description.insets;
         object.isField = description.isOfField;
-        object.designedLeft = description.rect.left;
-        object.designedRight = description.rect.right;
+        object.name = description.name;
         object.isHidden = !(flags & isVisible) && !(object.isField && format.isVisible);
         object.rotation = format.rotation;
         object.styleName = format.styleName;
@@ -357,7 +360,6 @@ private:
         } else if (tag == subreportObjectTag) {
             record.p15();
             object.subreportPage = record.p15();
-            object.subreportName = description.subreport;
         } else if (tag == captionEndTag) {
             record.p15();
             record.str();
@@ -407,7 +409,7 @@ private:
                 if (subreport == reportOfSubreportPage_.end()) continue;
                 Report& inner = reports_[subreport->second];
                 place(inner, inner.contents[subreport->first], {inside.left, inside.top}, inside,
-                      object.subreportName);
+                      object.name);
             }
         }
     }

@@ -115,10 +115,9 @@ struct PageItem {
     bool opensSubreport = false;
     // Its lines are one value, and no text of the design.
     bool isField = false;
-    // The edges that it has in the design, counted from those of its section.
-    LONG designedLeft = 0;
-    LONG designedRight = 0;
-    // The name of the subreport object inside which it stands; empty in the main report.
+    // Its object's name and that of the subreport's object inside which it stands, which is empty in the main
+    // report. Only fields, texts and subreports have one, and only in data with empty cells.
+    TextView name;
     TextView subreport;
     // In this record; a field that merely has no value isn't hidden.
     bool isHidden = false;

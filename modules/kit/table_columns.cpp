@@ -23,8 +23,8 @@ std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord
     return std::min(rightOf(one), rightOf(other)) - std::max(one.left, other.left);
 }
 
-// What an object is to the values above and below it.
-enum class Role { word, value, figure };
+// What an object is to those above and below it. Labels are words beside values, or in the details.
+enum class Role { word, label, value, figure };
 
 Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
     const ExportDescriptorRecord* field = fieldOf(object);
@@ -41,6 +41,7 @@ Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
 struct Cell {
     const ExportObjectRecord* object;
     Role role;
+    std::ptrdiff_t line;  // of the record's, in which it stands or for which it is a heading
 };
 
 // Whether formulas show now the one, now the other in the same place.
@@ -53,11 +54,12 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-// How well the cell stands in the column of `maker`, if it shares its place; 0 for not at all.
-std::int64_t fitOf(const Cell& cell, const ExportObjectRecord& maker) {
-    constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameEdges = 1'000;
+// How well the cell stands in the column that the other one made; 0 for not at all.
+std::int64_t fitOf(const Cell& cell, const Cell& other) {
+    constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameLine = 5'000, sameEdges = 1'000;
     constexpr std::int64_t sameEdge = 50;
     const ExportObjectRecord& object = *cell.object;
+    const ExportObjectRecord& maker = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdges * 240 / (240 + distance); };
     const std::int64_t leftEdges = std::abs(std::int64_t{object.left} - maker.left);
     const std::int64_t rightEdges = std::abs(rightOf(object) - rightOf(maker));
@@ -65,7 +67,7 @@ std::int64_t fitOf(const Cell& cell, const ExportObjectRecord& maker) {
         // A word stands wherever there is room for it, and no value in the column of another. Two words with
         // some room are better than one with the nearest.
         const std::int64_t gap = std::max<std::int64_t>(-sharedWidth(object, maker), 0);
-        return cell.role == Role::word ? sameEdges + nearness(gap) : 0;
+        return cell.role < Role::value ? sameEdges + nearness(gap) : 0;
     }
     const ExportDescriptorRecord* field = fieldOf(object);
     const bool isTotal = field && field->kind == exportSummaryField &&
@@ -77,18 +79,22 @@ std::int64_t fitOf(const Cell& cell, const ExportObjectRecord& maker) {
         const bool isBelowFigure = above && isNumber(above->valueType);
         if (!covers && !isBelowFigure && std::min(leftEdges, rightEdges) > sameEdge) return 0;
     }
-    return sharedPlace + (isTotal ? sameField : 0) + nearness(std::min(leftEdges, rightEdges)) +
+    const bool isHeading = cell.role == Role::word && cell.line == other.line;
+    return sharedPlace + (isTotal ? sameField : 0) + (isHeading ? sameLine : 0) +
+           nearness(std::min(leftEdges, rightEdges)) +
            nearness(isAlignedRight(object) ? rightEdges : leftEdges) / 10;
 }
 
+using Cells = std::vector<Cell>;
 using Places = std::vector<std::optional<std::size_t>>;
 
 // The columns of a row's cells, which keep their order. Figures choose first, then other values, then words.
-Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
-    constexpr std::int64_t weights[] = {1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
-    const auto gainOf = [&](const Cell& cell, const ExportObjectRecord& maker) {
-        return cell.object == &maker ? ofOwnColumn
-                                     : fitOf(cell, maker) * weights[static_cast<std::size_t>(cell.role)];
+Places placesIn(const Cells& columns, const Cells& row) {
+    constexpr std::int64_t weights[] = {1, 1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
+    const auto gainOf = [&](const Cell& cell, const Cell& maker) {
+        return cell.object == maker.object
+                   ? ofOwnColumn
+                   : fitOf(cell, maker) * weights[static_cast<std::size_t>(cell.role)];
     };
     const std::size_t width = columns.size() + 1;
     Places places(row.size());
@@ -105,14 +111,16 @@ Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
     for (std::size_t i = 0; i < row.size(); ++i) {
         fits[0] = 0;
         for (std::size_t j = 0; j < columns.size(); ++j) {
-            const std::int64_t gain = gainOf(row[i], *columns[j]);
+            const std::int64_t gain = gainOf(row[i], columns[j]);
             Step& step = steps[i * width + j + 1];
             fits[j + 1] = before[j + 1];
             if (fits[j] > fits[j + 1]) {
                 fits[j + 1] = fits[j];
                 step = Step::leaveColumn;
             }
-            if (gain > 0 && before[j] + gain > fits[j + 1]) {
+            // Of columns in one place, a label takes the last, which is nearer to its value.
+            const std::int64_t least = fits[j + 1] + (row[i].role != Role::label);
+            if (gain > 0 && before[j] + gain >= least) {
                 fits[j + 1] = before[j] + gain;
                 step = Step::place;
             }
@@ -128,8 +136,18 @@ Places placesIn(const ObjectRow& columns, const std::vector<Cell>& row) {
     return places;
 }
 
-// Makes a column for each cell that has none, between those of its neighbours.
-bool insertMissing(ObjectRow& columns, const std::vector<Cell>& row) {
+// None if a column suits the heading as well as any value does.
+const Cell* valueBelow(const Cell& heading, const Cells& columns, const Cells& values) {
+    const auto fit = [&](const Cell& maker) { return fitOf(heading, maker); };
+    const auto best = std::ranges::max_element(values, {}, fit);
+    if (best == values.end() || !standInOnePlace(*heading.object, *best->object)) return nullptr;
+    const auto suits = [&](const Cell& column) { return fit(column) >= fit(*best); };
+    return std::ranges::any_of(columns, suits) ? nullptr : &*best;
+}
+
+// Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
+// value below it gets one.
+bool insertMissing(Cells& columns, const Cells& row, const Cells& values = {}) {
     Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
     std::size_t next = 0;  // the first column behind the cells before
@@ -139,12 +157,13 @@ bool insertMissing(ObjectRow& columns, const std::vector<Cell>& row) {
             next = *places[i] + made + 1;
             continue;
         }
-        if (std::ranges::find(columns, row[i].object) != columns.end()) continue;
+        const Cell* maker = row[i].role == Role::word ? valueBelow(row[i], columns, values) : &row[i];
+        if (!maker || std::ranges::find(columns, maker->object, &Cell::object) != columns.end()) continue;
         const auto placed = std::find_if(places.begin() + i, places.end(),
                                          [](const auto& place) { return place.has_value(); });
         const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
-        while (next < end && columns[next]->left <= row[i].object->left) ++next;
-        columns.insert(columns.begin() + next++, row[i].object);
+        while (next < end && columns[next].object->left <= maker->object->left) ++next;
+        columns.insert(columns.begin() + next++, *maker);
     }
     return columns.size() > known;
 }
@@ -162,57 +181,78 @@ bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& ot
 }
 
 void TableDesign::placeCells() {
-    struct Cells {
+    struct PlacedRow {
         bool areDetails, haveValues;
         Row* row;
-        std::vector<Cell> cells;
+        Cells cells;
         std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
     };
-    std::vector<Cells> rows;
+    std::ptrdiff_t lineCount = 1;  // of a record
+    for (const Section& section : sections_) {
+        for (const std::ptrdiff_t line : section.lines) lineCount = std::max(lineCount, line + 1);
+    }
+    std::vector<PlacedRow> rows;
+    Cells values;
     for (Section& section : sections_) {
+        // The last rows are headings of the record's lines. What stands alone above them is a title.
+        const auto isTitle = [](const Row& row) { return row.objects.size() < 2; };
+        const std::ptrdiff_t titles = std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin();
+        std::ptrdiff_t line = -std::max(titles, std::ssize(section.rows) - lineCount);
         for (Row& row : section.rows) {
-            Cells& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
-            for (const ExportObjectRecord* object : row.objects) {
+            PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
+            for (std::size_t i = 0; i < row.objects.size(); ++i) {
+                const ExportObjectRecord* const object = row.objects[i];
                 const auto before = std::ranges::find_if(
                     made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
                 if (before != made.cells.end()) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                made.cells.emplace_back(object, roleOf(*object, *section.area));
-                made.haveValues |= made.cells.back().role != Role::word;
+                made.cells.emplace_back(
+                    object, roleOf(*object, *section.area),
+                    section.lines.empty() ? std::max(line, std::ptrdiff_t{0}) : section.lines[i]);
+                if (made.cells.back().role == Role::word) continue;
+                made.haveValues = true;
+                // Only damaged reports have more.
+                constexpr std::size_t mostValues = 4096;
+                if (values.size() < mostValues) values.push_back(made.cells.back());
             }
+            ++line;
         }
     }
     // The fullest row of details makes the first columns, or that of values where nobody sees any details.
-    std::ranges::stable_sort(rows, std::greater(), [](const Cells& one) {
+    std::ranges::stable_sort(rows, std::greater(), [](const PlacedRow& one) {
         return std::tuple(one.areDetails, one.haveValues, one.cells.size());
     });
-    if (!rows.empty()) insertMissing(columns_, rows.front().cells);
-    // Labels take what room the values of all rows leave them. A column that comes later may suit the cells
-    // of an earlier row better, and leave others without one.
-    for (const bool alsoForWords : {false, true}) {
+    for (PlacedRow& one : rows) {
+        if (!one.areDetails && !one.haveValues && &one != &rows.front()) continue;
+        for (Cell& cell : one.cells) cell.role = std::max(cell.role, Role::label);
+    }
+    Cells columns;
+    if (!rows.empty()) insertMissing(columns, rows.front().cells);
+    // Labels take what room the values of all rows leave them, and headings what the labels leave. A column
+    // that comes later may suit the cells of an earlier row better, and leave others without one.
+    for (const Role least : {Role::value, Role::label, Role::word}) {
         for (bool hasMore = true; std::exchange(hasMore, false);) {
-            for (const Cells& one : rows) {
-                if (!one.areDetails && !one.haveValues) continue;
-                std::vector<Cell> cells = one.cells;
-                if (!alsoForWords)
-                    std::erase_if(cells, [](const Cell& cell) { return cell.role == Role::word; });
-                hasMore |= insertMissing(columns_, cells);
+            for (const PlacedRow& one : rows) {
+                Cells cells = one.cells;
+                std::erase_if(cells, [&](const Cell& cell) { return cell.role < least; });
+                hasMore |= insertMissing(columns, cells, values);
             }
         }
     }
-    width_ = columns_.size();
-    for (Cells& one : rows) {
-        const Places places = placesIn(columns_, one.cells);
+    for (const Cell& column : columns) columns_.push_back(column.object);
+    width_ = columns.size();
+    for (PlacedRow& one : rows) {
+        const Places places = placesIn(columns, one.cells);
         std::multimap<std::size_t, const ExportObjectRecord*> placed;
-        std::vector<std::size_t> columns;
-        std::size_t behind = columns_.size();
+        std::size_t behind = columns.size();
+        std::vector<std::size_t> columnOf;
         for (std::size_t i = 0; i < places.size(); ++i) {
-            columns.push_back(places[i] ? *places[i] : behind++);
-            placed.emplace(columns[i], one.cells[i].object);
+            columnOf.push_back(places[i] ? *places[i] : behind++);
+            placed.emplace(columnOf[i], one.cells[i].object);
         }
-        for (const auto& [object, cell] : one.others) placed.emplace(columns[cell], object);
+        for (const auto& [object, cell] : one.others) placed.emplace(columnOf[cell], object);
         width_ = std::max(width_, behind);
         *one.row = {};
         for (const auto& [column, object] : placed) {

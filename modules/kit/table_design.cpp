@@ -17,7 +17,7 @@ bool startsBelow(const ExportObjectRecord& object, const ExportObjectRecord& oth
 
 // A line goes on until something starts below what ends first in it, so a tall text stands in the first of
 // the lines beside it.
-std::vector<ObjectRow> linesOf(ObjectRow objects, bool areOneRow) {
+std::vector<ObjectRow> linesOf(ObjectRow objects) {
     std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
     const auto endOf = [](const ExportObjectRecord* object) {
         return std::int64_t{object->top} + object->height;
@@ -25,14 +25,43 @@ std::vector<ObjectRow> linesOf(ObjectRow objects, bool areOneRow) {
     std::vector<ObjectRow> lines;
     const ExportObjectRecord* endsFirst = nullptr;
     for (const ExportObjectRecord* object : objects) {
-        if (!endsFirst || (!areOneRow && startsBelow(*object, *endsFirst))) {
+        if (!endsFirst || startsBelow(*object, *endsFirst)) {
             lines.emplace_back();
             endsFirst = object;
         }
         lines.back().push_back(object);
         endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
     }
+    for (ObjectRow& line : lines) {
+        std::ranges::stable_sort(
+            line, {}, [](const ExportObjectRecord* object) { return std::pair(object->left, object->top); });
+    }
     return lines;
+}
+
+// From left to right, with each label before the value that follows it in its line.
+void addAsOneRow(const std::vector<ObjectRow>& lines, TableDesign::Section& plan) {
+    struct Placed {
+        std::pair<std::int32_t, std::int32_t> place;
+        const ExportObjectRecord* object;
+        std::ptrdiff_t line;
+    };
+    std::vector<Placed> all;
+    const auto isValue = [](const ExportObjectRecord* object) { return object->kind != exportTextObject; };
+    for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) {
+        const ObjectRow& objects = lines[line];
+        for (auto object = objects.begin(); object != objects.end(); ++object) {
+            const auto value = std::find_if(object, objects.end(), isValue);
+            const ExportObjectRecord& placed = value == objects.end() ? **object : **value;
+            all.emplace_back(std::pair(placed.left, placed.top), *object, line);
+        }
+    }
+    std::ranges::stable_sort(all, {}, &Placed::place);
+    TableDesign::Row& row = plan.rows.emplace_back();
+    for (const Placed& one : all) {
+        row.objects.push_back(one.object);
+        plan.lines.push_back(one.line);
+    }
 }
 
 bool isCell(const ExportObjectRecord& object) {
@@ -43,7 +72,7 @@ bool isCell(const ExportObjectRecord& object) {
 
 TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRecord& section,
                             TableDesign::Details details) {
-    TableDesign::Section plan{&area, &section, {}, {}};
+    TableDesign::Section plan{&area, &section, {}, {}, {}};
     ObjectRow cells, pictures;
     for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
         if (object->kind == exportGridObject || (object->kind == exportSubreportObject && !isCell(*object))) {
@@ -61,11 +90,11 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
         const auto hasItsPlace = [&](const auto* cell) { return standInOnePlace(*picture, *cell); };
         if (std::ranges::none_of(cells, hasItsPlace)) cells.push_back(picture);
     }
-    const bool areOneRow = area.code == exportDetails && details == TableDesign::Details::areOneRow;
-    for (ObjectRow& row : linesOf(std::move(cells), areOneRow)) {
-        std::ranges::stable_sort(
-            row, {}, [](const ExportObjectRecord* object) { return std::pair(object->left, object->top); });
-        plan.rows.emplace_back(std::move(row));
+    std::vector<ObjectRow> lines = linesOf(std::move(cells));
+    if (area.code == exportDetails && details == TableDesign::Details::areOneRow) {
+        if (!lines.empty()) addAsOneRow(lines, plan);
+    } else {
+        for (ObjectRow& line : lines) plan.rows.emplace_back(std::move(line));
     }
     std::ranges::stable_sort(plan.blocks, {}, [](const ExportObjectRecord* object) {
         return std::pair(object->top, object->left);

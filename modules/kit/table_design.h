@@ -27,7 +27,9 @@ public:
         const ExportAreaRecord* area;
         const ExportSectionRecord* record;
         std::vector<Row> rows;  // of fields and texts
-        ObjectRow blocks;       // grids and subreports, from top to bottom
+        // Where the lines of a record are one row: in which each of its objects stands.
+        std::vector<std::ptrdiff_t> lines;
+        ObjectRow blocks;  // grids and subreports, from top to bottom
     };
     // Each record is one row, however its details are laid out, or has a row for each of their lines.
     enum class Details { areOneRow, haveLines };
@@ -39,8 +41,8 @@ public:
     const std::vector<Section>& sections() const noexcept { return sections_; }
 
     // From now on, rows have their columns. These are those of the fullest row of details, and between them
-    // one for each value that stands beside all of these, and for each label that finds no room beside the
-    // figures of its row. Words for which there is no room stand behind them.
+    // one for each value that stands beside all of these or has a heading of its own, and for each label that
+    // finds no room beside the figures of its row. Words for which there is no room stand behind them.
     void placeCells();
     // The objects that gave the columns their place and width.
     const ObjectRow& columns() const noexcept { return columns_; }

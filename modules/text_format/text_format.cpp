@@ -260,7 +260,7 @@ private:
         if (last > column) line_.append(static_cast<std::size_t>(last - column), u'\t');
     }
 
-    // By the names of their objects; the main report has none.
+    // By the names of subreports' objects; the main report has none.
     void findColumns(const ExportReportRecord& report, TextView name) {
         TableDesign design(report, TableDesign::Details::haveLines);
         design.placeCells();
@@ -268,7 +268,7 @@ private:
         for (const TableDesign::Section& section : design.sections()) {
             for (const auto& [objects, places] : section.rows) {
                 for (std::size_t i = 0; i < objects.size(); ++i)
-                    columns.try_emplace({objects[i]->left, objects[i]->left + objects[i]->width}, places[i]);
+                    columns.try_emplace(objects[i]->name, places[i]);
             }
             for (const ExportObjectRecord* block : section.blocks) {
                 if (block->kind != exportSubreportObject) continue;
@@ -280,7 +280,7 @@ private:
     std::int64_t columnOf(const PageItem& item) const {
         const auto ofReport = columns_.find(item.subreport);
         if (ofReport == columns_.end()) return 0;
-        const auto column = ofReport->second.find({item.designedLeft, item.designedRight});
+        const auto column = ofReport->second.find(item.name);
         return column == ofReport->second.end() ? 0 : column->second;
     }
 
@@ -317,8 +317,8 @@ private:
         std::int64_t start = 0;  // its first column
     };
     std::map<const PageGrid*, GridPlace> grids_;  // of the page
-    // Of each report, by the edges that objects have in the design.
-    std::map<std::u16string, std::map<std::pair<LONG, LONG>, std::int64_t>, std::less<>> columns_;
+    // Of each report, by the names of its objects.
+    std::map<std::u16string, std::map<std::u16string, std::int64_t, std::less<>>, std::less<>> columns_;
     bool movesGrids_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{

@@ -103,8 +103,9 @@ private:
             }
         }
         const auto isAboveNothing = [&](const ExportObjectRecord* heading) {
+            const auto rightOf = [](const auto* one) { return std::int64_t{one->left} + one->width; };
             return !values.empty() && std::ranges::none_of(values, [&](const auto* value) {
-                return standInOnePlace(*heading, *value);
+                return heading->left < rightOf(value) && value->left < rightOf(heading);
             });
         };
         ObjectRow headings;

@@ -209,7 +209,9 @@ ErrorNumber FormatRegistry::writeDefinitionObjects(const RDReportDefinition& rep
         error = writeEach(reports_[&report].objects.kept(), [&](const RDReportObject* object) {
             if (describesFields || !object->isFieldObject()) return object->writeGeometry(*this);
             PageRecord record(*this, object->kind().pageRecordTag, LengthWidth::two);
-            return record.fail(object->RDReportObject::writeGeometry(*this)).end();
+            return record.fail(object->RDReportObject::writeGeometry(*this))
+                .string(const_cast<RDReportObject*>(object)->getName())
+                .end();
         });
     }
     return error ? error : writeMark(pageTag::objectsEnd);

@@ -149,5 +149,89 @@ TEST_F(ColumnsOfTables, HoldOneValueUnderItsHeadingInEveryFormat) {
     }
 }
 
+TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
+    struct Object {
+        const char* area;
+        int left, top, width;
+        std::string text;  // or a digit for a column of the table
+    };
+    struct Design {
+        std::vector<Object> objects;
+        const char* rows;
+        const char* rowsOfPages;  // which have each line of the details
+    };
+    const Design designs[]{// The group's name covers the figures below it, but has a heading of its own.
+                           {{{"PH", 0, 0, 900, "Kind"},
+                             {"PH", 1000, 0, 900, "One"},
+                             {"PH", 2000, 0, 900, "Two"},
+                             {"GH1", 0, 0, 4000, "GroupName ({Lines.Kind})"},
+                             {"D", 1000, 0, 900, "1"},
+                             {"D", 2000, 0, 900, "2"}},
+                            "Kind|One|Two / 0 / |101|102",
+                            "Kind|One|Two / 0 / |101|102"},
+                           {{{"D", 0, 0, 900, "One:"},
+                             {"D", 1000, 0, 900, "1"},
+                             {"D", 0, 300, 900, "Two:"},
+                             {"D", 1000, 300, 900, "2"},
+                             {"RF", 0, 0, 900, "Most:"},
+                             {"RF", 1000, 0, 900, "2"}},
+                            "One:|101|Two:|102 / ||Most:|102",
+                            "One:|101 / Two:|102 / Most:|102"},
+                           {{{"PH", 0, 0, 900, "List"},
+                             {"PH", 0, 300, 900, "One"},
+                             {"PH", 1000, 300, 900, "Two"},
+                             {"PH", 1000, 600, 900, "Three"},
+                             {"D", 0, 0, 900, "1"},
+                             {"D", 1000, 0, 900, "2"},
+                             {"D", 1000, 300, 900, "3"}},
+                            "List / One|Two / ||Three / 101|102|103",
+                            "List / One|Two / |Three / 101|102 / |103"},
+                           // Two labels in one place.
+                           {{{"D", 0, 0, 900, "1"},
+                             {"D", 3000, 0, 900, "2"},
+                             {"RF", 0, 0, 900, "1"},
+                             {"RF", 1000, 0, 900, "Most"},
+                             {"RF", 1000, 300, 900, "Most"},
+                             {"RF", 3000, 300, 900, "2"}},
+                            "101|102 / 101|Most / Most|102",
+                            "101|102 / 101|Most / Most|102"}};
+    for (const Design& design : designs) {
+        SCOPED_TRACE(design.rows);
+        const host::Report report = newReport({"Lines"});
+        report.RecordSelectionFormula("{Lines.Id} = 1");
+        report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
+        for (const auto& [area, left, top, width, text] : design.objects) {
+            const host::Section section = sectionOf(report, area);
+            if (text.starts_with("GroupName")) {
+                section.AddFieldObject(text, left, top).Width(width).DecimalPlaces(0);
+            } else if (text.size() > 1) {
+                section.AddTextObject(text, left, top).Width(width);
+            } else if (const std::string field = "{Lines.C" + text + "}"; *area == 'D') {
+                section.AddFieldObject(field, left, top).Width(width).DecimalPlaces(0);
+            } else {
+                section.AddSummaryFieldObject(field, host::qvSTMaximum, left, top)
+                    .Width(width)
+                    .DecimalPlaces(0);
+            }
+        }
+        const auto shown = [&](host::QVExportFormatType format) {
+            std::string all;
+            for (const Cells& row : rowsIn(report, format)) {
+                std::string line;
+                std::size_t next = 0;
+                for (const auto& [column, text] : row) {
+                    line.append(column - next, '|').append(text);
+                    next = column;
+                }
+                all += (all.empty() ? "" : " / ") + line;
+            }
+            return all;
+        };
+        EXPECT_EQ(shown(host::qvEFTExcel80), design.rows);
+        EXPECT_EQ(shown(host::qvEFTTabSeparatedValues), design.rows);
+        EXPECT_EQ(shown(host::qvEFTTabSeparatedText), design.rowsOfPages);
+    }
+}
+
 }  // namespace
 }  // namespace varnock
