@@ -184,7 +184,6 @@ private:
     static FieldReference plainOperand(RDSummaryFieldDefinition& summary, const Argument& given) {
         FieldReference field = operandFor(summary, given);
         require(field->getKind() != FieldKind::summary);
-        if (summary.areaPair()) requireValuesWhileReading(*field.get());
         return field;
     }
     static SummarySettings summaryNamed(const RDSummaryFieldDefinition& summary, const Argument& given) {

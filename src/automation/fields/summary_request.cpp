@@ -26,12 +26,6 @@ void requireNumbersInSecondField(const RDFieldDefinition& field) {
     require(isNumericType(field.valueType()), refusal::invalidSummaryType, needsNumbersAdvice);
 }
 
-void requireValuesWhileReading(const RDFieldDefinition& field) {
-    require(!field.isEvaluatedWhilePrinting(), E_INVALIDARG,
-            u"This field has its values only while pages are made, as it uses totals, other records or "
-            u"WhilePrintingRecords. A formula's variable can add them up.");
-}
-
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& given,
                                               host::QVSummaryType type, const Argument& secondFieldOrFactor) {
     RDReportDefinition& report = *place.reportDefinition();
@@ -72,9 +66,6 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     require(isPercentage == (part != nullptr));
     settings.field = part ? part->getSummarizedField() : field.get();
     if (part) settings.operation = part->operation();
-    for (const RDFieldDefinition* summed : {settings.field, settings.secondField}) {
-        if (summed) requireValuesWhileReading(*summed);
-    }
 
     RDFieldDefinition* summary = nullptr;
     check(report.getFieldManager()->getOrCreateSummaryField(settings, summary));

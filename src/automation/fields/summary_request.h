@@ -16,9 +16,6 @@ bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefin
 // For the second field of a summary or running total, such as the weights of an average.
 void requireNumbersInSecondField(const RDFieldDefinition& field);
 
-// The report and its groups are summed up before there are pages.
-void requireValuesWhileReading(const RDFieldDefinition& field);
-
 // Over the report or one of its groups. The last argument is the second field or the number of operations
 // that take one, and for a percentage the level of the whole. Nobody claims a new one yet.
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,

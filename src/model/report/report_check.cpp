@@ -60,9 +60,10 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     const bool isLate =
         (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||
         (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
-    return isLate ? setError(
-                        summaryNotRecurring, 0,
-                        summary.getFormulaForm() + u" wants values that are known only while pages are made.")
+    return isLate ? setError(summaryNotRecurring, 0,
+                             summary.getFormulaForm() +
+                                 u" wants values that are known only while pages are made. A "
+                                 u"formula's variable can add them up.")
                   : errors::none;
 }
 

@@ -79,9 +79,11 @@ TEST_F(HostFields, ASummaryBecomesAPercentageAndASumAgain) {
     summary.SummaryType(qvSTSum);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) || '.00' FROM Orders GROUP BY CustomerId"));
 
-    addFormula(report, "Share", "{Orders.Price} / Sum({Orders.Price})");
-    EXPECT_THAT(failureOf([&] { report.SummaryFields().Add(1, "{@Share}", qvSTSum); }).text,
-                HasSubstr("only while pages are made"));
+    const auto late = addFormula(report, "Late", "{Orders.Price} / Sum({Orders.Price})");
+    summary.SetSummarizedField("{@Late}");
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("only while pages are made"));
+    late.Text("{Orders.Quantity}");
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) || '.00' FROM Orders GROUP BY CustomerId"));
 }
 
 TEST_F(HostFields, ARunningTotalCountsWhatItsConditionsSay) {
