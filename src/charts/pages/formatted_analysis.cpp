@@ -41,6 +41,11 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     return bindInstance(cursor, object, bound_);
 }
 
+bool PFFormattedAnalysisObject::hasValues(const RecordCursor& cursor) const {
+    const RDValueGridDefinitionBase* values = analysisObject().getValueGridDefinition();
+    return values && values->isComplete() && (analysisObject().isOlapBased() || !cursor.hasNoRecords());
+}
+
 DSObjectInstance* PFFormattedAnalysisObject::objectInstance() const {
     if (!bound_.grid) return nullptr;
     RecordCursor* cursor = bound_.instance ? nullptr : getRecordCursor();

@@ -17,6 +17,7 @@ public:
     RDAnalysisObject& analysisObject() const noexcept;
 
     ErrorNumber format(const FormatArguments& arguments) override;
+    bool hasValues(const RecordCursor& cursor) const final;
     void drawContent(CZDrawContext& context, POINT origin) const final;
     bool hasImage() const override { return isVisible() && bound_.grid; }
     bool hasMetafileForm() const override { return true; }

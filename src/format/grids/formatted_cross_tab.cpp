@@ -40,6 +40,10 @@ RDCrossTabObject& PFFormattedCrossTabObject::crossTab() const noexcept {
     return static_cast<RDCrossTabObject&>(gridObject());
 }
 
+bool PFFormattedCrossTabObject::hasValues(const RecordCursor& cursor) const {
+    return !cursor.hasNoRecords();
+}
+
 ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(const FormatArguments& arguments,
                                                       CountedPtr<DSValueGrid>& values) const {
     return arguments.cursor.getCrossTabGrid(crossTab(), values);

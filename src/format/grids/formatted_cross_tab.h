@@ -11,6 +11,8 @@ class PFFormattedCrossTabObject final : public PFFormattedGridObject {
 public:
     explicit PFFormattedCrossTabObject(RDCrossTabObject& crossTab) noexcept;
 
+    bool hasValues(const RecordCursor& cursor) const override;
+
 private:
     ErrorNumber fetchValueGrid(const FormatArguments& arguments,
                                CountedPtr<DSValueGrid>& values) const override;

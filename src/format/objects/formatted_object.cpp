@@ -42,6 +42,10 @@ ErrorNumber PFFormattedReportObject::evaluateFormats(RecordCursor& cursor, const
     return errors::none;
 }
 
+bool PFFormattedReportObject::isSeen(const RecordCursor& cursor) const {
+    return isVisible() && (formats_.hasBorder || (!isBlank() && hasValues(cursor)));
+}
+
 void PFFormattedReportObject::keepFormats(FieldPlan& kept) const {
     kept.isFound = true;
     kept.formats = formats_;

@@ -86,8 +86,10 @@ public:
     const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
     virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
+    // Without values, such as those of records, there is nothing of it to show but its border.
+    virtual bool hasValues(const RecordCursor&) const { return true; }
     // Something of it, be it only a border, is on the page.
-    bool isSeen() const { return isVisible() && (formats_.hasBorder || !isBlank()); }
+    bool isSeen(const RecordCursor& cursor) const;
     // Where a viewer allows placeholders, it gets one for the object, as for pictures.
     virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }

@@ -91,7 +91,7 @@ bool PFSectionFormatter::hasOwnLook() const noexcept {
 
 // A border doesn't keep an empty text from being blank.
 bool PFSectionFormatter::isSeen(const PFFormattedReportObject& object) const {
-    return isSuppressedIfBlank() ? !object.isBlank() : object.isSeen();
+    return isSuppressedIfBlank() ? !object.isBlank() : object.isSeen(cursor_);
 }
 
 ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
