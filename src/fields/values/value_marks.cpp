@@ -28,8 +28,8 @@ bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room) {
     const LONG width = context.getTextExtent(text).cx;
-    const LONG least = font.size() * 3 / 4;
-    if (!fonts || width * 3 / 4 > room) return nullptr;
+    const LONG least = font.size() * 5 / 8;
+    if (!fonts || width * 5 / 8 > room) return nullptr;
     FontStyle style = font.style();
     // Letters are measured in dots, so their widths don't follow their size exactly.
     for (style.size = mulDiv(style.size, room, width); style.size >= least; --style.size) {

@@ -141,6 +141,8 @@ private:
     // The whole string, when the line that is shown differs from it.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
+    // So that smaller letters stand on the line of those beside the field.
+    LONG lowered_ = 0;
     // Where the text begins in the content's rectangle or, with `endsAtAnchor_`, ends.
     LONG anchor_ = 0;
     bool endsAtAnchor_ = false;

@@ -130,6 +130,7 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     if (context.getTextExtent(text).cx <= room) return false;
     LogicalFont* const smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
     if (smaller) {
+        lowered_ = font->ascent() - smaller->ascent();
         setFont(*smaller, arguments);
     } else if (!isCutInNumber(context, text, room, objectFormat().horAlignment == QVAlignment::right)) {
         allowCut();
@@ -252,7 +253,7 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
         return;
     RECT box = getContentRect(origin);
-    box.top -= consumedHeight();
+    box.top += lowered_ - consumedHeight();
     if (formatter_) {
         RECT bounds;
         return formatter_->draw(context, box, bounds);
