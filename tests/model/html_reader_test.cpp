@@ -86,6 +86,8 @@ TEST_F(InterpretedText, HtmlGivesLooks) {
                           {u"<font color=\"#1020FF\">x</font>", 200, 400, 0xFF2010},
                           {u"<span style=\"color:red;font-weight:bold\">x</span>", 200, 700, 0x0000FF},
                           {u"<span style=\"color: red; font-weight: bold;\">x</span>", 200, 700, 0x0000FF},
+                          {u"<strong style=\"color: rgb(230, 0, 17)\">x</strong>", 200, 700, 0x1100E6},
+                          {u"<span style=\"color: rgb(999\">x</span>", 200, 400, 0x0000FF},
                           {u"<span style=\"color;font-weight:bold\">x</span>", 200, 400, 0},
                           {u"<span style=\"font-size:12.5pt;font-weight:300\">x</span>", 250, 300, 0},
                           {u"<span style=\"font-size:150%\">x</span>", 300, 400, 0},
@@ -102,6 +104,11 @@ TEST_F(InterpretedText, HtmlGivesLooks) {
     html(u"<i><u><s><font face='\"Courier New\", Arial'>x</font></s></u></i>");
     EXPECT_EQ(lastRun().font()->getFaceName(), u"Courier New");
     EXPECT_TRUE(lastRun().font()->italic() && lastRun().font()->underline() && lastRun().font()->strikeout());
+    html(
+        u"<em style=\"text-decoration: underline\"><span style=\"text-decoration: "
+        u"line-through\">x</span></em>");
+    EXPECT_TRUE(lastRun().font()->italic() && lastRun().font()->underline() && lastRun().font()->strikeout());
+    EXPECT_EQ(html(u"<p style=\"text-align: center\">x"), "2x");
     EXPECT_EQ(findHtmlColour(u"yellowgreen"), 0x32CD9Au);
     EXPECT_EQ(findHtmlColour(u"aliceblue"), 0xFFF8F0u);
     EXPECT_FALSE(findHtmlColour(u"no colour"));

@@ -23,8 +23,9 @@ HtmlElement kindOf(const HtmlNode& node) {
         u"blockquote", u"address", u"caption", u"article",    u"section", u"header",   u"footer", u"main",
         u"nav",        u"aside",   u"figure",  u"figcaption", u"form",    u"fieldset", u"legend", u"details",
         u"summary",    u"ul",      u"ol",      u"dl"};
-    static constexpr TextView styles[] = {u"html", u"body", u"span", u"font", u"big",    u"small", u"b",
-                                          u"i",    u"s",    u"u",    u"sub",  u"strike", u"sup",   u"del"};
+    static constexpr TextView styles[] = {u"html", u"body",   u"span", u"font", u"big", u"small",
+                                          u"b",    u"strong", u"em",   u"i",    u"s",   u"u",
+                                          u"sub",  u"strike", u"sup",  u"del"};
     static constexpr TextView hidden[] = {u"script", u"object", u"style", u"title"};
     const auto isIn = [&](const auto& names) {
         return std::ranges::find(names, node.name.view()) != std::end(names);

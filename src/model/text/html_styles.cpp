@@ -1,6 +1,7 @@
 #include "model/text/html_styles.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "foundation/text/number_text.h"
 #include "platform/markup/html_document.h"
@@ -61,9 +62,9 @@ void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
         setSize(font, std::int64_t{font.size} + step);
     } else if (name == u"small") {
         if (font.size > smallestToShrink) setSize(font, std::int64_t{font.size} - step);
-    } else if (name == u"b") {
+    } else if (name == u"b" || name == u"strong") {
         font.weight = bold;
-    } else if (name == u"i") {
+    } else if (name == u"i" || name == u"em") {
         setEffect(font, fontGroup::italic, true);
     } else if (name == u"u") {
         setEffect(font, fontGroup::underline, true);
@@ -94,7 +95,24 @@ void applySize(HtmlStyle& style, TextView value, LONG baseSize) {
     }
 }
 
+// Such as "230, 0, 0)".
+COLORREF colourOfParts(TextView parts) {
+    COLORREF colour = 0;
+    int shift = 0;
+    for (const auto part : std::views::split(parts, u',') | std::views::take(3)) {
+        const LONG number = parseInteger(TextView(part.begin(), part.end()));
+        colour |= static_cast<COLORREF>(std::clamp<LONG>(number, 0, 255)) << shift;
+        shift += 8;
+    }
+    return colour;
+}
+
 void applyColour(HtmlStyle& style, TextView value) {
+    constexpr std::size_t lengthOfRgb = 4;
+    if (isSameHtmlWord(value.substr(0, lengthOfRgb), u"rgb(")) {
+        style.colour = colourOfParts(value.substr(lengthOfRgb));
+        return;
+    }
     if (!value.starts_with(u'#')) {
         style.colour = findHtmlColour(value).value_or(style.colour);
         return;
@@ -153,13 +171,18 @@ void applyFontWeight(HtmlStyle& style, TextView value) {
     if (weight >= 100 && weight <= 900) style.font.weight = static_cast<DWORD>(weight);
 }
 
+void applyDecoration(HtmlStyle& style, TextView value) {
+    if (isSameHtmlWord(value, u"underline")) setEffect(style.font, fontGroup::underline, true);
+    if (isSameHtmlWord(value, u"line-through")) setEffect(style.font, fontGroup::strikeout, true);
+}
+
 // Such as "color: red; font-weight: bold".
 void applyDeclarations(HtmlStyle& style, TextView text, LONG baseSize) {
     using Apply = void (*)(HtmlStyle&, TextView);
-    constexpr std::pair<TextView, Apply> properties[] = {{u"color", applyColour},
-                                                         {u"font-family", applyFace},
-                                                         {u"font-style", applyFontStyle},
-                                                         {u"font-weight", applyFontWeight}};
+    constexpr std::pair<TextView, Apply> properties[] = {
+        {u"color", applyColour},         {u"font-family", applyFace},
+        {u"font-style", applyFontStyle}, {u"font-weight", applyFontWeight},
+        {u"text-align", applyAlignment}, {u"text-decoration", applyDecoration}};
     while (!text.empty()) {
         const std::size_t length = std::min(text.find(u';'), text.size());
         const TextView declaration = text.substr(0, length);
