@@ -19,6 +19,7 @@
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
 #include "model/analysis/group_value_grid.h"
+#include "model/areas/shown_width.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/ole_object.h"
@@ -84,6 +85,7 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
 // When the subreport can't get an object, its document is deleted again.
 AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
     constexpr SIZE usualSize{8640, 720};
+    constexpr LONG leastWidth = 1440;
     RDReportDefinition& report = reportOf(section);
     std::unique_ptr<RDSubreportObject> object;
     try {
@@ -102,7 +104,12 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     object->setRect({place.x, place.y, place.x, place.y});
     object->makeRoomForBorder();
     place = object->getPosition();
-    return placeObject(std::move(object), place, {width > 0 ? width : usualSize.cx, usualSize.cy});
+    if (width <= 0) {
+        // Its right border shows, too, unless it begins near the margin.
+        const LONG room = shownWidthOf(section) - place.x;
+        width = room < leastWidth ? usualSize.cx : std::min(usualSize.cx, room);
+    }
+    return placeObject(std::move(object), place, {width, usualSize.cy});
 }
 
 // Its title, or the name of its file.

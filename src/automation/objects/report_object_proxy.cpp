@@ -49,6 +49,15 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     moveEnds(drawing, start, end);
 }
 
+// A field of one line, or a text that is as large as its words. Turned, it would break them.
+bool isAsLargeAsLines(const RDReportObject& object) {
+    if (const auto* text = objectCast<const RDTextObject>(&object)) return isAsLargeAsWords(*text);
+    const RDFontColour* const look = object.getFontColour();
+    const bool isTurned = object.getObjectFormat().rotation != 0;
+    return !object.isInGrid() && look && look->font &&
+           (isTurned ? object.getWidth() : object.getHeight()) <= look->font->height();
+}
+
 }  // namespace
 
 RDSection& sectionOf(const RDReportObject& object) {
@@ -226,12 +235,18 @@ host::QVRotationAngle ReportObjectMembers::TextRotationAngle(RDReportObject& obj
 
 void ReportObjectMembers::TextRotationAngle(RDReportObject& object, host::QVRotationAngle angle) {
     requireMember(angle);
-    if (object.getObjectFormat().rotation == rotationDegrees[angle]) return;
+    const WORD before = object.getObjectFormat().rotation;
+    if (before == rotationDegrees[angle]) return;
+    const bool liesOnSide = (before == 0) != (angle == host::qvRotate0);
+    const ObservedPtr<RDReportObject> turned(liesOnSide && isAsLargeAsLines(object) ? &object : nullptr);
     ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
         format.rotation = rotationDegrees[angle];
         // The turned text has lines of another length.
         if (auto* text = objectCast<RDTextObject>(&object)) text->contentChanged();
     });
+    if (!turned) return;
+    const RECT rect = turned->getRect();
+    moveObject(*turned.get(), {rect.left, rect.top, rect.left + rect.height(), rect.top + rect.width()});
 }
 
 }  // namespace varnock

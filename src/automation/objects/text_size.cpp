@@ -108,23 +108,38 @@ SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
 }
 
 bool keepsSize(const RDTextObject& text) {
-    return text.isInGrid() || text.getObjectFormat().rotation != 0 || !reportOf(text).page().printer();
+    return text.isInGrid() || !reportOf(text).page().printer();
+}
+
+bool isTurned(const RDTextObject& text) {
+    return text.getObjectFormat().rotation != 0;
+}
+
+// From the size of the object to that of its lines, and back.
+SIZE turnedWith(const RDTextObject& text, SIZE size) {
+    return isTurned(text) ? SIZE{size.cy, size.cx} : size;
 }
 
 }  // namespace
 
 SIZE sizeOfWords(const RDTextObject& text, bool wraps) {
-    return sizeOfWordsAt(text, text.getPosition().x, wraps);
+    return sizeOfWordsAt(text, text.getPosition().x, wraps && !isTurned(text));
 }
 
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left) {
     const SIZE size = text.getSize();
-    if (keepsSize(text) || !text.isPlainText()) return size;
+    if (keepsSize(text) || isTurned(text) || !text.isPlainText()) return size;
     const SIZE before = sizeOfWords(text, true), after = sizeOfWordsAt(text, left, true),
                given = text.sizeFromWords();
     if (after == before || (size.cx != before.cx && size.cx != given.cx)) return size;
     const bool fitsHeight = size.cy == before.cy || size.cy == given.cy;
     return {after.cx, fitsHeight ? after.cy : size.cy};
+}
+
+bool isAsLargeAsWords(const RDTextObject& text) {
+    if (keepsSize(text) || !text.isPlainText()) return false;
+    const SIZE size = turnedWith(text, text.getSize());
+    return size == text.sizeFromWords() || size == sizeOfWords(text, true);
 }
 
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
@@ -134,7 +149,7 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     }
     // A text from a file may have had its size from its words, too.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
-               size = text.getSize();
+               size = turnedWith(text, text.getSize());
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
@@ -143,9 +158,10 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
     if (!text.isInFormatEvent()) text.setSizeFromWords(fitted);
-    RECT rect = text.getRect();
-    if (fitted.cx >= 0) rect.right = rect.left + fitted.cx;
-    if (fitted.cy >= 0) rect.bottom = rect.top + fitted.cy;
+    const SIZE shown =
+        turnedWith(text, {fitted.cx >= 0 ? fitted.cx : size.cx, fitted.cy >= 0 ? fitted.cy : size.cy});
+    const POINT start = text.getPosition();
+    const RECT rect{start.x, start.y, start.x + shown.cx, start.y + shown.cy};
     // Whoever hears of it may delete the text.
     const ObservedPtr<RDTextObject> living(&text);
     if (rect != text.getRect()) moveObject(text, rect);

@@ -7,10 +7,14 @@
 
 namespace varnock {
 
-// With `wraps`, lines go on in the next one at the right end of the section.
+// Along and across the lines, which may be turned. With `wraps`, lines that aren't go on in the next one at
+// the right end of the section.
 SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 // With its left edge there. Where the text is as wide as its words, these wrap anew.
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
+
+// Nobody has given it another size.
+bool isAsLargeAsWords(const RDTextObject& text);
 
 // Makes a change of a text. Where the text was just as wide or high as its words, it grows with them, and so
 // does its section. False when the text has gone meanwhile.

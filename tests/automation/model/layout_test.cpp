@@ -255,11 +255,14 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
               width);
     EXPECT_EQ(header.AddTextObject("Customer", 0, 0).CanGrow(true).SetText("Customers of ours").Width(),
               header.AddTextObject("Customers of ours", 0, 0).Width());
-    EXPECT_EQ(header.AddTextObject("Customer", 0, 0)
-                  .TextRotationAngle(qvRotate90)
-                  .SetText("Customers of ours")
-                  .Width(),
-              width);
+    const auto turned =
+        header.AddTextObject("Customer", 0, 0).TextRotationAngle(qvRotate90).SetText("Customers of ours");
+    EXPECT_EQ(turned.Width(), height);
+    EXPECT_EQ(turned.Height(), header.AddTextObject("Customers of ours", 0, 0).Width());
+    EXPECT_EQ(turned.Height(2000).TextRotationAngle(qvRotate0).Height(), 2000);
+    const auto date = header.AddSpecialVarFieldObject(qvSVTPrintDate, 0, 0);
+    const LONG widthOfDate = date.Width();
+    EXPECT_EQ(date.TextRotationAngle(qvRotate270).Height(), widthOfDate);
 }
 
 TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
@@ -647,6 +650,9 @@ TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     // The report header is empty.
     sectionOf(report, "GH1").NewPageBefore(true);
     expectPages(report, groups);
+    // A chart without fields is an empty frame.
+    sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0);
+    expectPages(report, groups);
 
     const Report labels = newReport({"Customers"});
     for (const char* section : {"RH", "PH", "PF", "RF"}) sectionOf(labels, section).Suppress(true);
@@ -680,6 +686,8 @@ TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);
     EXPECT_EQ(subreport.Left(), 0);
     EXPECT_EQ(subreport.Top(), 0);
+    const int room = sectionOf(report, "D").Width() - 5000;
+    EXPECT_EQ(sectionOf(report, "D").AddSubreportObject("Beside it", 5000, 0).Width(), room);
 }
 
 TEST_F(HostLayout, AFrameByFormulasHasRoomInTheSection) {

@@ -77,9 +77,9 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
         return std::array{textOfPdf(pdf), folder.read("marks.html")};
     };
     for (const std::string& page : pages()) EXPECT_THAT(page, Not(HasSubstr("##")));
-    for (const FieldObject& field : fields) field.Width(700).Height(600);
-    text.Width(700);
-    name.Width(700).Height(600);
+    for (const FieldObject& field : fields) field.Width(400).Height(600);
+    text.Width(400);
+    name.Width(400).Height(600);
     for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
     // Between the month and the year, or in a word, nobody takes them for whole.
     fields[1].Width(600);
