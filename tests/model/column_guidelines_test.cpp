@@ -50,13 +50,14 @@ TEST_F(Columns, FillThePage) {
         LONG usableWidth;
         ColumnAlignment alignment;
         LONG width;
+        LONG gap;
         LONG start;
     };
     const Case cases[] = {
-        {10000, ColumnAlignment::left, 1500, 60},    {10000, ColumnAlignment::usual, 1500, 2570},
-        {10000, ColumnAlignment::right, 1500, 5140}, {1860, ColumnAlignment::usual, 500, 60},
-        {20000, ColumnAlignment::usual, 1500, 120},  {3600, ColumnAlignment::left, 1000, 60},
-        {100, ColumnAlignment::usual, 1000, 60}};
+        {10000, ColumnAlignment::left, 1000, 960, 60},    {10000, ColumnAlignment::usual, 1000, 960, 2540},
+        {10000, ColumnAlignment::right, 1000, 960, 5080}, {1860, ColumnAlignment::usual, 500, 120, 60},
+        {20000, ColumnAlignment::usual, 1000, 960, 120},  {3600, ColumnAlignment::left, 1000, 200, 60},
+        {100, ColumnAlignment::usual, 1000, 120, 60}};
     std::vector<RDReportObject*> objects;
     for (const LONG x : {0, 300, 600}) {
         objects.push_back(&addText(section(AreaPairKind::details, true), u"ten digits", x));
@@ -64,7 +65,7 @@ TEST_F(Columns, FillThePage) {
     for (const Case& c : cases) {
         report().deleteHorizontalRuler();
         build(c.usableWidth, c.alignment);
-        const LONG next = c.width + 120;
+        const LONG next = c.width + c.gap;
         EXPECT_THAT(places(objects), ElementsAre(c.start, c.start + next, c.start + 2 * next))
             << c.usableWidth;
         EXPECT_EQ(objects[1]->getWidth(), c.width) << c.usableWidth;
@@ -92,12 +93,12 @@ TEST_F(Columns, TakeWhatIsNearest) {
 
     build(10000, ColumnAlignment::left);
     // The last one found no column free.
-    EXPECT_THAT(places(headings), ElementsAre(1680, 60, 3300, 5000));
-    EXPECT_EQ(addedLine->getPosition().x, 1620);
-    EXPECT_EQ(addedLine->endPoint().x, 1620);
+    EXPECT_THAT(places(headings), ElementsAre(2440, 480, 4400, 5000));
+    EXPECT_EQ(addedLine->getPosition().x, 1960);
+    EXPECT_EQ(addedLine->endPoint().x, 1960);
     EXPECT_EQ(addedBox->getPosition().x, 0);
-    EXPECT_EQ(addedBox->endPoint().x, 4860);
-    EXPECT_EQ(addedBox->getWidth(), 4860);
+    EXPECT_EQ(addedBox->endPoint().x, 5880);
+    EXPECT_EQ(addedBox->getWidth(), 5880);
 }
 
 TEST_F(Columns, AreAsWideAsTheValuesOfAField) {
@@ -110,7 +111,7 @@ TEST_F(Columns, AreAsWideAsTheValuesOfAField) {
     report().insertObject(std::move(object), details, {0, 0, 200, 220});
     formula.setValueLength(22);
     build(10000, ColumnAlignment::left);
-    EXPECT_EQ(added.getWidth(), 11 * font->averageWidth() * 3 / 2);
+    EXPECT_EQ(added.getWidth(), 11 * font->averageWidth());
 }
 
 TEST_F(Columns, NeedALineOfObjects) {

@@ -169,10 +169,11 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     const RDFieldObject* name = made.section(AreaPairKind::group, true, 1).findFieldObject(cityName);
     ASSERT_TRUE(name);
     EXPECT_EQ(name->getPosition().x, city.getPosition().x);
-    EXPECT_EQ(name->getWidth(), city.getWidth());
+    EXPECT_EQ(name->getRect().right, amount.getRect().right);
     for (const auto& object : made.section(AreaPairKind::page, true).objects()) {
         if (!object->isTextObject() || static_cast<RDTextObject&>(*object).getText() != u"Amount") continue;
         EXPECT_EQ(object->getPosition().x, amount.getPosition().x);
+        EXPECT_EQ(static_cast<RDTextObject&>(*object).getHorAlignment(), QVAlignment::right);
     }
     const RDFieldObject* number = findSpecial(AreaPairKind::page, false, QVSpecialVarType::pageNumber);
     ASSERT_TRUE(number);
@@ -183,13 +184,23 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     // The lines across the page.
     EXPECT_EQ(getWidestSectionContent(report), amount.getRect().right + 60);
 
-    // The page header may still take a line for the title; then it stays.
-    apply(QVReportFormatStyle::leadingBreak);
-    const std::vector<std::string> settled = layout();
-    apply(QVReportFormatStyle::leadingBreak);
-    EXPECT_THAT(layout(), testing::ElementsAreArray(settled));
     for (const RDSection* section : report.sections()) {
         EXPECT_LE(section->getRequiredHeight(false), section->getHeight());
+    }
+}
+
+TEST_F(ReportStyles, StandStillWhenTheyAreTakenAgain) {
+    made.document->summaryInfo()->setTitle(u"Sales by Region");
+    made.addText(made.section(AreaPairKind::page, false), u"Confidential", {0, 0, 1000, 220});
+    std::map<LONG, std::vector<std::string>> settled;
+    for (const bool isFirst : {true, false}) {
+        for (LONG style = 0; style < 10; ++style) {
+            for (int times = 0; times < 2; ++times) {
+                apply(static_cast<QVReportFormatStyle>(style));
+                if (isFirst && times == 0) settled[style] = layout();
+                EXPECT_THAT(layout(), testing::UnorderedElementsAreArray(settled[style])) << style;
+            }
+        }
     }
 }
 

@@ -50,7 +50,9 @@ void alignWithDetails(RDReportDefinition& report) {
             const RECT before = object->getRect();
             RECT rect = before;
             rect.left = column->getRect().left;
-            rect.right = column->getRect().right;
+            // Names may be longer than the values above them.
+            rect.right =
+                shown->getKind() == FieldKind::summary ? column->getRect().right : rect.left + before.width();
             for (RDReportObject* other : objects) {
                 if (other == object || !coversWords(rect, *other)) continue;
                 RECT aside = other->getRect();

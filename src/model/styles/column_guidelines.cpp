@@ -2,14 +2,11 @@
 
 #include <algorithm>
 
-#include "fields/definitions/database_field.h"
-#include "fields/formats/font_colour_format.h"
 #include "model/areas/ruler.h"
 #include "model/areas/shown_width.h"
 #include "model/objects/drawing_object.h"
-#include "model/objects/field_object.h"
-#include "model/objects/value_room.h"
 #include "model/styles/style_placement.h"
+#include "model/styles/style_steps.h"
 #include "model/text/text_object.h"
 
 namespace varnock {
@@ -17,57 +14,48 @@ namespace varnock {
 namespace {
 
 // In twips.
-constexpr LONG gap = 120;
-constexpr LONG gapToLine = 60;
+constexpr LONG smallestGap = 120;
+constexpr LONG largestGap = 960;
+constexpr LONG gapBehindWords = 200;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
-constexpr LONG widthOfCharacter = 100;
 
-// Numbers and dates are longer as texts than as stored values.
-LONG characterCount(const RDFieldDefinition& field) {
-    constexpr DWORD most = 41;
-    const ValueType type = field.valueType();
-    const bool isLonger = isNumericType(type) || type == ValueType::date || type == ValueType::time ||
-                          type == ValueType::dateTime;
-    const DWORD unit = type == ValueType::string ? sizeof(char16_t) : 1;
-    return static_cast<LONG>(
-        std::min(std::min(usualLengthOf(field) / unit, most) * (isLonger ? 2 : 1), most));
+bool isIn(AreaPairKind kind, const RDReportObject& object) {
+    const RDSection* section = object.getSection();
+    return section && section->code().kind == kind;
 }
 
-LONG measure(const RDReportObject& object) {
-    if (object.isTextObject()) {
-        const auto length =
-            static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().length());
-        return static_cast<LONG>(std::min<std::int64_t>(length * widthOfCharacter, longestLength));
-    }
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    const RDFontColour* fontColour = field ? object.getFontColour() : nullptr;
-    if (!fontColour || !fontColour->font) return 0;
-    return fontColour->font->averageWidth() * characterCount(*field);
-}
-
-// How wide the values of some types get is known, and a date without its last digit would be read as another.
-LONG leastWidthOf(const RDReportObject& object) {
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    const ValueType type = field ? field->valueType() : ValueType::none;
-    const bool isKnown = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
-                         type == ValueType::boolean;
-    return isKnown ? widthOfUsualValues(static_cast<const RDFieldObject&>(object), type, 0) : 0;
-}
-
-// A number without room shows only marks. But whoever made it narrow knows that its values are short.
-LONG numberWidthOf(const RDReportObject& object) {
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    if (!field || !isNumericType(field->valueType())) return 0;
-    return std::min(widthOfUsualValues(static_cast<const RDFieldObject&>(object), field->valueType(), 0),
-                    object.getWidth());
-}
-
-// A text that begins at the left, and needn't be as narrow as the column it stands in.
+// Words that begin at the left, and needn't be as narrow as the column they stand in: texts, and whatever
+// names a group.
 bool isLabel(const RDReportObject& object) {
-    const QVAlignment alignment = object.getObjectFormat().horAlignment;
-    return object.isTextObject() && object.getObjectFormat().rotation == 0 &&
-           (alignment == QVAlignment::standard || alignment == QVAlignment::left);
+    return (object.isTextObject() || (isIn(AreaPairKind::group, object) && showsWords(object))) &&
+           standsLeft(object) && object.getObjectFormat().rotation == 0;
+}
+
+// Of a total or the name of a group.
+const RDFieldDefinition* sourceOf(const RDReportObject& object) {
+    const RDFieldDefinition* const shown = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    return !shown                      ? nullptr
+           : showsSummaryField(object) ? shown->getSummarizedField()
+                                       : shown->getGroupField();
+}
+
+// Several texts side by side, and nothing else.
+bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
+    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
+    return guideline.getSection()->code().isHeader && objects.size() > 1 &&
+           std::ranges::all_of(objects, &RDReportObject::isTextObject);
+}
+
+// The groups of a hierarchy are printed further right the deeper they stand.
+LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
+    constexpr std::int64_t usualDepth = 6;
+    const LONG width = shownWidthOf(details) - smallestGap;
+    std::int64_t indents = 0;
+    for (const RDGroupAreaPair* group : report.groups()) {
+        if (group->isHierarchical()) indents += usualDepth * std::max<LONG>(group->groupIndent, 0);
+    }
+    return static_cast<LONG>(std::max<std::int64_t>(width - indents, width / 2));
 }
 
 }  // namespace
@@ -77,13 +65,11 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     const RDSection* details = lastSection(report_.getDetailArea()->headerArea());
     if (!reference_ || !details) return false;
     makeColumns();
-    if (widthOfAll() == 0) return false;
+    if (widthOfAll(ColumnNeeds().size()) == 0) return false;
     assignElements();
-    const LONG usableWidth = shownWidthOf(*details) - gap;
+    measureMembers();
+    const LONG usableWidth = usableWidthOf(report_, *details);
     setColumnWidths(usableWidth);
-    // Where there is no room for numbers of the usual length, shorter ones may still fit.
-    LONG tenthsOfNumbers = 10;
-    while (!keepValuesWhole(usableWidth, tenthsOfNumbers) && tenthsOfNumbers > 0) --tenthsOfNumbers;
     placeColumns(usableWidth, columns);
     if (RDPageAreaPair* page = report_.getPageAreaPair()) {
         alignSingleObjects(lastSection(page->headerArea()), header);
@@ -97,7 +83,26 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
 void ColumnGuidelineBuilder::collectGuideline(const RDHorizontalGuideline& guideline) {
     for (RDReportObject* object : attachedObjects(guideline)) {
         elements_.push_back({LayoutElement::Kind::object, object, &guideline,
-                             object->getPosition().x + object->getWidth() / 2, measure(*object)});
+                             object->getPosition().x + object->getWidth() / 2});
+    }
+}
+
+// Pictures, charts and subreports that share the columns' section without standing over or under a column.
+void ColumnGuidelineBuilder::collectPicturesBeside() {
+    const RDSection* const section = reference_ ? reference_->getSection() : nullptr;
+    if (!section) return;
+    const auto standsBeside = [&](const RDReportObject& object) {
+        const RECT rect = object.getRect();
+        return std::ranges::none_of(section->objects(), [&](const auto& other) {
+            const RECT found = other->getRect();
+            return other.get() != &object && !other->isDrawingObject() && rect.left < found.right &&
+                   found.left < rect.right;
+        });
+    };
+    for (const auto& object : section->objects()) {
+        if (hasBaseline(*object) || object->isDrawingObject() || !standsBeside(*object)) continue;
+        elements_.push_back({LayoutElement::Kind::object, object.get(), reference_,
+                             object->getPosition().x + object->getWidth() / 2});
     }
 }
 
@@ -112,22 +117,28 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report &&
-                objects.size() > most) {
+            // Headers of groups come before the records, whose columns they mustn't disturb.
+            const bool isFullest = objects.size() > most ||
+                                   (objects.size() == most && code.kind == AreaPairKind::details &&
+                                    !isIn(AreaPairKind::details, *attachedObjects(*reference_).front()));
+            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && isFullest) {
                 most = objects.size();
                 reference_ = guideline.get();
             }
             collectGuideline(*guideline);
         }
     }
+    collectPicturesBeside();
     std::vector<RDReportObject*> drawings;
     report_.collectLines(drawings);
     report_.collectBoxes(drawings);
     for (RDReportObject* drawing : drawings) {
+        isTable_ = isTable_ || drawing->isBoxObject();
         const LONG end = static_cast<const RDDrawingObject&>(*drawing).endPoint().x;
         elements_.push_back({LayoutElement::Kind::start, drawing, nullptr, drawing->getPosition().x});
         elements_.push_back({LayoutElement::Kind::end, drawing, nullptr, end});
     }
+    isTable_ = isTable_ || StylePass(report_).isTable();
     // Of elements at the same place, the last one comes first.
     std::ranges::reverse(elements_);
     std::ranges::stable_sort(elements_, {}, &LayoutElement::centre);
@@ -135,97 +146,128 @@ void ColumnGuidelineBuilder::collect() {
 
 void ColumnGuidelineBuilder::makeColumns() {
     for (const LayoutElement& element : elements_) {
-        if (element.guideline == reference_)
-            columns_.push_back({element.centre, element.object->getPosition().x, element.measuredWidth});
+        if (element.guideline != reference_) continue;
+        const RDReportObject& object = *element.object;
+        columns_.push_back(
+            {element.centre, object.getPosition().x, object.getFieldDefinition(), needsOfValues(object)});
+        columns_.back().take(element);
     }
 }
 
-// To the nearest column that has no element of the same guideline; labels, however long, to the one with
-// which they begin. Elements that find none stay where they are.
+// Totals and names of groups go to the column of the values that they are made of, all else to the nearest
+// one.
 void ColumnGuidelineBuilder::assignElements() {
+    std::vector<const LayoutElement*> others;
+    std::unordered_map<const RDHorizontalGuideline*, LineOfOthers> lines;
     for (const LayoutElement& element : elements_) {
-        Column* nearest = nullptr;
-        std::int64_t smallest = 0;
+        const bool isObject = element.kind == LayoutElement::Kind::object;
+        if (isObject && element.guideline == reference_) continue;
+        const RDFieldDefinition* const source = isObject ? sourceOf(*element.object) : nullptr;
+        Column* place = nullptr;
         for (Column& column : columns_) {
-            if (element.guideline && column.guidelines.contains(element.guideline)) continue;
-            const bool beginsHere = isLabel(*element.object) &&
-                                    std::abs(column.left - element.object->getPosition().x) <= smallestOffset;
-            const std::int64_t distance =
-                beginsHere ? 0 : std::abs(std::int64_t{column.centre} - element.centre);
-            if (nearest && distance >= smallest) continue;
-            nearest = &column;
-            smallest = distance;
+            const auto distance = [&](const Column& one) { return std::abs(one.centre - element.centre); };
+            if (source && column.field == source && (!place || distance(column) < distance(*place)))
+                place = &column;
         }
-        if (!nearest) continue;
-        nearest->members.push_back(&element);
-        nearest->leastWidth = std::max(nearest->leastWidth, leastWidthOf(*element.object));
-        nearest->numberWidth = std::max(nearest->numberWidth, numberWidthOf(*element.object));
-        if (element.guideline) nearest->guidelines.insert(element.guideline);
+        if (place && place->take(element)) continue;
+        others.push_back(&element);
+        ++lines[element.guideline].waiting;
+    }
+    for (const LayoutElement* element : others) {
+        if (Column* column = findNearest(*element, lines[element->guideline])) column->take(*element);
     }
 }
 
-std::int64_t ColumnGuidelineBuilder::widthOfAll() const {
-    std::int64_t width = 0;
-    for (const Column& column : columns_) width += column.width;
-    return width;
-}
-
-void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
-    const auto usable = static_cast<double>(usableWidth);
-    const double gaps = static_cast<double>(columns_.size()) * gap;
-    const auto width = static_cast<double>(widthOfAll());
-    float scale = 1;
-    if (gaps + width > usable) {
-        // Without any room for the columns, they run over the page.
-        if (usable > gaps) scale = static_cast<float>((usable - gaps) / width);
-    } else {
-        constexpr double filled = 0.8;
-        constexpr double most = 1.5;
-        scale = static_cast<float>(std::clamp(filled * usable / (gaps + width), 1.0, most));
-    }
+// The elements of a guideline keep their order, and leave columns free for those behind them. None when all
+// are taken: the element stays where it is. Labels, however long, belong where they begin.
+ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findNearest(const LayoutElement& element,
+                                                                    LineOfOthers& line) {
+    const bool isDrawing = element.kind != LayoutElement::Kind::object;
+    const bool isByLeft = !isDrawing && isLabel(*element.object);
+    std::vector<Column*> free;
     for (Column& column : columns_) {
-        column.width = static_cast<LONG>(static_cast<double>(column.width) * static_cast<double>(scale));
+        const bool isBehind = &column - columns_.data() >= line.next;
+        if (isDrawing || (isBehind && !column.guidelines.contains(element.guideline)))
+            free.push_back(&column);
     }
+    if (free.empty()) return nullptr;
+    --line.waiting;
+    if (!isDrawing) free.resize(std::max<std::size_t>(free.size() - std::min(free.size(), line.waiting), 1));
+    const auto distanceTo = [&](const Column* column) {
+        return std::abs(isByLeft ? std::int64_t{column->left} - element.object->getPosition().x
+                                 : std::int64_t{column->centre} - element.centre);
+    };
+    Column* const nearest = *std::ranges::min_element(free, {}, distanceTo);
+    if (!isDrawing) line.next = nearest - columns_.data() + 1;
+    return nearest;
 }
 
-// Columns grow to the width of their values: from free room first, then at the cost of the other columns.
-// False when one of these would lose more than half, or cut its own values; nothing is changed then.
-bool ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth, LONG tenthsOfNumbers) {
-    const auto leastOf = [&](const Column& column) {
-        return std::max(column.leastWidth,
-                        static_cast<LONG>(std::int64_t{column.numberWidth} * tenthsOfNumbers / 10));
-    };
-    const auto spareOf = [&](const Column& column) {
-        return std::max(column.width - std::max(leastOf(column), column.width / 2), LONG{0});
-    };
-    std::int64_t missing = 0;
-    std::int64_t spare = 0;
-    for (const Column& column : columns_) {
-        missing += std::max(leastOf(column) - column.width, LONG{0});
-        spare += spareOf(column);
-    }
-    const auto count = static_cast<std::int64_t>(columns_.size());
-    const std::int64_t free = usableWidth - widthOfAll() - count * gap;
-    const std::int64_t owed = std::max<std::int64_t>(missing - std::max<std::int64_t>(free, 0), 0);
-    // Widths that fitted once do so again, but for the twips lost in rounding.
-    if (owed > spare + count) return false;
-    for (Column& column : columns_) {
-        const std::int64_t given = spare > 0 ? spareOf(column) * owed / spare : 0;
-        column.width = std::max(column.width - static_cast<LONG>(given), leastOf(column));
-    }
+bool ColumnGuidelineBuilder::Column::take(const LayoutElement& element) {
+    if (element.guideline && !guidelines.insert(element.guideline).second) return false;
+    members.push_back(&element);
     return true;
 }
 
+void ColumnGuidelineBuilder::measureMembers() {
+    for (Column& column : columns_) {
+        for (const LayoutElement* element : column.members) {
+            if (element->kind != LayoutElement::Kind::object || element->guideline == reference_ ||
+                reachesOver(*element, column))
+                continue;
+            increaseTo(column.needs, showsWords(*element->object) ? needsOfWords(*element->object)
+                                                                  : needsOfValues(*element->object));
+        }
+    }
+}
+
+std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
+    std::int64_t width = 0;
+    for (const Column& column : columns_) width += needs > 0 ? column.needs[needs - 1] : 0;
+    return width;
+}
+
+// Free room goes between the columns. Where there isn't enough for all needs, the first that lacks some has
+// them in part.
+void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
+    const std::size_t all = ColumnNeeds().size();
+    const auto count = static_cast<std::int64_t>(columns_.size());
+    gap_ = static_cast<LONG>(
+        std::clamp<std::int64_t>((usableWidth - widthOfAll(all)) / count, smallestGap, largestGap));
+    const std::int64_t room = usableWidth - count * gap_;
+    std::size_t met = 0;
+    // Without any room for the columns, they run over the page.
+    while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
+    const std::int64_t free = room - widthOfAll(met);
+    const std::int64_t missing = met < all ? widthOfAll(met + 1) - widthOfAll(met) : 0;
+    for (Column& column : columns_) {
+        column.width = met > 0 ? column.needs[met - 1] : 0;
+        if (missing > 0)
+            column.width += static_cast<LONG>((column.needs[met] - column.width) * free / missing);
+    }
+}
+
+// A subreport below the values, for instance: columns in the middle of the page would leave it behind.
+bool ColumnGuidelineBuilder::hasFixedObjects() const {
+    const RDSection* const section = reference_->getSection();
+    return std::ranges::any_of(section->objects(), [&](const auto& object) {
+        return !hasBaseline(*object) && !object->isDrawingObject() &&
+               std::ranges::find(elements_, object.get(), &LayoutElement::object) == elements_.end();
+    });
+}
+
 void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alignment) {
-    const std::int64_t free = usableWidth - widthOfAll() - static_cast<std::int64_t>(columns_.size()) * gap;
+    std::int64_t width = gap_ * (std::ssize(columns_) - 1);
+    for (const Column& column : columns_) width += column.width;
+    const std::int64_t free = usableWidth - width;
     std::int64_t x = alignment == ColumnAlignment::left    ? 0
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
-    if (usableWidth > widePage) x = gap;
-    x = std::max<std::int64_t>(x, smallestOffset);
+    if (usableWidth > widePage) x = smallestGap;
+    if (alignment == ColumnAlignment::usual && hasFixedObjects()) x = 0;
+    x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
     for (Column& column : columns_) {
         column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
-        x += column.width + gap;
+        x += column.width + gap_;
     }
 }
 
@@ -244,38 +286,101 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
     }
 }
 
-// Labels reach over the next columns where nothing stands beside them.
-LONG ColumnGuidelineBuilder::widthFor(const LayoutElement& element, const Column& column) const {
-    if (!isLabel(*element.object)) return column.width;
-    LONG room = column.width;
-    for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
-        if (next->guidelines.contains(element.guideline)) break;
-        room = next->x + next->width - column.x;
+// Where vertical lines stand between the columns, words would cross them.
+bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
+    if (element.guideline == reference_ || !isLabel(*element.object)) return false;
+    if (!isTable_) return true;
+    const RDSection& section = *element.object->getSection();
+    if (section.code().kind == AreaPairKind::page)
+        return element.guideline->position() < getTextGuideline(section)->position();
+    return section.code().kind != AreaPairKind::details &&
+           StylePass(report_).style == QVReportFormatStyle::dropTable;
+}
+
+bool ColumnGuidelineBuilder::reachesOver(const LayoutElement& element, const Column& column) const {
+    const Column* const next = &column + 1;
+    return isFreeLabel(element) && next != columns_.data() + columns_.size() &&
+           !next->guidelines.contains(element.guideline);
+}
+
+// Nobody knows how long a group's name will be.
+LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column) const {
+    LONG right = columns_.back().x + columns_.back().width;
+    const RECT rect = element.object->getRect();
+    for (const auto& other : element.object->getSection()->objects()) {
+        const RECT found = other->getRect();
+        const bool isBeside = rect.top < found.bottom && found.top < rect.bottom && found.left > column.x;
+        if (isBeside && !hasBaseline(*other) && !other->isDrawingObject())
+            right = std::min(right, found.left - gapBehindWords);
     }
-    const LONG words = widthOfWords(static_cast<const RDTextObject&>(*element.object));
-    return std::max(column.width, std::min(words, room));
+    for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
+        if (!next->guidelines.contains(element.guideline)) continue;
+        right = std::min(right, next->x - gapBehindWords);
+        break;
+    }
+    const LONG room = std::max(right - column.x, std::min(column.width, gapBehindWords));
+    if (!element.object->isTextObject()) return room;
+    return std::max(column.width, std::min(widthOfAllWords(*element.object), room));
+}
+
+// Names of inner groups that begin with the first column stand a little further in.
+LONG ColumnGuidelineBuilder::indentOf(const RDReportObject& object, const Column& column) const {
+    if (!isIn(AreaPairKind::group, object) || object.isTextObject()) return 0;
+    const LONG most = object.getSection()->code().groupNumber * indentOfGroup;
+    return std::clamp<LONG>(object.getPosition().x - column.left, 0, most);
+}
+
+// The values of the records decide or, where these aren't shown, those of the groups.
+bool ColumnGuidelineBuilder::hasValuesAtRight(const Column& column) const {
+    const auto rankOf = [&](const LayoutElement* element) {
+        if (element->kind != LayoutElement::Kind::object) return 0;
+        return 2 * isIn(AreaPairKind::details, *element->object) + (element->guideline == reference_);
+    };
+    const auto values = std::ranges::max_element(column.members, {}, rankOf);
+    return rankOf(*values) > 0 && standsRight(*(*values)->object);
+}
+
+void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
+    RDReportObject& object = *element.object;
+    if (!hasBaseline(object)) return object.setLeft(column.x);
+    if (object.isTextObject() && standsLeft(object) && isLineOfHeadings(*element.guideline) &&
+        hasValuesAtRight(column))
+        static_cast<RDTextObject&>(object).setHorAlignment(QVAlignment::right);
+    const bool isFree = isFreeLabel(element);
+    const LONG indent = isFree ? indentOf(object, column) : 0;
+    object.setWidth((isFree ? widthOfLabel(element, column) : column.width) - indent);
+    object.setLeft(column.x + indent);
+}
+
+void ColumnGuidelineBuilder::placeEnd(const LayoutElement& element, const Column& column) const {
+    auto& drawing = static_cast<RDDrawingObject&>(*element.object);
+    const LONG distance = isTable_ ? gap_ / 2 : gapToLine;
+    const bool isRight = element.centre >= column.centre;
+    const LONG x = isRight ? column.x + column.width + distance : column.x - distance;
+    const bool isVerticalLine = drawing.isLineObject() && !static_cast<RDLineObject&>(drawing).isHorizontal();
+    if (element.kind == LayoutElement::Kind::start || isVerticalLine) drawing.setLeft(x);
+    if (element.kind == LayoutElement::Kind::end || isVerticalLine) {
+        drawing.setEndPoint({x, drawing.endPoint().y});
+    }
+    drawing.setWidth(drawing.endPoint().x - drawing.getPosition().x);
 }
 
 void ColumnGuidelineBuilder::applyColumns() const {
     for (const Column& column : columns_) {
         for (const LayoutElement* element : column.members) {
-            RDReportObject& object = *element->object;
             if (element->kind == LayoutElement::Kind::object) {
-                object.setWidth(widthFor(*element, column));
-                object.setLeft(column.x);
-                continue;
+                placeObject(*element, column);
+            } else {
+                placeEnd(*element, column);
             }
-            auto& drawing = static_cast<RDDrawingObject&>(object);
-            const bool isRight = element->centre >= column.centre;
-            const LONG x = isRight ? column.x + column.width + gapToLine : column.x - gapToLine;
-            const bool isVerticalLine =
-                object.isLineObject() && !static_cast<RDLineObject&>(object).isHorizontal();
-            if (element->kind == LayoutElement::Kind::start || isVerticalLine) object.setLeft(x);
-            if (element->kind == LayoutElement::Kind::end || isVerticalLine) {
-                drawing.setEndPoint({x, drawing.endPoint().y});
-            }
-            object.setWidth(drawing.endPoint().x - object.getPosition().x);
         }
+    }
+    // Words that lack room go on in another line.
+    for (const LayoutElement& element : elements_) {
+        RDReportObject& object = *element.object;
+        if (element.kind == LayoutElement::Kind::object && showsWords(object) &&
+            object.getWidth() < widthOfAllWords(object))
+            letWordsGrow(object);
     }
 }
 

@@ -5,11 +5,13 @@
 //     ColumnAlignment::usual);
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "model/areas/guideline.h"
 #include "model/report/report_definition.h"
+#include "model/styles/column_needs.h"
 
 namespace varnock {
 
@@ -37,38 +39,58 @@ private:
         RDReportObject* object;
         const RDHorizontalGuideline* guideline;
         LONG centre;
-        LONG measuredWidth = 0;
     };
     struct Column {
+        // False when it has an element of the same guideline.
+        bool take(const LayoutElement& element);
+
         LONG centre;
         LONG left;  // before it is placed
-        LONG width;
-        // Of the values of its members. 0 for values of any length.
-        LONG leastWidth = 0;
-        LONG numberWidth = 0;
+        const RDFieldDefinition* field;
+        ColumnNeeds needs;
+        LONG width = 0;
         LONG x = 0;
         std::vector<const LayoutElement*> members{};
         std::unordered_set<const RDHorizontalGuideline*> guidelines{};
     };
 
+    // What isn't at the place of its values.
+    struct LineOfOthers {
+        std::size_t waiting = 0;
+        std::ptrdiff_t next = 0;  // the first column that may be taken
+    };
+
     void collect();
     void collectGuideline(const RDHorizontalGuideline& guideline);
+    void collectPicturesBeside();
     void makeColumns();
     void assignElements();
+    Column* findNearest(const LayoutElement& element, LineOfOthers& line);
+    void measureMembers();
     void setColumnWidths(LONG usableWidth);
-    bool keepValuesWhole(LONG usableWidth, LONG tenthsOfNumbers);
+    bool hasFixedObjects() const;
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
-    LONG widthFor(const LayoutElement& element, const Column& column) const;
+    bool isFreeLabel(const LayoutElement& element) const;
+    // Whether the words may go on over the next column.
+    bool reachesOver(const LayoutElement& element, const Column& column) const;
+    LONG widthOfLabel(const LayoutElement& element, const Column& column) const;
+    bool hasValuesAtRight(const Column& column) const;
+    LONG indentOf(const RDReportObject& object, const Column& column) const;
+    void placeObject(const LayoutElement& element, const Column& column) const;
+    void placeEnd(const LayoutElement& element, const Column& column) const;
     void applyColumns() const;
     void attachColumns() const;
-    std::int64_t widthOfAll() const;
+    std::int64_t widthOfAll(std::size_t need) const;
 
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
     std::vector<Column> columns_;
     // The line with the most objects makes the columns.
     const RDHorizontalGuideline* reference_ = nullptr;
+    LONG gap_ = 0;
+    // Lines stand between the columns.
+    bool isTable_ = false;
 };
 
 }  // namespace varnock

@@ -94,7 +94,7 @@ bool applyFontAndColour(RDReportObject& object, const FontDescription& font, COL
     const RDReportDefinition* report = object.getReportDefinition();
     FontManager* fonts = report ? report->getFontCache() : nullptr;
     LogicalFont* found = old && fonts ? fonts->getFontForFontRecord(font, *old) : nullptr;
-    return found && resizeToFont(object, *found);
+    return found && (found == old.get() || resizeToFont(object, *found));
 }
 
 }  // namespace varnock

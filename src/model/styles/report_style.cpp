@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "model/objects/ole_object.h"
 #include "model/styles/column_guidelines.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
@@ -40,36 +39,12 @@ void rebuildColumnGuidelines(const StylePass& pass) {
     }
 }
 
-// Pictures above the column headings must not reach into them.
-void makeRoomForPictures(const StylePass& pass) {
-    RDPageAreaPair* page = pass.report.getPageAreaPair();
-    if (!page) return;
-    for (const auto& section : page->headerArea().sections()) {
-        RDHorizontalGuideline* headings = getTextGuideline(*section);
-        if (!headings) continue;
-        LONG bottom = 0;
-        for (const auto& object : section->objects()) {
-            const RDOleItem* item =
-                object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
-            if (item && item->kind() == ItemKind::picture)
-                bottom = std::max(bottom, object->getBorderRect().bottom);
-        }
-        if (bottom <= 0) continue;
-        headings->resizeToRequiredHeight();
-        const bool isClose = pass.isOneOf(QVReportFormatStyle::standard, QVReportFormatStyle::dropTable);
-        const LONG lines = isClose ? 1 : 2;
-        const LONG wanted = headings->getSpacing() + lines * headings->getLineHeight() + bottom;
-        const LONG missing = wanted - headings->position();
-        if (missing > 0) headings->setSpacing(headings->getSpacing() + missing);
-    }
-}
-
-// The line above the column headings needs an empty line of text, or it runs through the print date.
+// Between the print date and the column headings, and for the line that stands there.
 void makeRoomForHeadingLine(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
     RDHorizontalGuideline* headings = header ? getTextGuideline(*header) : nullptr;
-    if (!headings || pass.isOneOf(QVReportFormatStyle::standard, QVReportFormatStyle::dropTable)) return;
+    if (!headings) return;
     const LONG top = headings->position() - headings->getExtentAbove();
     LONG bottom = 0;
     for (const auto& object : header->objects()) {
@@ -77,7 +52,10 @@ void makeRoomForHeadingLine(const StylePass& pass) {
         if (rect.top < top) bottom = std::max(bottom, rect.bottom);
     }
     const LONG missing = bottom + headings->getLineHeight() - top;
-    if (bottom > 0 && missing > 0) headings->setSpacing(headings->getSpacing() + missing);
+    if (bottom == 0 || missing <= 0) return;
+    headings->setSpacing(headings->getSpacing() + missing);
+    // Each empty line has a guideline, by which frames of tables are placed.
+    header->arrangeOnGuidelines(true, true);
 }
 
 void showUsedReportSections(RDReportDefinition& report) {
@@ -101,6 +79,7 @@ void applyReportStyle(RDReportDefinition& report) {
         return;
     }
     const StylePass pass(report);
+    const FreePictures pictures = findFreePictures(report);
     useFreeGuidelines(report);
     removeLinesAndBoxes(report);
     arrangeAllOnGuidelines(report);
@@ -114,9 +93,12 @@ void applyReportStyle(RDReportDefinition& report) {
     // Only now do the texts stand where they stay.
     makeRoomForHeadingLine(pass);
     drawTableLines(pass);
-    addHorizontalRules(pass);
     // Once more, for the new lines.
     rebuildColumnGuidelines(pass);
+    keepPicturesFree(report, pictures);
+    // Each arranging takes such room away.
+    keepWordsFromEdges(pass);
+    addHorizontalRules(pass);
     for (RDSection* section : report.sections()) section->pruneGuidelines(false);
     report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);

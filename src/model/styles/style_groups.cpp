@@ -13,8 +13,6 @@ namespace {
 
 using namespace style_colour;
 
-constexpr LONG gapBetweenNames = 240;
-
 struct ObjectLook {
     RDAdornmentType border;
     COLORREF textColour = black;
@@ -77,6 +75,8 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
             break;
         case QVReportFormatStyle::shading:
             border.backColor = silver;
+            // Only the shadow shows it.
+            border.borderColor = grey;
             border.dropShadow = true;
             break;
         case QVReportFormatStyle::redBlueBorder:
@@ -100,51 +100,84 @@ RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, co
     return found;
 }
 
-// The totals of a group stand beside its name.
-void moveSummariesTo(RDSection& section, RDHorizontalGuideline& guideline) {
-    RDHorizontalGuideline* former = findSummaryGuideline(section);
-    if (!former || former == &guideline) return;
-    std::vector<RDReportObject*> objects = attachedObjects(*former);
-    std::ranges::reverse(objects);
-    for (RDReportObject* object : objects) {
-        if (showsSummaryField(*object)) attachToGuideline(*object, guideline);
-    }
-    guideline.resizeToRequiredHeight();
-    former->resizeToRequiredHeight();
+// Over the column where the details show the same field, or else from the first column on, each inner group a
+// little further in.
+LONG leftOfGroupName(const StylePass& pass, const RDGroupAreaPair& group) {
+    const RDSection* details = lastSection(pass.report.getDetailArea()->headerArea());
+    const RDFieldDefinition* const field = group.groupOptions().conditionField();
+    if (const RDFieldObject* column = details && field ? details->findFieldObject(*field) : nullptr)
+        return column->getPosition().x;
+    const RDHorizontalGuideline* const line = details ? details->getMostUsedGuideline() : nullptr;
+    LONG first = longestLength;
+    for (const RDReportObject* object : line ? attachedObjects(*line) : std::vector<RDReportObject*>())
+        first = std::min(first, object->getPosition().x);
+    return (first == longestLength ? 0 : first) + group.code().groupNumber * indentOfGroup;
 }
 
-// Over the column where the details show the same field, or else at x, which then moves on behind the name.
-void placeGroupName(const StylePass& pass, RDSection& section, LONG& x) {
-    const RDVerticalRulerDefinition* ruler = section.verticalRuler();
-    if (pass.isTable() || !ruler || ruler->guidelines().size() < 2) return;
-    RDHorizontalGuideline& guideline = *ruler->getByRank(1);
-    moveSummariesTo(section, guideline);
+// The line of the totals or, if something stands there already, one of its own above. The first line stays
+// empty.
+RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
+    constexpr LONG shortName = 1000;
+    const auto isFree = [&](const RDHorizontalGuideline& line) {
+        return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
+            const RECT rect = object->getRect();
+            return object != name && rect.left < x + shortName && x < rect.right;
+        });
+    };
+    const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
+    RDHorizontalGuideline* const totals = findSummaryGuideline(section);
+    RDHorizontalGuideline& line = totals ? *totals : *ruler.getByRank(1);
+    if (isFree(line)) return line;
+    RDHorizontalGuideline* above = ruler.findPrevious(line.position());
+    if (above && above != ruler.getFirst() && isFree(*above)) return *above;
+    const auto rank = std::ranges::count_if(
+        ruler.guidelines(), [&](const auto& other) { return other->position() < line.position(); });
+    above = section.insertGuidelineAt(static_cast<LONG>(rank));
+    return above ? *above : line;
+}
 
-    const RDGroupOptions& options = static_cast<RDGroupAreaPair*>(section.getAreaPair())->groupOptions();
-    RDFieldObject* name = findGroupName(pass, section, options);
+// With a text before it, as in "Customer: Smith", it stays there.
+bool hasOwnLabel(const RDFieldObject& name) {
+    const RDGuideline* const line = name.getBaselineGuideline();
+    return line && std::ranges::any_of(attachedObjects(*line), [&](const RDReportObject* object) {
+               return object->isTextObject() && object->getPosition().x < name.getPosition().x;
+           });
+}
+
+void placeGroupName(const StylePass& pass, RDSection& section) {
+    if (pass.isTable()) return;
+    const auto& group = static_cast<const RDGroupAreaPair&>(*section.getAreaPair());
+    RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
+    if (name && hasOwnLabel(*name)) return;
+    const LONG x = leftOfGroupName(pass, group);
+    RDHorizontalGuideline& line = lineForName(section, name, x);
     if (name) {
-        attachToGuideline(*name, guideline);
+        attachToGuideline(*name, line);
         name->setLeft(x);
-        guideline.resizeToRequiredHeight();
-    } else if (RDFieldDefinition* field =
-                   options.groupNameField() ? options.groupNameField() : options.conditionField()) {
-        name = makeFieldObject(*field, section, guideline, x);
+        line.resizeToRequiredHeight();
+    } else if (RDFieldDefinition* field = group.groupOptions().groupNameField()
+                                              ? group.groupOptions().groupNameField()
+                                              : group.groupOptions().conditionField()) {
+        makeFieldObject(*field, section, line, x);
     }
-    if (!name) return;
-
-    const RDSection* details = lastSection(pass.report.getDetailArea()->headerArea());
-    const RDFieldObject* column =
-        details && options.conditionField() ? details->findFieldObject(*options.conditionField()) : nullptr;
-    if (column) {
-        name->setLeft(column->getPosition().x);
-        name->setWidth(column->getWidth());
-    }
-    x = name->getPosition().x + name->getWidth() + gapBetweenNames;
 }
 
 bool holdsOnlyAChart(const RDSection& section) {
     return section.objects().size() == 1 &&
            section.objects().front()->kind().record == ReportObjectRecord::chart;
+}
+
+// Room that former borders took would become another empty line.
+void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
+    std::vector<RDHorizontalGuideline*> lines;
+    for (const auto& guideline : ruler.guidelines()) lines.push_back(guideline.get());
+    std::ranges::stable_sort(lines, {}, &RDGuideline::position);
+    bool followsObjects = false;
+    for (RDHorizontalGuideline* line : lines) {
+        const bool hasObjects = !line->connections().empty();
+        if (hasObjects || followsObjects) line->resizeToRequiredHeight();
+        followsObjects = hasObjects;
+    }
 }
 
 }  // namespace
@@ -164,13 +197,13 @@ void styleSectionObjects(const StylePass& pass, RDSection& section, const StyleP
         // Also without lines: those of an earlier style go.
         object->applyBorder(look.border).ignore();
     }
+    resizeUsedGuidelines(*ruler);
 }
 
 void styleGroups(const StylePass& pass) {
     const bool hasNamesInHeaders =
         !pass.isTable() &&
         !pass.isOneOf(QVReportFormatStyle::trailingBreak, QVReportFormatStyle::executiveTrailingBreak);
-    LONG x = 0;
     for (RDGroupAreaPair* group : pass.report.groups()) {
         const bool isOutermost = group->code().groupNumber == 0;
         RDSection* header =
@@ -179,15 +212,15 @@ void styleGroups(const StylePass& pass) {
         if (!header || !footer) continue;
         const bool showsChart = holdsOnlyAChart(*footer);
         if (!pass.isTable()) {
-            ensureGuidelines(*header, 2);
-            ensureGuidelines(*footer, 2);
+            ensureEmptyFirstLine(*header);
+            ensureEmptyFirstLine(*footer);
         }
         if (pass.report.isOlapReport()) {
             if (footer->getOptions().visible == footer->objects().empty())
                 pass.report.toggleSectionSuppress(*footer);
         } else {
-            if (hasNamesInHeaders) placeGroupName(pass, *header, x);
-            if (!showsChart) placeGroupName(pass, *footer, x);
+            if (hasNamesInHeaders) placeGroupName(pass, *header);
+            if (!showsChart) placeGroupName(pass, *footer);
         }
         styleSectionObjects(pass, *header, {.isOutermost = isOutermost, .isGroupHeader = true});
         styleSectionObjects(pass, *footer, {.isOutermost = isOutermost});

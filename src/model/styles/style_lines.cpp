@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "model/objects/drawing_object.h"
+#include "model/styles/column_needs.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
 
@@ -14,6 +15,8 @@ using namespace style_colour;
 
 constexpr LONG thinLine = 20;
 constexpr LONG thickLine = 40;
+// Between words and a line across the page.
+constexpr LONG roomAtRule = 60;
 
 template <class Drawing>
 void addDrawing(RDSection& section, DrawingShape shape) {
@@ -31,12 +34,14 @@ struct TableSides {
 };
 
 // A box around the objects that stand side by side in the details, and lines between them.
-TableSides drawColumns(RDSection& details, RDSection& startSection, DrawingShape shape) {
-    constexpr LONG gapToLine = 60;
+TableSides drawColumns(const RDArea& details, RDSection& startSection, DrawingShape shape) {
     constexpr LONG gapToBox = 120;
-    const RDHorizontalGuideline* guideline = details.getMostUsedGuideline();
-    const std::vector<RDReportObject*> columns =
-        guideline ? attachedObjects(*guideline) : std::vector<RDReportObject*>();
+    std::vector<RDReportObject*> columns;
+    for (const auto& section : details.sections()) {
+        const RDHorizontalGuideline* guideline = section->getMostUsedGuideline();
+        if (guideline && guideline->connections().size() > columns.size())
+            columns = attachedObjects(*guideline);
+    }
     if (columns.empty()) return {};
     const auto left = [](const RDReportObject* object) { return object->getPosition().x; };
     const RDReportObject* leftmost = *std::ranges::min_element(columns, {}, left);
@@ -72,7 +77,7 @@ const RDHorizontalGuideline* guidelineAboveHeadings(RDSection& header) {
     return added ? added : previous;
 }
 
-void drawTable(const StylePass& pass, RDSection& details) {
+void drawTable(const StylePass& pass, const RDArea& details) {
     TableSides sides;
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
@@ -85,10 +90,10 @@ void drawTable(const StylePass& pass, RDSection& details) {
             edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
         sides = drawColumns(details, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
     }
-    const LONG height = details.getHeight();
-    addDrawing<RDLineObject>(details, {.start = {sides.left, 0}, .end = {sides.right, 0}});
+    const LONG height = lastSection(details)->getHeight();
+    addDrawing<RDLineObject>(*firstSection(details), {.start = {sides.left, 0}, .end = {sides.right, 0}});
     addDrawing<RDLineObject>(
-        details,
+        *lastSection(details),
         {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
     if (pass.report.isOlapReport()) return;
     for (RDGroupAreaPair* group : pass.report.groups()) {
@@ -97,17 +102,19 @@ void drawTable(const StylePass& pass, RDSection& details) {
     }
 }
 
-void drawDropTable(const StylePass& pass, RDSection& details) {
+void drawDropTable(const StylePass& pass, const RDArea& details) {
     const auto lastPosition = [](const RDSection& section) -> std::optional<LONG> {
         const RDHorizontalGuideline* last =
             section.verticalRuler() ? section.verticalRuler()->getLast() : nullptr;
         return last ? std::optional(last->position()) : std::nullopt;
     };
-    const std::optional<LONG> bottom = lastPosition(details);
+    const std::optional<LONG> bottom = lastPosition(*lastSection(details));
     if (!bottom) return;
-    drawColumns(
-        details, details,
-        {.start = {0, 0}, .endSection = &details, .end = {0, *bottom}, .extendToBottomOfSection = true});
+    drawColumns(details, *firstSection(details),
+                {.start = {0, 0},
+                 .endSection = lastSection(details),
+                 .end = {0, *bottom},
+                 .extendToBottomOfSection = true});
     for (RDSection* section : pass.report.sections()) {
         const std::optional<LONG> end = lastPosition(*section);
         const RDHorizontalGuideline* guideline = section->getMostUsedGuideline();
@@ -125,6 +132,47 @@ void drawDropTable(const StylePass& pass, RDSection& details) {
 
 // --- Lines across the page
 
+bool hasRules(const StylePass& pass) {
+    return !pass.isTable() && pass.style != QVReportFormatStyle::standard;
+}
+
+// Free room at the ends of a section.
+struct Edges {
+    LONG above = 0;
+    LONG below = 0;
+};
+
+Edges edgesOf(const StylePass& pass, const RDSection& section) {
+    constexpr LONG emptyLine = 220;
+    constexpr Edges row{30, 30};
+    constexpr Edges beforeRule{0, roomAtRule};
+    const SectionCode& place = section.code();
+    const RDVerticalRulerDefinition* ruler = section.verticalRuler();
+    const RDHorizontalGuideline* first = ruler ? ruler->getFirst() : nullptr;
+    switch (place.kind) {
+        case AreaPairKind::page:
+            if (!place.isHeader)
+                return {hasRules(pass) && first && !first->connections().empty() ? roomAtRule : 0, 0};
+            return getTextGuideline(section) ? beforeRule : Edges{0, pass.isTable() ? 0 : emptyLine};
+        case AreaPairKind::details:
+            return pass.isTable() ? row : Edges();
+        case AreaPairKind::group:
+            return pass.isTable() ? row : beforeRule;
+        default:
+            return place.isHeader ? Edges() : beforeRule;
+    }
+}
+
+// Lines and boxes of tables stay, as they reach from end to end.
+void makeRoom(RDSection& section, const Edges& edges) {
+    for (const auto& object : section.objects()) {
+        if (object->getBaselineGuideline()) object->setTop(object->getPosition().y + edges.above);
+    }
+    section.shiftGuidelinesBelow(-1, edges.above);
+    const LONG height = std::max(section.getHeight(), section.getRequiredHeight(true)) + edges.below;
+    section.getReportDefinition()->setSectionHeight(section, height, false);
+}
+
 struct Rule {
     LONG y;
     LONG width = thinLine;
@@ -132,51 +180,60 @@ struct Rule {
     bool extendToBottomOfSection = false;
 };
 
+// Something that is longer in some records moves the end of its section.
+bool mayGrow(const RDSection& section) {
+    return std::ranges::any_of(section.objects(), [](const auto& object) {
+        return object->canChangeHeight() &&
+               !(showsWords(*object) && object->getWidth() >= widthOfAllWords(*object));
+    });
+}
+
 class RuleDrawer {
 public:
-    explicit RuleDrawer(const StylePass& pass)
-        : pass_(pass), width_(pass.report.page().getPrintableSize().cx) {}
+    explicit RuleDrawer(const StylePass& pass) : pass_(pass) {
+        const RDHorizontalRulerDefinition* columns = pass.report.horizontalRuler();
+        if (!columns || columns->guidelines().empty()) {
+            right_ = pass.report.page().getPrintableSize().cx;
+            return;
+        }
+        left_ = std::max<LONG>(columns->getFirst()->position() - gapToLine, 0);
+        for (const auto& column : columns->guidelines()) {
+            for (const RDReportObject* object : attachedObjects(*column))
+                right_ = std::max(right_, object->getRect().right + gapToLine);
+        }
+    }
 
     void drawInPageHeader(RDSection& section) const {
-        guidelinesOf(section);
         const RDHorizontalGuideline* headings = getTextGuideline(section);
         if (!headings) return;
-        const LONG y = headings->position();
-        const LONG above = y - headings->getLineHeight() / 2 - headings->getExtentAbove();
+        const LONG above = headings->position() - headings->getLineHeight() / 2 - headings->getExtentAbove();
         draw(section, {.y = std::max<LONG>(above, 0), .width = thickLine, .colour = colour(red)});
-        draw(section, {.y = y, .colour = colour(darkest), .extendToBottomOfSection = true});
+        drawBelowWords(section, colour(darkest));
     }
     void drawInReportFooter(RDSection& section) const {
-        const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
-        const RDHorizontalGuideline* totals = findSummaryGuideline(section);
-        if (!totals) return;
-        const RDHorizontalGuideline* next = ruler.findNext(totals->position());
-        if (!next) {
-            section.insertGuidelineAt(-1);
-            next = ruler.getLast();
-        }
-        if (next) draw(section, {.y = next->position(), .colour = colour()});
+        if (!sectionHasSummaryField(section)) return;
+        draw(section, {.y = section.getHeight(), .colour = colour(), .extendToBottomOfSection = true});
     }
     void drawInPageFooter(RDSection& section) const {
         const RDHorizontalGuideline* first = guidelinesOf(section).getFirst();
-        if (first) draw(section, {.y = first->position(), .width = thickLine, .colour = colour(red)});
+        if (!first) return;
+        const LONG y = first->connections().empty() ? first->position() : 0;
+        draw(section, {.y = y, .width = thickLine, .colour = colour(red)});
     }
     void drawInOutermostGroup(RDGroupAreaPair& group) const {
         const bool isBreak =
             pass_.isOneOf(QVReportFormatStyle::leadingBreak, QVReportFormatStyle::trailingBreak,
                           QVReportFormatStyle::redBlueBorder);
         RDSection* header = lastSection(group.headerArea());
-        if (header && isBreak) {
-            const RDHorizontalGuideline* last = guidelinesOf(*header).getLast();
-            if (last) draw(*header, {.y = last->position(), .extendToBottomOfSection = true});
-        }
+        if (header && isBreak) drawBelowWords(*header, black);
         RDSection* footer = firstSection(group.footerArea());
         if (!footer) return;
-        const RDVerticalRulerDefinition& ruler = guidelinesOf(*footer);
-        const RDHorizontalGuideline* guideline = isBreak ? ruler.getFirst() : ruler.getLast();
-        if (!guideline) return;
-        const LONG y = guideline->position() - (isBreak ? guideline->getSpacing() : 0);
-        draw(*footer, {.y = y, .colour = colour(), .extendToBottomOfSection = !isBreak});
+        const RDHorizontalGuideline* first = guidelinesOf(*footer).getFirst();
+        if (!isBreak) {
+            draw(*footer, {.y = footer->getHeight(), .colour = colour(), .extendToBottomOfSection = true});
+        } else if (first) {
+            draw(*footer, {.y = first->connections().empty() ? roomAtRule : 0, .colour = colour()});
+        }
     }
 
 private:
@@ -185,16 +242,23 @@ private:
                : pass_.style == QVReportFormatStyle::maroonTealBox ? maroon
                                                                    : black;
     }
+    void drawBelowWords(RDSection& section, COLORREF colour) const {
+        const bool grows = mayGrow(section);
+        draw(section, {.y = section.getHeight() - (grows ? 0 : roomAtRule),
+                       .colour = colour,
+                       .extendToBottomOfSection = grows});
+    }
     void draw(RDSection& section, const Rule& rule) const {
-        addDrawing<RDLineObject>(section, {.start = {0, rule.y},
-                                           .end = {width_, rule.y},
+        addDrawing<RDLineObject>(section, {.start = {left_, rule.y},
+                                           .end = {right_, rule.y},
                                            .lineWidth = rule.width,
                                            .lineColour = rule.colour,
                                            .extendToBottomOfSection = rule.extendToBottomOfSection});
     }
 
     const StylePass& pass_;
-    LONG width_;
+    LONG left_ = 0;
+    LONG right_ = 0;
 };
 
 }  // namespace
@@ -212,14 +276,20 @@ void removeLinesAndBoxes(RDReportDefinition& report) {
 }
 
 void drawTableLines(const StylePass& pass) {
-    RDSection* details = lastSection(pass.report.getDetailArea()->headerArea());
-    if (!details) return;
-    if (pass.style == QVReportFormatStyle::table) drawTable(pass, *details);
-    if (pass.style == QVReportFormatStyle::dropTable) drawDropTable(pass, *details);
+    const RDArea& details = pass.report.getDetailArea()->headerArea();
+    if (details.sections().empty()) return;
+    if (pass.style == QVReportFormatStyle::table) drawTable(pass, details);
+    if (pass.style == QVReportFormatStyle::dropTable) drawDropTable(pass, details);
+}
+
+void keepWordsFromEdges(const StylePass& pass) {
+    for (RDSection* section : pass.report.sections()) {
+        if (!section->objects().empty()) makeRoom(*section, edgesOf(pass, *section));
+    }
 }
 
 void addHorizontalRules(const StylePass& pass) {
-    if (pass.isTable() || pass.style == QVReportFormatStyle::standard) return;
+    if (!hasRules(pass)) return;
     const RuleDrawer rules(pass);
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (RDSection* header = page ? lastSection(page->headerArea()) : nullptr) rules.drawInPageHeader(*header);

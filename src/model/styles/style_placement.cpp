@@ -73,6 +73,11 @@ void ensureGuidelines(RDSection& section, std::size_t count) {
     }
 }
 
+void ensureEmptyFirstLine(RDSection& section) {
+    ensureGuidelines(section, 2);
+    if (!section.verticalRuler()->getFirst()->connections().empty()) section.insertGuidelineAt(0);
+}
+
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline) {
     std::vector<RDReportObject*> objects;
     for (const auto& connection : guideline.connections()) {
@@ -121,6 +126,19 @@ void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline)
     if (section && bottom > section->getHeight()) {
         section->getReportDefinition()->setSectionHeight(*section, bottom, false);
     }
+}
+
+void letWordsGrow(RDReportObject& object) {
+    const RECT rect = object.getRect();
+    const bool hasObjectBelow = std::ranges::any_of(object.getSection()->objects(), [&](const auto& other) {
+        const RECT found = other->getRect();
+        return other.get() != &object && !other->isDrawingObject() && found.top > rect.top &&
+               found.bottom > rect.bottom && rect.left < found.right && found.left < rect.right;
+    });
+    RDReportObjectFormat format(object.getObjectFormat());
+    if (format.canGrow || format.rotation != 0 || hasObjectBelow) return;
+    format.canGrow = true;
+    object.setObjectFormat(format).ignore();
 }
 
 // --- New objects

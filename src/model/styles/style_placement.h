@@ -10,6 +10,11 @@ namespace varnock {
 
 class RDTextObject;
 
+// From a column to the lines beside it, and to the ends of those across the page.
+inline constexpr LONG gapToLine = 60;
+// Of an inner group's name, for each group around it.
+inline constexpr LONG indentOfGroup = 240;
+
 bool showsSummaryField(const RDReportObject& object);
 // None for an area without sections.
 RDSection* firstSection(const RDArea& area);
@@ -19,6 +24,8 @@ RDSection* lastSection(const RDArea& area);
 RDVerticalRulerDefinition& guidelinesOf(RDSection& section);
 // New ones come above the others.
 void ensureGuidelines(RDSection& section, std::size_t count);
+// Of two at least; all objects move down for it.
+void ensureEmptyFirstLine(RDSection& section);
 // The objects may be moved to other guidelines meanwhile.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 // The one with the most texts; of equal ones the lower one. None without texts.
@@ -27,6 +34,9 @@ RDHorizontalGuideline* getTextGuideline(const RDSection& section);
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
 // In place of the object's former guideline.
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
+
+// Words without room then go on in another line, unless something stands there.
+void letWordsGrow(RDReportObject& object);
 
 // New objects look as the defaults say and stand on the guideline, from x on. None when something is missing
 // for one.

@@ -1,6 +1,8 @@
 // The steps in which a report takes its style.
 #pragma once
 
+#include <vector>
+
 #include "foundation/drawing/font_description.h"
 #include "model/report/report_definition.h"
 #include "model/styles/report_style.h"
@@ -29,6 +31,7 @@ inline constexpr COLORREF maroon = 0x000080;
 inline constexpr COLORREF navy = 0x800000;
 inline constexpr COLORREF teal = 0x808000;
 inline constexpr COLORREF silver = 0xC0C0C0;
+inline constexpr COLORREF grey = 0x808080;
 // Nearly black; reports have had it since the first version of their style.
 inline constexpr COLORREF darkest = 0x080000;
 }  // namespace style_colour
@@ -49,9 +52,19 @@ struct StylePlace {
 void styleGroups(const StylePass& pass);
 void styleSectionObjects(const StylePass& pass, RDSection& section, const StylePlace& place);
 
+// Pictures, charts, subreports and grids that neither cover anything nor are covered. Those that come to lie
+// over or under words move aside (style_pictures.cpp).
+using FreePictures = std::vector<ObservedPtr<RDReportObject>>;
+FreePictures findFreePictures(const RDReportDefinition& report);
+void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures);
+// Pictures above the column headings must not reach into them.
+void makeRoomForPictures(const StylePass& pass);
+
 // Frames and column lines of tables, and lines across the page (style_lines.cpp).
 void removeLinesAndBoxes(RDReportDefinition& report);
 void drawTableLines(const StylePass& pass);
+// Room at the ends of the sections, where lines stand or other words follow.
+void keepWordsFromEdges(const StylePass& pass);
 void addHorizontalRules(const StylePass& pass);
 
 }  // namespace varnock

@@ -40,7 +40,7 @@ constexpr std::array<HeadingLook, 10> titleLooks{
      {},
      {.box = QVLineStyle::single, .dropShadow = true},
      {.box = QVLineStyle::single, .dropShadow = true},
-     {.dropShadow = true, .backColour = silver},
+     {.lineColour = grey, .dropShadow = true, .backColour = silver},
      {.textColour = navy},
      {.box = QVLineStyle::single, .lineColour = teal, .dropShadow = true, .textColour = navy}}};
 constexpr std::array<HeadingLook, 10> totalLooks{
@@ -51,7 +51,7 @@ constexpr std::array<HeadingLook, 10> totalLooks{
      {},
      {.box = QVLineStyle::twofold, .dropShadow = true},
      {},
-     {.dropShadow = true, .backColour = silver},
+     {.lineColour = grey, .dropShadow = true, .backColour = silver},
      {.textColour = navy},
      {.box = QVLineStyle::twofold, .lineColour = maroon, .dropShadow = true, .textColour = navy}}};
 
@@ -187,6 +187,7 @@ std::ptrdiff_t countFieldObjects(const RDSection* section) {
 void styleTotalLabel(const StylePass& pass) {
     RDSection* section = firstSection(pass.report.getReportAreaPair()->footerArea());
     if (!section) return;
+    if (sectionHasSummaryField(*section)) ensureEmptyFirstLine(*section);
     const CString text = messageText(grandTotalLabel);
     const auto found = std::ranges::find_if(section->objects(), [&](const auto& object) {
         return object->isTextObject() && static_cast<const RDTextObject&>(*object).getText() == text;

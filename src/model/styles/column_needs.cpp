@@ -1,0 +1,122 @@
+#include "model/styles/column_needs.h"
+
+#include <algorithm>
+
+#include "fields/definitions/database_field.h"
+#include "fields/formats/font_colour_format.h"
+#include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
+#include "model/styles/style_placement.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+// In characters.
+constexpr LONG shortWord = 5;
+constexpr LONG usualWord = 10;
+constexpr LONG longestLine = 41;
+
+constexpr LONG widthOfCharacter = 100;
+
+ValueType typeOf(const RDReportObject& object) {
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    // Groups of dates or numbers have words for names, too.
+    return !field                                     ? ValueType::none
+           : field->getKind() == FieldKind::groupName ? ValueType::string
+                                                      : field->valueType();
+}
+
+bool isText(ValueType type) {
+    return type == ValueType::string || isMemoType(type);
+}
+
+LONG characterWidth(const RDFieldObject& object) {
+    const RDFontColour* const look = object.getFontColour();
+    return look && look->font ? look->font->averageWidth() : 0;
+}
+
+LONG characterCount(const RDFieldDefinition& field) {
+    const DWORD unit = field.valueType() == ValueType::string ? sizeof(char16_t) : 1;
+    return static_cast<LONG>(std::min<DWORD>(usualLengthOf(field) / unit, longestLine));
+}
+
+ColumnNeeds sameFor(LONG width) {
+    return {width, width, width, width};
+}
+
+ColumnNeeds needsOfCharacters(LONG count, LONG width) {
+    const auto upTo = [&](LONG most) { return std::min(count, most) * width; };
+    // Long texts have long words, too.
+    const LONG some = upTo(shortWord + (count + 3) / 4);
+    return {upTo(shortWord), some, some, upTo(longestLine)};
+}
+
+// A number without room shows only marks. But whoever made it narrow knows that its values are short.
+ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
+    const LONG whole = std::min(usual, object.getWidth());
+    // Room for 888,888.88 where amounts of eight digits have theirs.
+    const LONG least = showsSummaryField(object) ? whole : std::min(whole, usual * 3 / 4);
+    return {least, least, whole, whole};
+}
+
+QVAlignment alignmentOf(const RDReportObject& object) {
+    if (object.isTextObject()) return static_cast<const RDTextObject&>(object).getHorAlignment();
+    const QVAlignment alignment = object.getObjectFormat().horAlignment;
+    if (alignment != QVAlignment::standard) return alignment;
+    return object.isFieldObject() && isNumericType(typeOf(object)) ? QVAlignment::right : QVAlignment::left;
+}
+
+}  // namespace
+
+ColumnNeeds needsOfValues(const RDReportObject& object) {
+    if (!hasBaseline(object)) return sameFor(object.getWidth());
+    if (object.isTextObject()) {
+        const auto length = static_cast<const RDTextObject&>(object).getText().length();
+        return needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
+                                 widthOfCharacter);
+    }
+    if (!object.isFieldObject() || !object.getFieldDefinition()) return {};
+    const auto& shown = static_cast<const RDFieldObject&>(object);
+    const ValueType type = typeOf(object);
+    if (isText(type))
+        return needsOfCharacters(characterCount(*object.getFieldDefinition()), characterWidth(shown));
+    const LONG whole = widthOfUsualValues(shown, type, 0);
+    if (isNumericType(type)) return needsOfNumber(shown, whole);
+    return sameFor(whole);
+}
+
+ColumnNeeds needsOfWords(const RDReportObject& object) {
+    const LONG whole = std::min(widthOfAllWords(object), longestLine * widthOfCharacter);
+    const LONG some = std::min(whole, usualWord * widthOfCharacter);
+    return {object.isTextObject() ? some : 0, some, some, whole};
+}
+
+void increaseTo(ColumnNeeds& needs, const ColumnNeeds& other) {
+    for (std::size_t step = 0; step < needs.size(); ++step) needs[step] = std::max(needs[step], other[step]);
+}
+
+bool showsWords(const RDReportObject& object) {
+    return object.isTextObject() || isText(typeOf(object));
+}
+
+bool standsRight(const RDReportObject& object) {
+    return alignmentOf(object) == QVAlignment::right;
+}
+
+bool standsLeft(const RDReportObject& object) {
+    const QVAlignment alignment = alignmentOf(object);
+    return alignment == QVAlignment::left || alignment == QVAlignment::standard;
+}
+
+LONG widthOfAllWords(const RDReportObject& object) {
+    if (object.isTextObject()) return widthOfWords(static_cast<const RDTextObject&>(object));
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    if (!field) return 0;
+    const DWORD length =
+        field->getKind() == FieldKind::groupName ? longestLine * sizeof(char16_t) : usualLengthOf(*field);
+    return widthOfUsualValues(static_cast<const RDFieldObject&>(object), typeOf(object), length);
+}
+
+}  // namespace varnock

@@ -1,0 +1,93 @@
+// Pictures, charts, subreports and grids have no guideline: words move, and these stay.
+#include <algorithm>
+
+#include "model/areas/shown_width.h"
+#include "model/objects/ole_object.h"
+#include "model/styles/style_placement.h"
+#include "model/styles/style_steps.h"
+
+namespace varnock {
+
+namespace {
+
+bool isFixed(const RDReportObject& object) {
+    return !hasBaseline(object) && !object.isDrawingObject();
+}
+
+// Lines and boxes may cross anything, and edges touch.
+bool coversSomething(const RECT& rect, const RDReportObject& covering) {
+    constexpr LONG tolerance = 80;
+    return std::ranges::any_of(covering.getSection()->objects(), [&](const auto& object) {
+        const RECT other = object->getRect();
+        return object.get() != &covering && !object->isDrawingObject() && rect.left < other.right &&
+               other.left < rect.right && rect.top + tolerance < other.bottom &&
+               other.top + tolerance < rect.bottom;
+    });
+}
+
+// To the right margin or, if something stands there, below all else.
+RECT freePlaceFor(const RDReportObject& object) {
+    constexpr LONG gap = 60;
+    RECT rect = object.getRect();
+    const RDSection& section = *object.getSection();
+    const LONG right = shownWidthOf(section) - object.getBorderRect().right;
+    rect.left += right;
+    rect.right += right;
+    if (right > 0 && !coversSomething(rect, object)) return rect;
+    rect = object.getRect();
+    LONG down = 0;
+    for (const auto& other : section.objects()) {
+        if (other.get() != &object && !other->isDrawingObject())
+            down = std::max(down, other->getBorderRect().bottom + gap - object.getBorderRect().top);
+    }
+    rect.top += down;
+    rect.bottom += down;
+    return rect;
+}
+
+}  // namespace
+
+FreePictures findFreePictures(const RDReportDefinition& report) {
+    FreePictures found;
+    for (const RDSection* section : report.sections()) {
+        for (const auto& object : section->objects()) {
+            if (isFixed(*object) && !coversSomething(object->getRect(), *object))
+                found.emplace_back(object.get());
+        }
+    }
+    return found;
+}
+
+void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures) {
+    for (const auto& picture : pictures) {
+        RDReportObject* const object = picture.get();
+        if (object && coversSomething(object->getRect(), *object))
+            report.setObjectRect(*object, freePlaceFor(*object), 1).ignore();
+    }
+}
+
+// Pictures above the column headings must not reach into them.
+void makeRoomForPictures(const StylePass& pass) {
+    RDPageAreaPair* page = pass.report.getPageAreaPair();
+    if (!page) return;
+    for (const auto& section : page->headerArea().sections()) {
+        RDHorizontalGuideline* headings = getTextGuideline(*section);
+        if (!headings) continue;
+        LONG bottom = 0;
+        for (const auto& object : section->objects()) {
+            const RDOleItem* item =
+                object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
+            if (item && item->kind() == ItemKind::picture)
+                bottom = std::max(bottom, object->getBorderRect().bottom);
+        }
+        if (bottom <= 0) continue;
+        headings->resizeToRequiredHeight();
+        const bool isClose = pass.isOneOf(QVReportFormatStyle::standard, QVReportFormatStyle::dropTable);
+        const LONG lines = isClose ? 1 : 2;
+        const LONG wanted = headings->getSpacing() + lines * headings->getLineHeight() + bottom;
+        const LONG missing = wanted - headings->position();
+        if (missing > 0) headings->setSpacing(headings->getSpacing() + missing);
+    }
+}
+
+}  // namespace varnock
