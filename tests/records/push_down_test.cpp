@@ -82,6 +82,27 @@ std::string mixedTable(const TestDatabase& database) {
     return script;
 }
 
+// With more members than databases compare one by one.
+std::vector<CString> longLists() {
+    const std::pair<const char16_t*, const char16_t*> lists[] = {
+        {u"{Orders.Amount} in [", u"# / 4 - 1"},
+        {u"{Orders.Units} in [", u"# * 2"},
+        {u"{Orders.Date} in [", u"Date(2023, 1, 1) + #"},
+        {u"{Orders.Region} in ['a', ", u"'b#'"}};
+    std::vector<CString> selections;
+    for (const auto& [beginning, member] : lists) {
+        CString list = beginning;
+        for (int i = 0; i < 600; ++i) {
+            CString next = i == 0 ? member : u", " + CString(member);
+            next.replace(u"#", fromUtf8(std::to_string(i)));
+            list += next;
+        }
+        selections.push_back(list + u"]");
+        selections.push_back(u"not (" + selections.back() + u")");
+    }
+    return selections;
+}
+
 TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
     for (const TestDatabase& database : testDatabases) {
         SCOPED_TRACE(database.name);
@@ -91,13 +112,14 @@ TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
         const RDFieldDefinition& id = sales.show(u"mixed.id");
         sales.sortBy(u"mixed.id");
 
-        RandomSelections selections(11);
+        std::vector<CString> all = longLists();
+        for (RandomSelections selections(11); all.size() < 300;) all.push_back(selections.next());
         int narrowed = 0;
-        for (int round = 0; round < 300; ++round) {
+        for (std::size_t round = 0; round < all.size(); ++round) {
             sales.report().setCaseInsensitiveCompare(round & 1 ? StringComparison::ignoreCase
                                                                : StringComparison::exact);
             sales.report().databaseSettings.convertNullFieldToDefault = round & 2;
-            CString selection = selections.next();
+            CString selection = all[round];
             selection.replace(u"Orders.", u"mixed.");
             if (round & 4) selection.replace(u"mixed.Date", u"mixed.at");
             sales.select(selection);
