@@ -172,9 +172,13 @@ TEST_F(FontCatalogueTest, FontsAreReadWhereFilesMayNotGrow) {
     const TempFolder folder;
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());
     FontCatalogue::useFolders({folder.path()});
-    const FileSizeLimit limit(1000);
-    std::signal(SIGXFSZ, SIG_DFL);  // which ends whoever writes more
-    EXPECT_NE(FontCatalogue::fallbackFor(U'ж'), 0);
+    const auto find = [] {
+        const FileSizeLimit limit(1000);
+        std::signal(SIGXFSZ, SIG_DFL);  // which ends whoever writes more
+        ::_exit(FontCatalogue::fallbackFor(U'ж') == 0);
+    };
+    // Apart, since the output of the tests may be a long file.
+    EXPECT_EXIT(find(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {

@@ -1,10 +1,26 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "platform/locale/locale_settings.h"
 #include "support/sanitizer_options.h"
+
+namespace {
+
+// Started by root, some tests and their servers become other users, who must get at the folders of the tests.
+void shareTemporaryFolder() {
+    constexpr uid_t otherUser = 65534;
+    if (::geteuid() != 0 || ::seteuid(otherUser) != 0) return;
+    const std::string folder = std::filesystem::temp_directory_path();
+    const bool isShared = ::eaccess(folder.c_str(), W_OK | X_OK) == 0;
+    if (::seteuid(0) != 0) std::abort();
+    if (!isShared) ::unsetenv("TMPDIR");
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
@@ -22,6 +38,7 @@ int main(int argc, char** argv) {
     setenv("CUPS_SERVER", "/no/print/system", 1);
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
+    shareTemporaryFolder();
     varnock::setUserLocale("en-US");
     varnock::setSystemLocale("en-US");
     return RUN_ALL_TESTS();

@@ -232,6 +232,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     EXPECT_THAT(refused.text,
                 testing::AllOf(HasSubstr("password authentication failed"), Not(HasSubstr("wrong;one"))));
     runShell(onServer(server.password));
+    server.run("DROP TABLE \"Orders\", \"Customers\" CASCADE");
     EXPECT_EQ(textOfPdf(folder.path("sales.pdf")), text);
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text);
 }
