@@ -127,6 +127,13 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     LogicalFont* const font = fontColour().font.get();
     if (displayString() || objectFormat().rotation != 0 || !font || !context.selectFont(font)) return false;
     const LONG room = getContentRect({}).width();
+    const LONG width = context.getTextExtent(text).cx;
+    // Some fields are narrow to hide the time.
+    if (valueType() == ValueType::dateTime && width * 3 / 4 > room) {
+        const RDDateTimeFieldFormatInstance& format = *fieldFormat().dateTime();
+        if (format.order == DateTimeOrder::dateThenTime)
+            text = text.substr(0, text.find(format.separator.view()));
+    }
     if (context.getTextExtent(text).cx <= room) return false;
     LogicalFont* const smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
     if (smaller) {

@@ -97,6 +97,9 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
         // As wide as 12/28/2000.
         sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(994);
         sectionOf(report, "D").AddFieldObject("{Orders.Ordered}", 2000, 0).Width(994);
+        // Without its time.
+        addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(12, 15, 0))");
+        sectionOf(report, "D").AddFieldObject("{@Moment}", 4000, 0).Width(994);
         sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Ordered}", qvSTMaximum, 4000, 0).Width(994);
         sectionOf(report, "RF").AddCrossTabObject(0, 0).RowGroups().Add("{Orders.Ordered}");
         report.Save(file);
@@ -110,7 +113,8 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
         exportTo(report, pdf);
         const std::string text = textOfPdf(pdf);
         EXPECT_THAT(text, Not(HasSubstr("#")));
-        EXPECT_THAT(text, testing::ContainsRegex(std::string(date) + "(.|\n)*" + date + "(.|\n)*" + date));
+        EXPECT_THAT(text, testing::ContainsRegex(std::string(date) + "(.|\n)*" + date + " +" + date +
+                                                 "(.|\n)*" + date));
     }
 }
 
