@@ -53,7 +53,13 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
     const std::size_t other = showsEnd ? at + 1 : at - 1;
-    return at < date.size() && other < date.size() && isDigitChar(date[at]) && isDigitChar(date[other]);
+    if (at >= date.size() || other >= date.size() || !isDigitChar(date[at]) || !isDigitChar(date[other]))
+        return false;
+    // A day before the name of its month isn't taken for a date: "Friday, 1".
+    std::size_t first = at;
+    while (first > 0 && isDigitChar(date[first - 1])) --first;
+    return showsEnd || std::ranges::any_of(date.substr(0, first), isDigitChar) ||
+           std::ranges::none_of(date.substr(at), isAlphaChar);
 }
 
 CString valueMarks(CZDrawContext& context, LONG room) {

@@ -100,12 +100,18 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
         // Without its time.
         addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(12, 15, 0))");
         sectionOf(report, "D").AddFieldObject("{@Moment}", 4000, 0).Width(994);
+        // Cut in the day, as in "Wednesday, 1".
+        sectionOf(report, "D")
+            .AddFieldObject("{Orders.Ordered}", 6000, 0)
+            .DateWindowsDefaultType(qvUseWindowsLongDate);
         sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Ordered}", qvSTMaximum, 4000, 0).Width(994);
         sectionOf(report, "RF").AddCrossTabObject(0, 0).RowGroups().Add("{Orders.Ordered}");
         report.Save(file);
     }
-    for (const auto& [locale, date] :
-         {std::pair("sv-SE", "2024-01-08"), {"hu-HU", "2024. 01. 08."}, {"en-US", "1/8/2024"}}) {
+    for (const auto& [locale, date] : {std::pair("sv-SE", "2024-01-08"),
+                                       {"hu-HU", "2024. 01. 08."},
+                                       {"es-ES", "8/1/2024"},
+                                       {"en-US", "1/8/2024"}}) {
         application = nullptr;
         setUserLocale(locale);
         application = Application();
