@@ -1,5 +1,8 @@
 #include "fields/definitions/summary_field.h"
 
+#include <deque>
+
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/running_total_field.h"
 #include "support/field_records.h"
 #include "support/memory_report.h"
@@ -256,6 +259,22 @@ TEST_F(Summaries, OfThemselvesAreRefused) {
     PendingFieldReferences itself;
     itself.add(StoredFieldReference(total));
     EXPECT_EQ(total->resolveFieldReferences(itself), errors::wrongVersion);
+}
+
+TEST_F(Summaries, ALongChainOfRunningTotalsNeedsNoDeepStack) {
+    RunningTotalSettings next;
+    next.field = column(u"Amount");
+    next.operation = maximum;
+    std::deque<RDRunningTotalFieldDefinition> chain;
+    while (chain.size() < 20000) next.field = &chain.emplace_back(&fields, next);
+    FieldCollector used;
+    chain.back().collectFields(used);
+    EXPECT_EQ(used.fields().size(), chain.size() + 1);
+    EXPECT_TRUE(chain.back().dependsOnAnyOf({column(u"Amount")}));
+    // Those after it would follow.
+    chain.front().change(settings(maximum, u"City"));
+    EXPECT_EQ(chain[100].valueType(), ValueType::string);
+    while (!chain.empty()) chain.pop_back();
 }
 
 }  // namespace

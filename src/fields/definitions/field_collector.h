@@ -2,6 +2,7 @@
 #pragma once
 
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "fields/definitions/field_definition.h"
@@ -29,6 +30,18 @@ public:
         }
         return true;
     }
+    // Gathers them with what they use. Fields hand over here what they use, so that a long chain of running
+    // totals needs no deep stack.
+    void follow(const std::vector<RDFieldDefinition*>& used) {
+        open_.insert(open_.end(), used.rbegin(), used.rend());
+        if (std::exchange(isFollowing_, true)) return;
+        while (!open_.empty()) {
+            RDFieldDefinition* const next = open_.back();
+            open_.pop_back();
+            next->collectFields(*this);
+        }
+        isFollowing_ = false;
+    }
     // In the order in which they were met.
     const std::vector<RDFieldDefinition*>& fields() const noexcept { return fields_; }
 
@@ -38,6 +51,8 @@ private:
     bool includeOperands_;
     std::vector<RDFieldDefinition*> fields_;
     std::unordered_set<const RDFieldDefinition*> met_;
+    std::vector<RDFieldDefinition*> open_;
+    bool isFollowing_ = false;
 };
 
 // Whether the test holds for the field or one that it uses, itself or through others. Each is asked once: a

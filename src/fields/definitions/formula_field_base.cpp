@@ -342,10 +342,7 @@ std::vector<RDFieldDefinition*> RDFormulaFieldDefinitionBase::usedFields() const
 
 void RDFormulaFieldDefinitionBase::collectFields(FieldCollector& collector) {
     if (formulaKind_ == FormulaKind::condition && !collector.withConditions()) return;
-    if (!collector.add(*this)) return;
-    for (const FieldReference& used : usedFields_) {
-        if (used) used->collectFields(collector);
-    }
+    if (collector.add(*this)) collector.follow(usedFields());
 }
 
 }  // namespace varnock

@@ -97,10 +97,28 @@ std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionBase::usedFields() const
 void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
     if (!collector.add(*this)) return;
     if (getKind() == FieldKind::summary && !collector.includeOperands()) return;
-    for (RDFieldDefinition* field : usedFields()) field->collectFields(collector);
+    collector.follow(usedFields());
 }
 
+namespace {
+
+// Counts the summaries that hear of a change from one another. Thousands of running totals may stand in a
+// row, though no run has a value for a total of others.
+class ChangeInRow {
+public:
+    static bool isTooLong() noexcept { return length_ == 200; }
+    ChangeInRow() noexcept { ++length_; }
+    ~ChangeInRow() { --length_; }
+
+private:
+    static inline thread_local int length_ = 0;
+};
+
+}  // namespace
+
 void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    if (ChangeInRow::isTooLong()) return;
+    const ChangeInRow change;
     const RDFieldDefinition* changed = nullptr;
     for (const RDFieldDefinition* operand : {summarizedField_.get(), secondaryField_.get()}) {
         if (operand && operand == sender) changed = operand;

@@ -106,7 +106,7 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
         for (RDFieldDefinition* field : getFields(static_cast<FieldKind>(kind)))
             placesInFile_[kind].emplace_back(field, FieldClaim::observe);
     }
-    // No run has a result for them, and a long chain would use up the stack.
+    // No run has a value for them, and each is looked for among all that it stands on.
     constexpr std::ptrdiff_t mostTotalsOfTotals = 2000;
     const auto totalsTotal = [](const auto& pending) {
         return pending.first->getKind() == FieldKind::runningTotal &&
