@@ -125,13 +125,14 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     const bool endsHere = !objectFormat().canGrow && content.height() <= std::max<LONG>(pageRoom, 0);
     const LONG room = std::max<LONG>(endsHere ? content.height() : pageRoom, 0);
 
+    const LONG seenWidth = std::min(content.right, arguments.rightLimit) - content.left;
     // Low on the page, a subreport had better move than split what should be kept together.
     const bool isNearTop = arguments.atColumnTop && getBorderRect().top <= arguments.bottomLimit / 2;
     const PageSetup setup{
         .source = source,
         .parameters = environment.parameters,
         .statusSink = environment.statusSink,
-        .contentSize = {std::max<LONG>(content.width(), 0), room},
+        .contentSize = {std::max<LONG>(seenWidth, 0), room},
         .sheets = {arguments.sheets.width, arguments.sheets.corner + content.left},
         .options = {.rawOutput = arguments.cursor.pageFlags.rawOutput},
         .countingOnly = environment.countingOnly && !hidesIfBlank,

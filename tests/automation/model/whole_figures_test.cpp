@@ -130,6 +130,12 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     details.AddFieldObject("{Orders.Price}", details.Width() - 1060, 0);
     details.AddFieldObject("{Orders.Price}", details.Width() - 300, 300);
     EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"71.40", "58.75", "##"}));
+
+    const Report other = newReport({});
+    const auto subreport = addSubreport(other, "RH", "Inner");
+    subreport.Left(subreport.Left() + details.Width() - 1060);
+    show(subreport.OpenSubreport(), "D", {"{Orders.Price}"});
+    EXPECT_THAT(printedRows(other), testing::IsSupersetOf({"71.40", "58.75"}));
 }
 
 TEST_F(HostFigures, HaveRoomForOtherLocalesAndInBold) {
