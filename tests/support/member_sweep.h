@@ -116,8 +116,9 @@ struct Route {
     const InterfaceDescription* interface;
 };
 
-// One for each interface and kind of object, the nearest first.
-inline std::vector<Route> findRoutes(host::Report report) {
+// One for each of those interfaces and kind of object, the nearest first.
+inline std::vector<Route> findRoutes(
+    host::Report report, const std::vector<const InterfaceDescription*>& wanted = sweptInterfaces) {
     std::vector<Route> walked{{{}, &IReport::description}}, routes;
     std::set<std::pair<const InterfaceDescription*, std::string>> kinds;
     const auto visit = [&](Route route, Route::Step step) {
@@ -127,7 +128,7 @@ inline std::vector<Route> findRoutes(host::Report report) {
         // What a chart's collections take depends on where its values come from.
         const MemberDescription* const source = route.interface->find(u"DataType");
         route.steps.push_back(std::move(step));
-        for (const auto* list : {&sweptInterfaces, &passages}) {
+        for (const auto* list : {&wanted, &passages}) {
             for (const InterfaceDescription* interface : *list) {
                 const auto face = faceOf(answer.value.unknown, *interface);
                 if (!face) continue;
@@ -137,7 +138,7 @@ inline std::vector<Route> findRoutes(host::Report report) {
                 if (source && interface->find(u"Count"))
                     variety = callSlot(parent.get(), *source, {}).shown();
                 const bool isNew = kinds.emplace(interface, variety).second;
-                if (isNew && list == &sweptInterfaces) routes.push_back(route);
+                if (isNew && list == &wanted) routes.push_back(route);
                 // Each section has objects of its own.
                 const bool mayHoldMore = isItem || interface == &IReportObjects::description;
                 if (isNew || (mayHoldMore && route.steps.size() <= 4)) walked.push_back(route);

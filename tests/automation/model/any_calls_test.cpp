@@ -1,4 +1,5 @@
 // Hosts that change, add and delete whatever they get hold of, while the report runs in between.
+#include <fstream>
 #include <iostream>
 #include <random>
 
@@ -30,15 +31,19 @@ class AnyCalls : public MemberSweep {
     // Of the report or its subreport as they are, or of a part from earlier, which may be gone.
     void callAny() {
         if (held_.empty() || !oneIn(3)) {
-            const Route& route = any(routes);
+            // With another database, little else would run.
+            const Route& route = any(oneIn(10) ? surroundings : routes);
             held_.emplace_back(&route, route.follow(oneIn(5) ? report.OpenSubreport("Others") : report));
         }
         const auto [route, face] =
             any(std::span(held_).last(std::min<std::size_t>(held_.size(), oneIn(3) ? 99 : 1)));
         const MemberDescription& member = any(route->interface->members);
-        // Those of the report itself have their turn below.
-        if (!face || (route->interface == &IReport::description && member.kind == DISPATCH_METHOD)) return;
         std::string what = route->nameOf(member);
+        // These have their turn below, and nothing is printed.
+        static const std::set<std::string> others{"IReport.Save",        "IReport.SaveAs",
+                                                  "IReport.PrintOut",    "IReport.PrintOutEx",
+                                                  "IReport.GetNextRows", "IReport.Export"};
+        if (!face || others.contains(what)) return;
         std::vector<Variant> arguments;
         for (const ParameterDescription& parameter : member.parameters) {
             const std::vector<Variant> candidates = candidatesFor(parameter);
@@ -60,19 +65,24 @@ class AnyCalls : public MemberSweep {
         held_.emplace_back(&generators, pages_.as<IUnknown>());
         const Page page = pages_.Pages().Item(upTo(2));
         held_.emplace_back(&pages, page.as<IUnknown>());
-        page.RenderEPF(qvUISafeArrayType);
+        oneIn(2) ? page.RenderEPF(qvUISafeArrayType)
+                 : page.RenderHTML(true, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
     }
     void addGroup() {
         report.AddGroup(upTo(3) - 2, columnOf(report, oneIn(2) ? "Region" : "Name"), qvGCAnyValue,
                         qvAscendingOrder);
     }
     void listen() {
-        listening_ = report.Sections().Item(upTo(6)).as<Section>().format([this] {
+        const auto hear = [this](auto&&...) {
             if (!oneIn(5)) return;
             isInEvent_ = true;
             attempt("in an event:", [&] { callAny(); });
             isInEvent_ = false;
-        });
+        };
+        if (oneIn(3))
+            listening_ = oneIn(2) ? report.BeforeFormatPage(hear) : report.AfterFormatPage(hear);
+        else
+            listening_ = report.Sections().Item(upTo(6)).as<Section>().format(hear);
     }
 
     std::mt19937 random_;
@@ -111,17 +121,25 @@ protected:
                                             for (const std::string& row : printedRows(which))
                                                 text += row + '\n';
                                         }).text;
-            return text + failure;
+            return std::pair(text + failure, failure.empty() ? folder.read("report.pdf") : "");
         };
         Report again = nullptr;
         EXPECT_EQ(failureOf([&] { again = reopened(report); }).text, "") << "seed " << seed;
-        const std::string before = printed(report);
-        EXPECT_EQ(printed(again), before) << "seed " << seed;
+        const auto before = printed(report), after = printed(again);
+        EXPECT_EQ(after.first, before.first) << "seed " << seed;
+        if (after.first == before.first && after.second != before.second) {
+            ADD_FAILURE() << "pages look different, seed " << seed;
+            if (const char* const keep = std::getenv("KEEP")) {
+                std::ofstream(keep + std::to_string(seed) + ".a.pdf") << before.second;
+                std::ofstream(keep + std::to_string(seed) + ".b.pdf") << after.second;
+            }
+        }
         held_.clear();
         pages_ = nullptr;
     }
 
     bool tells = false;
+    std::vector<Route> surroundings;
 };
 
 // Some always. CALLS_SEEDS="1000 50" tries those from 1000 to 1049, and tells of each call before it is made.
@@ -138,9 +156,15 @@ TEST_F(AnyCalls, InAnyOrderLeaveAReportThatCanBeSavedAndOpened) {
     show(report, "GF2", {"{@Share}"});
     // Once opened, the parameter has no value, and would leave no records.
     report.RecordSelectionFormula("{Orders.Quantity} > 1");
+    report.ReportAlerts().Add("Many", "A large order", true, "{Orders.Quantity} > 5");
     report.Save(file);
     routes = findRoutes(report);
     routes.push_back({{}, &IReport::description});
+    surroundings = findRoutes(
+        report, descriptionsOf<IDatabase, IDatabaseTables, IDatabaseTable, IDatabaseFieldDefinitions,
+                               INameValuePairs, IConnectionProperty, IParameterFieldDefinitions,
+                               IParameterValues, IParameterValueInfos, IReportAlerts, IReportAlert,
+                               IReportAlertInstances, IReportAlertInstance, IExportOptions, IPageEngine>());
     for (unsigned seed = first; seed - first < count; ++seed) walk(seed);
 }
 
