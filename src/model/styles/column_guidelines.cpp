@@ -15,8 +15,8 @@ namespace {
 
 // In twips.
 constexpr LONG smallestGap = 120;
+constexpr LONG usualGap = 200;
 constexpr LONG largestGap = 960;
-constexpr LONG gapBehindWords = 200;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
 
@@ -231,8 +231,11 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
-    gap_ = static_cast<LONG>(
-        std::clamp<std::int64_t>((usableWidth - widthOfAll(all)) / count, smallestGap, largestGap));
+    const auto gapBeside = [&](std::size_t needs) { return (usableWidth - widthOfAll(needs)) / count; };
+    // Long texts go on in another line before figures come close to each other.
+    gap_ = static_cast<LONG>(gapBeside(all) >= usualGap
+                                 ? std::min<std::int64_t>(gapBeside(all), largestGap)
+                                 : std::clamp<std::int64_t>(gapBeside(all - 1), smallestGap, usualGap));
     const std::int64_t room = usableWidth - count * gap_;
     std::size_t met = 0;
     // Without any room for the columns, they run over the page.
@@ -311,14 +314,14 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
         const RECT found = other->getRect();
         const bool isBeside = rect.top < found.bottom && found.top < rect.bottom && found.left > column.x;
         if (isBeside && !hasBaseline(*other) && !other->isDrawingObject())
-            right = std::min(right, found.left - gapBehindWords);
+            right = std::min(right, found.left - usualGap);
     }
     for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
         if (!next->guidelines.contains(element.guideline)) continue;
-        right = std::min(right, next->x - gapBehindWords);
+        right = std::min(right, next->x - usualGap);
         break;
     }
-    const LONG room = std::max(right - column.x, std::min(column.width, gapBehindWords));
+    const LONG room = std::max(right - column.x, std::min(column.width, usualGap));
     if (!element.object->isTextObject()) return room;
     return std::max(column.width, std::min(widthOfAllWords(*element.object), room));
 }
