@@ -19,11 +19,13 @@ struct LinkPool::Share {
     }
     // A connection that only uses another's logon doesn't pass it on.
     bool ownsLogon() const { return settings.hasSameLogon(logon); }
-    bool mayServe(const Settings& wanted, QEMatchMode mode) const {
+    bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
         if (!ownsLogon() || !wanted.matches(logon, QEMatchMode::anyUser)) return false;
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
-        return wanted.user == logon.user || (!wanted.namesReader() && report == 0);
+        if (!wanted.namesReader()) return wanted.user == logon.user || report == 0;
+        // Whoever gives only a name gets in by the password that their own report was given, or all reports.
+        return wanted.user == logon.user && wantedBy != 0 && (report == 0 || report == wantedBy);
     }
 };
 
@@ -47,9 +49,10 @@ LinkPool::SharePtr LinkPool::add(const Settings& settings, DWORD report, const L
     return enter(settings, report, {settings, link});
 }
 
-std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, QEMatchMode mode) const {
+std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD report,
+                                                 QEMatchMode mode) const {
     std::vector<SharePtr> lenders = liveShares();
-    std::erase_if(lenders, [&](const SharePtr& open) { return !open->mayServe(settings, mode); });
+    std::erase_if(lenders, [&](const SharePtr& open) { return !open->mayServe(settings, report, mode); });
     std::ranges::reverse(lenders);
     if (!settings.namesReader()) {
         std::ranges::stable_partition(lenders, [](const SharePtr& open) { return open->report == 0; });
@@ -66,7 +69,7 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
     std::vector<Offer> offers;
     {
         const std::lock_guard hold(lock_);
-        offers = offersFor(settings, mode);
+        offers = offersFor(settings, report, mode);
     }
     if (offers.empty()) return nullptr;
     const auto live = std::ranges::find_if(
@@ -87,7 +90,7 @@ bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMa
     }
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
-    const std::vector<Offer> offers = offersFor(settings, mode);
+    const std::vector<Offer> offers = offersFor(settings, share.report, mode);
     return !offers.empty() && !offers.front().logon.hasSameLogon(share.logon);
 }
 
@@ -112,6 +115,10 @@ LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
         if (share.isFor(settings)) link = share.link;
     }
     return link && link->isAlive() ? link : nullptr;
+}
+
+bool LinkPool::isFor(const Share& share, const Settings& settings) {
+    return share.isFor(settings);
 }
 
 const Settings& LinkPool::logonOf(const Share& share, const Settings& settings) {

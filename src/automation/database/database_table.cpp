@@ -99,8 +99,10 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
+        // Who is named with an empty password doesn't get in by that of whoever was there before.
+        const bool hasNoPassword = !info.userId.empty() && password.find<TextView>();
         changeConnection(*place.document(),
-                         [&] { database->setTableLogOnInfo(place.index(), info).ignore(); });
+                         [&] { database->setTableLogOnInfo(place.index(), info, hasNoPassword).ignore(); });
         database->report().setModified();
     }
     static CString SessionUserID(OfTable& place) {

@@ -104,10 +104,19 @@ TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     logOn(other, "ann", "ann");
     expectRowsOf("ann", other, "beside it");
     expectRefused("bob", "");
-    EXPECT_THAT(failureOf([&] {
-                    application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, "nobody");
-                }).text,
-                HasSubstr("failed"));
+    expectRefused("ann", "");
+    logOn(report, "ann", "ann");
+    expectRowsOf("ann", report, "rightly again");
+    expectRefused("ann", "");
+    for (const char* user : {"ann", "nobody"})
+        EXPECT_THAT(failureOf([&] {
+                        application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, user);
+                    }).text,
+                    HasSubstr("failed"));
+    // Whom all reports may read as, a name is enough for.
+    logOnForAll("ann");
+    logOn(report, "ann", "");
+    expectRowsOf("ann", report, "logged on for all reports");
 }
 
 TEST_F(Readers, NeedOneLogonForWhatComesLaterIntoTheirReport) {
