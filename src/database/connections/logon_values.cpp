@@ -88,7 +88,13 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     const bool readsFile = connection_->isFileConnection();
     // Without a server, the database is the file.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
-    const bool staysAtFile = readsFile && !place.empty() && !namesFile(place) && !leavesFileFor(place);
+    const LogOnInfo present = readLogOnInfo();
+    const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
+                         !info.password.empty();
+    // A name alone is that of a file, unless the host only gives back what it has read.
+    const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
+    const bool staysAtFile =
+        readsFile && !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
     if (!staysAtFile && !place.empty() && place != getProperty(dictionaryLocation))
         moveTo(place, !info.serverName.empty());
     // A file that has one of these names is found by it.

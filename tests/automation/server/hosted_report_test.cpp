@@ -681,8 +681,10 @@ TEST_F(ReportForHosts, StaysAtItsFileWhereAHostLogsOnToAServer) {
         table.SetLogOnInfo("", other);
         EXPECT_EQ(printedRows(report).size(), 50);
         // A file that is missing is no server.
-        table.SetLogOnInfo("missing.db");
-        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("missing.db"));
+        for (const char* missing : {"missing.db", "missing"}) {
+            table.SetLogOnInfo(missing);
+            EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr(missing));
+        }
         table.SetLogOnInfo(database);
         EXPECT_EQ(printedRows(report), all);
         EXPECT_EQ(table.Location(), location);
