@@ -135,7 +135,9 @@ TEST_F(Logon, AReportWithAnExpressionOpensBeforeItsLogon) {
 
 TEST_F(Logon, NoPasswordIsKeptOrShown) {
     ServerLogon logon = postgresLogon();
-    logon.connectionText = u"Old Password=s3cr;TLSKEYPWD=s3cr;AccessToken=s3cr;Note={x password = s3cr}";
+    logon.connectionText =
+        u"Old Password=s3cr;TLSKEYPWD=s3cr;AccessToken=s3cr;Note={x password = s3cr};"
+        u"ClientSecret=s3cr;Api_Key=s3cr;Pass=s3cr";
     ASSERT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
     QEObjectRef connection = database().getTable(0)->getConnection();
     connection.setSessionInfo(u"me", u"s3cr");
