@@ -652,6 +652,99 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
     }
 }
 
+// Which records a report shows, in any order, and to what `{.only = ...}` runs up.
+Figures recordsIn(const Design& design, const Figures& figures) {
+    Figures records;
+    design.forEachFigure([&](const Figure& figure, int number) {
+        const auto found = figures.find(number);
+        if (found == figures.end()) return;
+        if (figure == Figure()) records[number] = sorted(found->second);
+        if (figure == Figure{.total = "sum", .runs = "field", .only = figure.only}) {
+            double last = 0;
+            for (const std::string& value : found->second)
+                last = std::max(last, std::strtod(value.c_str(), nullptr));
+            records[number] = {rounded(last)};
+        }
+    });
+    return records;
+}
+
+// A choice of records that needs a column or parameter of another type fails, or chooses the same ones.
+void otherTypesBringNoOtherRecords(Trial& trial) {
+    Design design = trial.design;
+    design.details.figures.emplace_back();
+    const Word& only = selections[trial.below(std::size(selections))];
+    design.details.figures.push_back({.total = "sum", .runs = "field", .only = only.name});
+    struct Type {
+        const char *column, *former, *now;
+    };
+    static constexpr Type types[] = {
+        {"Customer", "INTEGER", "VARCHAR(40)"}, {"Customer", "INTEGER", "MONEY"},
+        {"Units", "INTEGER", "VARCHAR(40)"},    {"Price", "DECIMAL(8,2)", "VARCHAR(40)"},
+        {"Day", "DATE", "VARCHAR(40)"},         {"Day", "DATE", "DATETIME"},
+        {"Product", "VARCHAR(40)", "CLOB"},     {"CustomerId", "INTEGER", "VARCHAR(40)"}};
+    const Type& type = types[trial.below(std::size(types))];
+    // Among equal totals, the order of the groups decides which come first.
+    for (const Group& group : design.groups) {
+        if (group.top > 0 &&
+            std::string(named(columns, group.by).formula).find(type.column) != std::string::npos)
+            return;
+    }
+    const auto quoted = [&](const char* what) { return "\"" + std::string(type.column) + "\" " + what; };
+    std::string rows = Answers::rows(design);
+    rows.replace(rows.find(quoted(type.former)), quoted(type.former).size(), quoted(type.now));
+    const std::string own = trial.folder.path("own.db"), typed = trial.folder.path("typed.db");
+    for (const std::string& file : {own, typed}) {
+        std::filesystem::remove(file);
+        runSqlite(file, file == own ? Answers::rows(design) : rows);
+    }
+
+    Report report =
+        Building(design, [&](DatabaseTables to, const char* table) { to.Add(own, table); }).whole();
+    const Figures expected = recordsIn(design, figuresOfXml(trial.exported(report, qvEFTXML)));
+    const auto forEachReport = [&](auto&& visit) {
+        visit(report);
+        for (const Section section : report.Sections()) {
+            for (const Object object : section.ReportObjects()) {
+                if (object.as<ReportObject>().Kind() == qvSubreportObject)
+                    visit(object.as<SubreportObject>().OpenSubreport());
+            }
+        }
+    };
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"location",
+         [&] {
+             forEachReport([&](const Report& each) {
+                 for (const DatabaseTable table : each.Database().Tables()) table.Location(typed);
+             });
+         }},
+        {"log on", [&] { report.Database().Tables()[1].SetLogOnInfo(typed); }},
+        {"alter",
+         [&] { std::filesystem::copy_file(typed, own, std::filesystem::copy_options::overwrite_existing); }},
+        {"discard", [&] { report.DiscardSavedData(); }},
+        {"reopen", [&] { report = reopened(trial, report); }},
+        {"value as text", [&] { report.ParameterFields()[1].SetCurrentValue("5", qvStringField); }},
+        {"value", [&] { report.ParameterFields()[1].SetCurrentValue(5, qvNumberField); }}};
+    trial.history += quoted(type.now) + ": ";
+    for (int count = 0; count < 12; ++count) {
+        const auto& [name, change] = ways[trial.below(std::size(ways))];
+        trial.history += std::string(name) + "; ";
+        std::string shown;
+        try {
+            change();
+            if (trial.below(3) == 0) report.Database().Verify();
+            if (trial.below(2) == 0) continue;
+            const auto parameter = report.ParameterFields()[1];
+            if (!parameter.IsCurrentValueSet() && parameter.ValueType() == qvStringField)
+                parameter.SetCurrentValue("5");
+            shown = trial.exported(report, qvEFTXML);
+        } catch (const Error&) {
+            continue;
+        }
+        expectSame("other records", recordsIn(design, figuresOfXml(shown)), expected);
+    }
+}
+
 // At any record, page or line.
 void failuresAndCancelsLeaveNoTrace(Trial& trial) {
     const Report report = trial.report();
@@ -700,6 +793,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"the server groups as reports do", theServerGroupsAsReportsDo, true},
                             {"servers give the same figures", serversGiveTheSameFigures, true},
                             {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
+                            {"other types bring no other records", otherTypesBringNoOtherRecords, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
 
 }  // namespace varnock::reports
