@@ -107,6 +107,15 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
 
 ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues,
                                                      DSStatusSink* sink) {
+    if (ErrorNumber error = prepareOnce(source, requireValues, sink)) return error;
+    // A formula that had no code until then may have brought a parameter into use.
+    const DSDataSourceParameters* set = parameters_->ownSet();
+    const bool isFound = parameters_->isComplete(requireValues) && (!source || !set || source->serves(*set));
+    return isFound ? errors::none : prepareOnce(source, requireValues, sink);
+}
+
+ErrorNumber DSReportParametersRef::prepareOnce(DSDataSourceBase*& source, bool requireValues,
+                                               DSStatusSink* sink) {
     source = nullptr;
     if (!parameters_->isComplete(requireValues)) {
         if (ErrorNumber error = updateParameters({.requireValues = requireValues})) return error;

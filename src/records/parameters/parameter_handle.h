@@ -64,6 +64,7 @@ public:
 
 private:
     ErrorNumber bind();
+    ErrorNumber prepareOnce(DSDataSourceBase*& source, bool requireValues, DSStatusSink* sink);
     void setDataSource(DSDataSourceBase* source);
     void forgetPages(const DSDataSourceBase& source) const;
 

@@ -160,6 +160,18 @@ TEST_F(HostFields, LimitsMoveOnBeforeTheNextValue) {
     EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }
 
+// Saved while the selection couldn't use it.
+TEST_F(HostFields, AParameterSelectsByItsValueAsSoonAsItsTypeFits) {
+    addParameter(report, "Last", qvNumberField).SetCurrentValue(10010);
+    report.RecordSelectionFormula("IsNull({?Last}) or {Orders.Id} <= {?Last}");
+    showPlainly(report, "D", {"{Orders.Id}"});
+    EXPECT_EQ(printedRows(report).size(), 10);
+    report.ParameterFields()[1].SetCurrentValue("10010", qvStringField);
+    const auto opened = reopened(report);
+    opened.ParameterFields()[1].SetCurrentValue(10005, qvNumberField);
+    EXPECT_EQ(printedRows(opened).size(), 5);
+}
+
 TEST_F(HostFields, AnOpenRangeNeedsOneValue) {
     const auto since = addParameter(report, "Since", qvNumberField).DiscreteOrRangeKind(qvRangeValue);
     report.RecordSelectionFormula("{Orders.Id} in {?Since}");
