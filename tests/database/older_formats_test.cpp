@@ -73,7 +73,9 @@ protected:
                wordChunk(0x200C, {0});
     }
 
-    static std::string description(const std::string& sales = "public.sales") {
+    // The link leads from a field of the people to an index of the sales.
+    static std::string description(const std::string& sales = "public.sales", const std::string& field = "id",
+                                   int index = 0) {
         const std::string parameter = wordChunk(0x202A, {1}) + textChunk(0x202B, "n") +
                                       wordChunk(0x202C, {4, 0, 0, 0, 4}) + wordChunk(0x202D, {12, 0});
         return chunkOf(0x2044, wordBytes({8, 0}) + "A") + chunkOf(0x2000, wordBytes({0, 1, 0}) + "T") +
@@ -82,11 +84,11 @@ protected:
                table(sales, "sales", {{"amount", 6}, {"who", 4}}) +
                table("public.Proc(twice;1)", "twice", {{"twice", 4}}, parameter) +
                table("ado", "one", {{"n", 4}}) + wordChunk(0x200D, {1}) + textChunk(0x200E, "people") +
-               wordChunk(0x2013, {1}) + textChunk(0x200F, "id") + textChunk(0x200E, "sales") +
-               chunkOf(0x2010, std::string(28, '\0') + wordBytes({4})) + wordChunk(0x2036, {0, 0, 0, 1}) +
-               textChunk(0x2045, "one") + wordChunk(0x2046, {4, 0}) + textChunk(0x2047, "(C)VALUES (1)") +
-               textChunk(0x2024, "people.name DESC, amount") + wordChunk(0x204E, {0, 0}) +
-               textChunk(0x2004, "people") + wordChunk(0x204F, {1, 0}) +
+               wordChunk(0x2013, {1}) + textChunk(0x200F, field) + textChunk(0x200E, "sales") +
+               chunkOf(0x2010, paddedText(wordBytes({0, index}), 28) + wordBytes({4})) +
+               wordChunk(0x2036, {0, 0, 0, 1}) + textChunk(0x2045, "one") + wordChunk(0x2046, {4, 0}) +
+               textChunk(0x2047, "(C)VALUES (1)") + textChunk(0x2024, "people.name DESC, amount") +
+               wordChunk(0x204E, {0, 0}) + textChunk(0x2004, "people") + wordChunk(0x204F, {1, 0}) +
                textChunk(0x2050, "Fetch=5;PWD=old") + wordChunk(0x2051, {1, 0});
     }
 
@@ -149,6 +151,21 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
     EXPECT_EQ(document->rows({u"people.name", u"sales.amount", u"twice.twice"},
                              [&](QEQueryBuilder& query) { return query.setParameterValue(twelve); }),
               "Bo|5|24\nBo|7|24\nBea|1|24\nBea|4|24\nAl|9|24\n");
+}
+
+// Without the link, each person would come with everybody's sales.
+TEST_F(OlderFormats, ALinkWhoseFieldIsNotListedFailsTheRun) {
+    for (const auto& [field, index, missing] :
+         {std::tuple{"number", 0, "people.number"}, {"id", 7, "sales.index 7"}}) {
+        ASSERT_EQ(load(description("public.sales", field, index)), errors::none) << lastErrorText();
+        givePassword();
+        const std::vector<CString> names{u"people.name", u"sales.amount"};
+        EXPECT_THAT(document->rows(names), testing::HasSubstr(missing));
+        ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0)) << lastErrorText();
+        document = DatabaseReport::open(folder.text("report.rpt"));
+        givePassword();
+        EXPECT_THAT(document->rows(names), testing::HasSubstr(missing));
+    }
 }
 
 TEST_F(OlderFormats, ALocationIsSplitOutsideItsQuotes) {

@@ -14,6 +14,7 @@
 #include "foundation/text/text_compare.h"
 #include "model/report/database_settings.h"
 #include "model/settings/database_options.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
@@ -223,7 +224,16 @@ private:
         return type;
     }
 
-    // The pairs of fields before the first that can't be found become links.
+    // None for an index that the description doesn't list.
+    static const QEField* fieldOfIndex(const LegacyTable& table, WORD index, std::size_t number) {
+        if (index >= table.indexes.size()) return nullptr;
+        const std::vector<WORD>& places = table.indexes[index];
+        const WORD place = places.empty() ? index : places[number < places.size() ? number : 0];
+        return place < table.fields.size() ? &table.fields[place] : nullptr;
+    }
+
+    // Each pair of fields is a link. One whose field isn't listed fails the run until the field is there:
+    // without the link, each record would come with all of the other table.
     void convertLink(const LegacyTableLink& old) {
         const LegacyTable* oldFrom = findOldTable(old.fromAlias);
         const LegacyTable* oldTo = findOldTable(old.toAlias);
@@ -235,14 +245,16 @@ private:
         link.joinType = joinTypeOf(old, link.joinType, old_.connections[*oldFrom->connection],
                                    old_.connections[*oldTo->connection]);
         for (std::size_t i = 0; i < old.fromFields.size(); ++i) {
-            const QEField* source = from->table()->findField(trimmed(old.fromFields[i]));
+            const CString name = trimmed(old.fromFields[i]);
+            const QEField* source = from->table()->findField(name);
             const WORD index = old.indexes[std::min(i, old.indexes.size() - 1)];
-            if (!source || index >= oldTo->indexes.size()) return;
-            const std::vector<WORD>& places = oldTo->indexes[index];
-            const WORD place = places.empty() ? index : places[i < places.size() ? i : 0];
-            if (place >= oldTo->fields.size()) return;
-            link.from = {from->table(), *source};
-            link.to = {to->table(), oldTo->fields[place]};
+            const QEField* target = fieldOfIndex(*oldTo, index, i);
+            const ValueType type = source ? source->type : target ? target->type : ValueType::number;
+            const auto unlisted = [&](const CString& called) {
+                return QEField{called, {}, type, 0, {}};
+            };
+            link.from = {from->table(), source ? *source : unlisted(name)};
+            link.to = {to->table(), target ? *target : unlisted(u"index " + fromUtf8(std::to_string(index)))};
             links_.push_back(link);
         }
     }
