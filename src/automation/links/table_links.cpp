@@ -151,6 +151,10 @@ struct TableLinksMembers : CollectionMembers {
                     host::QVLinkJoinType hostsJoinType, host::QVLinkLookUpType lookup, bool /*partialMatch*/,
                     std::int16_t /*index*/) {
         RDReportDefinition& report = changeableReportOf(database);
+        require(
+            !database.hostClauses.from.changed, errors::linkNotCreated,
+            u"The report's SQLQueryString has a FROM of its own, which would go on without the link. Write "
+            u"the link there, or set one with the report's tables first.");
         const QETableRef& source = resolveLinkTable(database, sourceTable);
         const QETableRef& destination = resolveLinkTable(database, destinationTable);
         const std::vector<std::size_t> from = resolveLinkFields(report, source, sourceFields);

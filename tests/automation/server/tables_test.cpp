@@ -45,6 +45,17 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
 }
 
+TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
+    report = newReport({"Customers", "Orders"});
+    showPlainly(report, "D", {"{Orders.Id}"});
+    const std::string own = report.SQLQueryString();
+    report.SQLQueryString("SELECT * FROM Customers, (SELECT * FROM Orders WHERE Id < 10010) Orders");
+    EXPECT_THAT(failureOf([&] { linkTables(report); }).text, HasSubstr("Write the link there"));
+    report.SQLQueryString(own);
+    linkTables(report);
+    EXPECT_EQ(printedRows(report).size(), sqlRows("SELECT Id FROM Orders").size());
+}
+
 TEST_F(TablesOfHosts, StayWhileTheyJoinOthers) {
     runSqlite(database,
               "CREATE TABLE Notes (OrderId INTEGER, Note TEXT); INSERT INTO Notes SELECT Id, Id FROM Orders");
