@@ -219,6 +219,8 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
+    // A range without ends can't be used.
+    if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
     Stored stored{field.parameterNumber(), type_, holdsRanges_, {}, rangeFlags_, given_};
     for (const auto& value : values_) stored.values.emplace_back(type_, value->get());
     return stored;
@@ -243,6 +245,7 @@ ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManager
         for (const ValueCopy& value : stored.values) appendValue(value.get());
         rangeFlags_ = stored.rangeFlags;
     } else {
+        if (stored.values.empty()) withdraw();
         return errors::none;
     }
     given_ = stored.given;

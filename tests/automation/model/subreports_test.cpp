@@ -170,8 +170,9 @@ TEST_F(HostSubreports, NeedANewValueOnceTheReportHasGivenUpTheSameOne) {
         const auto inner =
             objectOf<SubreportObject>(report, "RF", 1).OpenSubreport().ParameterFields()["Customer"];
         own.SetCurrentValue(2);
-        EXPECT_THAT(failureOf([&] { printedRows(report); }).text,
-                    testing::HasSubstr("{?Customer} has no value"));
+        for (const Report& next : {reopened(report), report})
+            EXPECT_THAT(failureOf([&] { printedRows(next); }).text,
+                        testing::HasSubstr("{?Customer} has no value"));
         inner.SetCurrentValue(2);
         EXPECT_THAT(printedRows(report), testing::ElementsAre("2", "2"));
         // The host has just given this one.
