@@ -60,7 +60,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"TEXT", "text", "'{\\rtf1 {\\pict " + std::string(300'000, '0') + "}End}'", ValueType::string,
          "{\\rtf1 {}End}", longestStringLength},
         {"TEXT", "text",
-         "'<STYLE>" + std::string(70'000, 'a') + "</style><!--" + std::string(70'000, 'b') + "--><p>Hello'",
+         "'<STYLE>" + std::string(70'000, 'a') + "</style ><!--" + std::string(70'000, 'b') + "--><p>Hello'",
          ValueType::string, "<p>Hello", longestStringLength},
         {"TEXT", "text", "'<img src=\"data:image/png;base64," + std::string(300'000, '0') + "\">End'",
          ValueType::string, "<img src=\"data:image/png;base64,\">End", longestStringLength},

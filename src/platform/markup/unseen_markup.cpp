@@ -35,7 +35,7 @@ void removeHiddenElements(std::u16string& text) {
     };
     std::u16string small(text);
     std::ranges::transform(small, small.begin(), toLowerChar);
-    Hidden kinds[] = {{u"<style", u"</style>", 0}, {u"<script", u"</script>", 0}, {u"<!--", u"-->", 0}};
+    Hidden kinds[] = {{u"<style", u"</style", 0}, {u"<script", u"</script", 0}, {u"<!--", u"-->", 0}};
     for (Hidden& kind : kinds) kind.next = small.find(kind.start);
     std::u16string seen;
     std::size_t copied = 0;
@@ -45,13 +45,15 @@ void removeHiddenElements(std::u16string& text) {
         }
         Hidden& first = *std::ranges::min_element(kinds, {}, &Hidden::next);
         if (first.next == small.npos) break;
-        const std::size_t end = small.find(first.end, first.next);
+        std::size_t end = small.find(first.end, first.next);
+        // The name in a tag may have blanks behind it.
+        if (end != small.npos) end = small.find(u'>', end + first.end.size() - 1);
         if (end == small.npos) {
             first.next = small.npos;
             continue;
         }
         seen.append(text, copied, first.next - copied);
-        copied = end + first.end.size();
+        copied = end + 1;
     }
     if (copied > 0) text = seen.append(text, copied);
 }
