@@ -32,6 +32,7 @@ struct Fragment {
     PageAlignment alignment;
     TextView text;
     const PageItem* item;
+    std::int64_t column = 0;  // in the table of its report
 };
 
 bool isBlank(char16_t character) {
@@ -195,8 +196,11 @@ private:
     void writePage(const PageContent& page, bool isLast) {
         PageFragments ofPage(page, index_ == withTabs);
         grids_.clear();
-        for (const PageItem& item : page.items) {
-            if (item.grid && index_ == withTabs) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
+        if (index_ == withTabs) {
+            for (const PageItem& item : page.items) {
+                if (item.grid) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
+            }
+            for (Fragment& fragment : ofPage.all) fragment.column = columnOf(*fragment.item);
         }
         // A text beside a grid stands in one of its rows, but moves them all, and the grids behind it.
         for (movesGrids_ = !grids_.empty(); movesGrids_;) {
@@ -242,16 +246,16 @@ private:
             return !fragment.item->grid && fragment.item->subreport == row.front().item->subreport;
         };
         const bool isOfOneList = std::ranges::all_of(row, isOfSameList);
-        if (isOfOneList) sortFragments(row, [this](const Fragment& one) { return columnOf(*one.item); });
+        if (isOfOneList) sortFragments(row, &Fragment::column);
         line_.clear();
         const PageItem* before = nullptr;
         std::int64_t column = 0;
         std::int64_t last = 0;  // of what this record hides, too
         for (const Fragment& fragment : row) {
             const PageItem& item = *fragment.item;
-            if (isOfOneList) last = std::max(last, columnOf(item));
+            if (isOfOneList) last = std::max(last, fragment.column);
             if (item.isHidden) continue;
-            const std::int64_t next = isOfOneList ? std::max(columnOf(item), before ? column + 1 : 0)
+            const std::int64_t next = isOfOneList ? std::max(fragment.column, before ? column + 1 : 0)
                                                   : columnBehind(before, column, item);
             line_.append(static_cast<std::size_t>(next - column), u'\t').append(fragment.text);
             before = &item;
