@@ -83,9 +83,10 @@ void applyReportStyle(RDReportDefinition& report) {
     useFreeGuidelines(report);
     removeLinesAndBoxes(report);
     arrangeAllOnGuidelines(report);
-    styleTitleAndTotals(pass);
+    stylePageTexts(pass);
     makeRoomForPictures(pass);
     styleGroups(pass);
+    styleTotalLabel(pass);
     if (RDSection* footer = firstSection(report.getReportAreaPair()->footerArea())) {
         styleSectionObjects(pass, *footer, {.isReportFooter = true});
     }

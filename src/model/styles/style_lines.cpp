@@ -168,8 +168,11 @@ void makeRoom(RDSection& section, const Edges& edges) {
     for (const auto& object : section.objects()) {
         if (object->getBaselineGuideline()) object->setTop(object->getPosition().y + edges.above);
     }
-    section.shiftGuidelinesBelow(-1, edges.above);
-    const LONG height = std::max(section.getHeight(), section.getRequiredHeight(true)) + edges.below;
+    // Those that nothing needs go soon, and mustn't make the section higher.
+    for (const auto& guideline : guidelinesOf(section).guidelines()) {
+        if (!guideline->connections().empty()) guideline->setPosition(guideline->position() + edges.above);
+    }
+    const LONG height = std::max(section.getHeight(), section.getRequiredHeight(false)) + edges.below;
     section.getReportDefinition()->setSectionHeight(section, height, false);
 }
 

@@ -39,8 +39,10 @@ inline constexpr COLORREF darkest = 0x080000;
 // Bold and not underlined; the rest stays as it is.
 FontDescription headingFont();
 
-// Title, print date and page number, and the label of the grand totals (style_titles.cpp).
-void styleTitleAndTotals(const StylePass& pass);
+// Title, print date and page number (style_titles.cpp).
+void stylePageTexts(const StylePass& pass);
+// The label beside the grand totals, if these leave it a column.
+void styleTotalLabel(const StylePass& pass);
 
 // Where the objects of a section stand in the order of the groups.
 struct StylePlace {

@@ -149,6 +149,8 @@ void makeRoomForTitles(RDSection& header) {
         header.insertGuidelineAt(0);
 }
 
+}  // namespace
+
 void stylePageTexts(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (!page) return;
@@ -172,17 +174,31 @@ void stylePageTexts(const StylePass& pass) {
     RDHorizontalGuideline* last =
         footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
-    if (RDFieldObject* number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber)) {
+    // One that is there keeps its line: a high one would find another last line each time.
+    RDFieldObject* number = findSpecialField(*footer, QVSpecialVarType::pageNumber);
+    if (!number) number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber);
+    if (number) {
         const bool isBlue =
             pass.isOneOf(QVReportFormatStyle::redBlueBorder, QVReportFormatStyle::maroonTealBox);
         number->setColour(isBlue ? navy : black);
     }
 }
 
-// Each of them takes a column.
-std::ptrdiff_t countFieldObjects(const RDSection* section) {
-    return section ? std::ranges::count_if(section->objects(), &RDReportObject::isFieldObject) : 0;
+namespace {
+
+// As many as there are objects on the fullest line of the records and groups.
+std::size_t countColumns(const RDReportDefinition& report) {
+    std::size_t most = 0;
+    for (const RDSection* section : report.sections()) {
+        const AreaPairKind kind = section->code().kind;
+        const RDHorizontalGuideline* const line = section->getMostUsedGuideline();
+        if (line && (kind == AreaPairKind::details || kind == AreaPairKind::group))
+            most = std::max(most, line->connections().size());
+    }
+    return most;
 }
+
+}  // namespace
 
 void styleTotalLabel(const StylePass& pass) {
     RDSection* section = firstSection(pass.report.getReportAreaPair()->footerArea());
@@ -196,8 +212,11 @@ void styleTotalLabel(const StylePass& pass) {
 
     const bool hasLabel = !pass.isTable() && !pass.isOneOf(QVReportFormatStyle::trailingBreak,
                                                            QVReportFormatStyle::executiveTrailingBreak);
-    const RDSection* const details = pass.report.getSection(AreaPairKind::details, 0, 0, true);
-    const bool hasRoom = countFieldObjects(section) < std::max<std::ptrdiff_t>(countFieldObjects(details), 2);
+    const RDHorizontalGuideline* const totals = findSummaryGuideline(*section);
+    const std::vector<RDReportObject*> beside =
+        totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
+    const std::size_t taken = beside.size() - static_cast<std::size_t>(std::ranges::count(beside, label));
+    const bool hasRoom = taken < countColumns(pass.report);
     if (!hasLabel || !hasRoom || !sectionHasSummaryField(*section)) {
         if (label) pass.report.deleteObject(*label, true);
         return;
@@ -214,18 +233,11 @@ void styleTotalLabel(const StylePass& pass) {
     if (label) applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
 }
 
-}  // namespace
-
 FontDescription headingFont() {
     FontDescription font;
     font.mask = fontGroup::weight | fontGroup::underline;
     font.weight = boldWeight;
     return font;
-}
-
-void styleTitleAndTotals(const StylePass& pass) {
-    stylePageTexts(pass);
-    styleTotalLabel(pass);
 }
 
 }  // namespace varnock
