@@ -181,6 +181,18 @@ TEST_F(FontCatalogueTest, FontsAreReadWhereFilesMayNotGrow) {
     EXPECT_EXIT(find(), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(FontCatalogueTest, UsersSayThemselvesWhichFontsCount) {
+    const TempFolder folder;
+    std::filesystem::create_directory(folder.path("fontconfig"));
+    folder.write("fontconfig/fonts.conf",
+                 "<fontconfig><selectfont><rejectfont><glob>/usr/share/fonts/truetype/dejavu/*</glob>"
+                 "</rejectfont></selectfont></fontconfig>");
+    const ChangedVariable settings("XDG_CONFIG_HOME", folder.path());
+    FontCatalogue::useFolders({});
+    EXPECT_FALSE(FontCatalogue::has(u"DejaVu Sans"));
+    EXPECT_TRUE(FontCatalogue::has(u"Liberation Sans"));
+}
+
 TEST_F(FontCatalogueTest, FontsThatTheFirstSearchMissedAreFoundByTheNext) {
     const TempFolder folder;
     std::filesystem::create_directory(folder.path("fonts"));

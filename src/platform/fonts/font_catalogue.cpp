@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <mutex>
 #include <new>
@@ -76,9 +78,9 @@ bool isReadable(const std::string& path) {
     return ::faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
 }
 
-bool isVariable(FcPattern* font) {
+bool isSet(FcPattern* font, const char* property) {
     FcBool answer = FcFalse;
-    FcPatternGetBool(font, FC_VARIABLE, 0, &answer);
+    FcPatternGetBool(font, property, 0, &answer);
     return answer == FcTrue;
 }
 
@@ -110,28 +112,17 @@ CString familyForEastAsia(FcConfig* config) {
     return family;
 }
 
-// The characters of a font, as bits in pages of 256.
+// The characters of a font, which are Fontconfig's own: copying them would take longer than all the rest.
 class Characters {
 public:
-    explicit Characters(const FcCharSet* set) {
-        Bits bits;
-        FcChar32 next = 0;
-        for (FcChar32 first = FcCharSetFirstPage(set, bits.data(), &next); first != FC_CHARSET_DONE;
-             first = FcCharSetNextPage(set, bits.data(), &next)) {
-            pages_.emplace_back(first, bits);
-        }
-    }
-    bool has(char32_t character) const {
-        const auto page =
-            std::lower_bound(pages_.begin(), pages_.end(), character & ~char32_t{0xFF},
-                             [](const auto& known, char32_t first) { return known.first < first; });
-        return page != pages_.end() && page->first == (character & ~char32_t{0xFF}) &&
-               page->second[character / 32 % 8] >> character % 32 & 1;
-    }
+    explicit Characters(FcCharSet* set) : set_(FcCharSetCopy(set)) {}
+    bool has(char32_t character) const { return FcCharSetHasChar(set_.get(), character); }
 
 private:
-    using Bits = std::array<FcChar32, FC_CHARSET_MAP_SIZE>;
-    std::vector<std::pair<FcChar32, Bits>> pages_;
+    struct Destroy {
+        void operator()(FcCharSet* set) const noexcept { FcCharSetDestroy(set); }
+    };
+    std::unique_ptr<FcCharSet, Destroy> set_;
 };
 
 struct Entry {
@@ -170,31 +161,29 @@ class Installed {
 public:
     // Takes over the configuration, which is no longer needed afterwards.
     explicit Installed(FcConfig* config) {
-        FcPattern* all = FcPatternCreate();
-        // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed them.
-        FcPatternAddBool(all, FC_OUTLINE, FcTrue);
-        FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
-                                               FC_SPACING, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
-        FcFontSet* fonts = config ? FcFontList(config, all, wanted) : nullptr;
-        FcObjectSetDestroy(wanted);
-        FcPatternDestroy(all);
-        const std::span found(fonts ? fonts->fonts : nullptr,
-                              fonts ? static_cast<std::size_t>(fonts->nfont) : 0);
+        std::vector<FcPattern*> found;
+        for (const FcSetName name : {FcSetSystem, FcSetApplication}) {
+            // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed
+            // them.
+            if (const FcFontSet* const fonts = config ? FcConfigGetFonts(config, name) : nullptr) {
+                std::copy_if(fonts->fonts, fonts->fonts + fonts->nfont, std::back_inserter(found),
+                             [](FcPattern* font) { return isSet(font, FC_OUTLINE); });
+            }
+        }
         std::set<std::string> variableFiles;
         for (FcPattern* font : found) {
-            if (isVariable(font)) variableFiles.insert(textIn(font, FC_FILE));
+            if (isSet(font, FC_VARIABLE)) variableFiles.insert(textIn(font, FC_FILE));
         }
         for (FcPattern* font : found) {
             // Of a variable font only the named instances are taken, and none with compact outlines, which no
             // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
             const std::string kind = textIn(font, FC_FONTFORMAT);
-            if (!isVariable(font) && !isWebFont(font) &&
+            if (!isSet(font, FC_VARIABLE) && !isWebFont(font) &&
                 (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE)))) &&
                 isReadable(textIn(font, FC_FILE))) {
                 add(font);
             }
         }
-        if (fonts) FcFontSetDestroy(fonts);
         familyForEastAsia_ = familyForEastAsia(config);
         if (config) FcConfigDestroy(config);
         // Equal answers on every machine need an order that doesn't hang on the file system.
@@ -337,9 +326,54 @@ bool canOpenFiles() {
     return areAllOpen;
 }
 
+// Most files of Fontconfig only say which families stand for others. They take much longer to read than the
+// list of fonts, which hangs on the few that are taken here. None where the main file has an unusual form.
+FcConfig* configurationWithoutRules() {
+    FcConfig* const config = FcConfigCreate();
+    const auto fileOf = [config](const char* name) {
+        FcChar8* const found = FcConfigGetFilename(config, reinterpret_cast<const FcChar8*>(name));
+        const std::string path = found ? reinterpret_cast<const char*>(found) : "";
+        FcStrFree(found);
+        return path;
+    };
+    const auto textOf = [](const std::filesystem::path& path) {
+        std::ifstream file(path);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    constexpr std::string_view include = "<include ignore_missing=\"yes\">conf.d</include>";
+    std::string text = textOf(fileOf(nullptr));
+    const std::size_t place = text.find(include);
+    std::error_code failure;
+    std::vector<std::filesystem::path> files;
+    for (const auto& file : std::filesystem::directory_iterator(fileOf("conf.d"), failure)) {
+        if (file.path().extension() == ".conf") files.push_back(file.path());
+    }
+    std::ranges::sort(files);
+    bool isRead = place != std::string::npos && !failure;
+    if (isRead) {
+        text.erase(place, include.size());
+        isRead =
+            FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(text.c_str()), FcTrue);
+    }
+    for (const std::filesystem::path& file : files) {
+        constexpr std::string_view others[] = {"<dir",     "-dir",        "<cachedir",
+                                               "<include", "<selectfont", "\"scan\""};
+        const std::string rules = textOf(file);
+        if (std::ranges::any_of(others, [&](std::string_view one) { return rules.find(one) != rules.npos; }))
+            isRead = isRead &&
+                     FcConfigParseAndLoad(config, reinterpret_cast<const FcChar8*>(file.c_str()), FcTrue);
+    }
+    if (isRead && FcConfigBuildFonts(config)) return config;
+    FcConfigDestroy(config);
+    return nullptr;
+}
+
 FcConfig* configurationOf(const std::vector<std::string>& folders) {
     // An object of our own: the host may use the library's shared one.
-    if (folders.empty()) return FcInitLoadConfigAndFonts();
+    if (folders.empty()) {
+        FcConfig* const config = eastAsianLanguage().empty() ? configurationWithoutRules() : nullptr;
+        return config ? config : FcInitLoadConfigAndFonts();
+    }
     FcConfig* config = FcConfigCreate();
     // The system's cache saves reading every font file.
     const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
