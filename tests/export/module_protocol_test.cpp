@@ -159,7 +159,8 @@ TEST_F(ProbedExport, WhatCannotBeLoadedForAMomentIsNotSaidToBeMissing) {
     }
     EXPECT_THAT(lastErrorChain(), HasSubstr("Too many open files."));
     // A file that the process has loaded before would take no more memory.
-    std::filesystem::copy_file(probePath, modules.path("x7fdif2.so"));
+    std::filesystem::remove(modules.path("x7fdif.so"));
+    std::filesystem::copy_file(probePath, modules.path("x7fdif.so"));
     {
         const WithoutMoreMemory moment;
         EXPECT_TRUE(failed(exportToProbe()));

@@ -1,7 +1,8 @@
 #include "export/modules/module_registry.h"
 
+#include <algorithm>
 #include <mutex>
-#include <set>
+#include <optional>
 
 #include "export/export_errors.h"
 #include "foundation/errors/error_chain.h"
@@ -11,9 +12,58 @@ namespace varnock {
 
 namespace {
 
+// The files of one kind of module. Each is opened when it is first asked for.
+template <class Module>
+class ModuleFiles {
+public:
+    bool empty() const noexcept { return files_.empty(); }
+    void find(std::initializer_list<TextView> patterns) {
+        for (const TextView pattern : patterns) {
+            CZFileFinder finder;
+            if (finder.initForModules(pattern)) continue;
+            for (CString path; finder.next(path);) {
+                const CString name = exportModuleName(path);
+                // The first file of a name hides later ones.
+                if (std::ranges::count(files_, name, &File::name) == 0) files_.push_back({name, path, {}});
+            }
+        }
+        // A search that ends with noMoreFiles hasn't failed.
+        clearCurrentError();
+    }
+    // None when there is no such file, or no module in it.
+    std::shared_ptr<Module> get(const CString& name) {
+        const auto file = std::ranges::find(files_, name, &File::name);
+        return file == files_.end() ? nullptr : file->getModule();
+    }
+    std::vector<std::shared_ptr<Module>> getAll() {
+        std::vector<std::shared_ptr<Module>> modules;
+        for (File& file : files_) modules.push_back(file.getModule());
+        std::erase(modules, nullptr);
+        return modules;
+    }
+
+private:
+    struct File {
+        CString name;
+        CString path;
+        std::optional<std::shared_ptr<Module>> module;
+
+        const std::shared_ptr<Module>& getModule() {
+            if (!module) module = Module::probe(path);
+            return *module;
+        }
+    };
+    std::vector<File> files_;
+};
+
+struct InstalledModules {
+    ModuleFiles<ExportFormatModule> formats;
+    ModuleFiles<ExportDestinationModule> destinations;
+};
+
 struct ModuleRegistry {
     std::mutex lock;
-    ExportModuleLists lists;
+    InstalledModules modules;
 };
 
 // Never destroyed: modules can't be called any more while the process ends.
@@ -22,72 +72,61 @@ ModuleRegistry& moduleRegistry() {
     return *registry;
 }
 
-// The first file of a name hides later ones.
-template <class Module>
-void enumerateExportModules(std::initializer_list<TextView> patterns,
-                            std::vector<std::shared_ptr<Module>>& modules) {
-    std::set<CString> names;
-    for (const TextView pattern : patterns) {
-        CZFileFinder finder;
-        if (finder.initForModules(pattern)) continue;
-        for (CString path; finder.next(path);) {
-            if (!names.insert(exportModuleName(path)).second) continue;
-            if (std::shared_ptr<Module> module = Module::probe(path)) modules.push_back(std::move(module));
-        }
-    }
-    // A search that ends with noMoreFiles hasn't failed.
-    clearCurrentError();
-}
-
-}  // namespace
-
-ErrorNumber loadExportModuleLists(ExportModuleLists& lists) {
+// Calls `use` with the installed modules, under their lock.
+template <class Use>
+ErrorNumber withModules(Use&& use) {
     ModuleRegistry& registry = moduleRegistry();
     const std::lock_guard guard(registry.lock);
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
-        if (registry.lists.formats.empty()) {
-            ExportModuleLists found;
-            enumerateExportModules({u"x7d*.dll"}, found.destinations);
-            enumerateExportModules({u"qvxf_*.dll", u"x7f*.dll"}, found.formats);
+        if (registry.modules.formats.empty()) {
+            InstalledModules found;
+            found.destinations.find({u"x7d*.dll"});
+            found.formats.find({u"qvxf_*.dll", u"x7f*.dll"});
             if (found.formats.empty() || found.destinations.empty()) return setError(errors::noExportModules);
-            registry.lists = std::move(found);
+            registry.modules = std::move(found);
         }
-        lists = registry.lists;
+        use(registry.modules);
         return errors::none;
     });
     return error ? setError(errors::exportModuleListsFailed, error) : error;
 }
 
+}  // namespace
+
+ErrorNumber loadExportModuleLists(ExportModuleLists& lists) {
+    return withModules([&](InstalledModules& modules) {
+        lists = {modules.formats.getAll(), modules.destinations.getAll()};
+    });
+}
+
 void unloadExportModules() {
     // The modules end after the lock is given back.
-    ExportModuleLists ending;
+    InstalledModules ending;
     const std::lock_guard guard(moduleRegistry().lock);
-    std::swap(ending, moduleRegistry().lists);
+    std::swap(ending, moduleRegistry().modules);
 }
 
 ErrorNumber findModules(TextView formatName, DWORD formatIndex, TextView destinationName,
                         DWORD destinationIndex, ExportModulePair& found) {
     found = {};
-    ExportModuleLists lists;
-    if (ErrorNumber error = loadExportModuleLists(lists)) {
+    std::shared_ptr<ExportFormatModule> format;
+    std::shared_ptr<ExportDestinationModule> destination;
+    if (ErrorNumber error = withModules([&](InstalledModules& modules) {
+            format = modules.formats.get(exportModuleName(formatName));
+            destination = modules.destinations.get(exportModuleName(destinationName));
+        }))
         return setError(errors::exportModulesNotFound, setError(errors::exportModulesNotListed, error));
-    }
-    const auto format =
-        std::ranges::find(lists.formats, exportModuleName(formatName), &ExportModule::knownName);
-    if (format != lists.formats.end()) {
-        const auto entries = (*format)->getExports();
+    if (format) {
+        const auto entries = format->getExports();
         const auto entry = std::ranges::find(entries, formatIndex, &ExportFormat::index);
-        if (entry != entries.end()) found = {*format, *entry, nullptr, destinationIndex};
+        if (entry != entries.end()) found = {format, *entry, nullptr, destinationIndex};
     }
     if (!found.format) return setError(errors::exportModulesNotFound, setError(errors::exportFormatNotFound));
 
-    const auto destination =
-        std::ranges::find(lists.destinations, exportModuleName(destinationName), &ExportModule::knownName);
-    if (destination != lists.destinations.end()) {
-        const auto entries = (*destination)->getExports();
-        if (std::ranges::count(entries, destinationIndex, &ExportDestinationModule::Destination::index)) {
-            found.destinationModule = *destination;
-        }
+    if (destination) {
+        const auto entries = destination->getExports();
+        if (std::ranges::count(entries, destinationIndex, &ExportDestinationModule::Destination::index))
+            found.destinationModule = destination;
     }
     return errors::none;
 }

@@ -1,4 +1,5 @@
-// The export modules that are installed. They are looked for once, by whichever thread first needs them.
+// The export modules that are installed. Their files are looked for once, by whichever thread first needs
+// one.
 #pragma once
 
 #include "export/modules/export_module.h"
@@ -11,7 +12,8 @@ struct ExportModuleLists {
     std::vector<std::shared_ptr<ExportDestinationModule>> destinations;
 };
 
-// Fails unless there is a module of each kind. After a failure the next call looks again.
+// Opens all that haven't been opened yet. Fails unless there is a file of each kind; after a failure the next
+// call looks again.
 ErrorNumber loadExportModuleLists(ExportModuleLists& lists);
 void unloadExportModules();
 
