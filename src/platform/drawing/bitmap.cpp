@@ -11,18 +11,29 @@
 
 namespace varnock {
 
-Bitmap::Bitmap(LONG width, LONG height)
-    : HandleObject(kind),
-      width_(width),
-      height_(height),
-      pixels_(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), 0xFF000000) {}
+Bitmap::Bitmap(LONG width, LONG height, GlobalBlockPtr packed)
+    : HandleObject(kind), width_(width), height_(height), packed_(std::move(packed)) {
+    if (!packed_)
+        pixels_.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), 0xFF000000);
+}
+
+bool Bitmap::isPossibleSize(LONG width, LONG height) noexcept {
+    return width >= 1 && height >= 1 && width <= maximumExtent && height <= maximumExtent &&
+           std::int64_t{width} * height <= maximumPixels;
+}
 
 BitmapPtr Bitmap::create(LONG width, LONG height) {
-    if (width < 1 || height < 1 || width > maximumExtent || height > maximumExtent ||
-        std::int64_t{width} * height > maximumPixels) {
-        return {};
-    }
-    return BitmapPtr(new Bitmap(width, height));
+    return isPossibleSize(width, height) ? BitmapPtr(new Bitmap(width, height)) : nullptr;
+}
+
+BitmapPtr Bitmap::ofPacked(GlobalBlockPtr packed) {
+    const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed->bytes());
+    if (!layout || !isPossibleSize(layout->width, layout->height)) return {};
+    return BitmapPtr(new Bitmap(layout->width, layout->height, std::move(packed)));
+}
+
+void Bitmap::unpack() {
+    pixels_ = std::move(fromPacked(packed_->bytes())->pixels_);
 }
 
 BitmapPtr Bitmap::shrunk(const RECT& part, SIZE size) const {
@@ -55,19 +66,25 @@ BitmapPtr Bitmap::shrunk(const RECT& part, SIZE size) const {
 }
 
 std::size_t Bitmap::hashOfPixels(const RECT& part) const {
-    const bool isKept = isSealed_ && part == RECT{0, 0, width_, height_};
-    if (isKept && sealedHash_) return *sealedHash_;
+    if (packed_ && part == RECT{0, 0, width_, height_}) {
+        if (!hashOfPacked_) {
+            const bool hasFile = jpeg_ && !jpeg_->file.empty();
+            const std::span<const BYTE> source = hasFile ? std::span(jpeg_->file) : packed_->bytes();
+            hashOfPacked_ =
+                std::hash<std::string_view>()({reinterpret_cast<const char*>(source.data()), source.size()});
+        }
+        return *hashOfPacked_;
+    }
     std::size_t hash = 0;
     for (LONG y = part.top; y < part.bottom; ++y) {
         const std::string_view bytes(reinterpret_cast<const char*>(row(y) + part.left),
                                      static_cast<std::size_t>(part.width()) * sizeof(DWORD));
         hash = (hash ^ hash >> 29) * 0x9E3779B97F4A7C15 + std::hash<std::string_view>()(bytes);
     }
-    if (isKept) sealedHash_ = hash;
     return hash;
 }
 
-COLORREF Bitmap::pixel(LONG x, LONG y) const noexcept {
+COLORREF Bitmap::pixel(LONG x, LONG y) const {
     if (x < 0 || y < 0 || x >= width_ || y >= height_) return black;
     const DWORD pixel = row(y)[x];
     return rgb(static_cast<BYTE>(pixel >> 16), static_cast<BYTE>(pixel >> 8), static_cast<BYTE>(pixel));

@@ -23,27 +23,29 @@ public:
     // With `transparent`, the fourth byte of a 32-bit pixel is its opacity, by which its colours were
     // multiplied; else that byte means nothing.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
+    // The same for a block that stays as it is. It is unpacked when the first pixel is asked for: a document
+    // that has the picture, or takes a photograph's own file, asks for none.
+    static CountedPtr<Bitmap> ofPacked(GlobalBlockPtr packed);
 
     LONG width() const noexcept { return width_; }
     LONG height() const noexcept { return height_; }
-    DWORD* row(LONG y) noexcept {
+    DWORD* row(LONG y) {
+        if (pixels_.empty()) unpack();
         return pixels_.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(width_);
     }
-    const DWORD* row(LONG y) const noexcept { return const_cast<Bitmap*>(this)->row(y); }
+    const DWORD* row(LONG y) const { return const_cast<Bitmap*>(this)->row(y); }
     bool isTransparent() const noexcept { return transparent_; }
     // What all the pixels were read from.
     const JpegSource* jpeg() const noexcept { return jpeg_.get(); }
     void setJpeg(JpegSourcePtr jpeg) noexcept { jpeg_ = std::move(jpeg); }
     // Black outside the surface.
-    COLORREF pixel(LONG x, LONG y) const noexcept;
+    COLORREF pixel(LONG x, LONG y) const;
 
     // A part in fewer pixels, each the mean of those whose place it takes.
     CountedPtr<Bitmap> shrunk(const RECT& part, SIZE size) const;
 
-    // Equal for equal pixels. The part lies inside the surface.
+    // Equal for equal pixels that come from equal blocks or files. The part lies inside the surface.
     std::size_t hashOfPixels(const RECT& part) const;
-    // A promise that the pixels stay as they are, so that the hash of all of them is worked out only once.
-    void seal() noexcept { isSealed_ = true; }
 
     // The whole surface as a packed bitmap of 24 or 32 bits a pixel; none when memory is exhausted.
     GlobalBlockPtr toPacked(int bitCount = 24, LONG pixelsPerMetre = 3780) const;
@@ -51,14 +53,17 @@ public:
     bool writePng(const char* path) const;
 
 private:
-    Bitmap(LONG width, LONG height);
+    Bitmap(LONG width, LONG height, GlobalBlockPtr packed = {});
+    static bool isPossibleSize(LONG width, LONG height) noexcept;
+    void unpack();
 
     LONG width_;
     LONG height_;
     bool transparent_ = false;
-    bool isSealed_ = false;
-    mutable std::optional<std::size_t> sealedHash_;
+    GlobalBlockPtr packed_;
+    mutable std::optional<std::size_t> hashOfPacked_;
     JpegSourcePtr jpeg_;
+    // Empty until it is unpacked.
     std::vector<DWORD> pixels_;
 };
 

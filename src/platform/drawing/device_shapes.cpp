@@ -301,7 +301,7 @@ bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& pac
     constexpr std::int64_t mostPixelsKept = 1 << 22;
     if (isInformationOnly()) return stretchPacked(target, packed->bytes());
     const auto kept = std::ranges::find_if(unpacked_, [&](const auto& one) { return one.first == packed; });
-    const BitmapPtr bitmap = kept != unpacked_.end() ? kept->second : Bitmap::fromPacked(packed->bytes());
+    const BitmapPtr bitmap = kept != unpacked_.end() ? kept->second : Bitmap::ofPacked(packed);
     if (!bitmap) return false;
     bitmap->setJpeg(std::move(jpeg));
     if (kept != unpacked_.end()) {
@@ -309,7 +309,6 @@ bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& pac
     } else if (std::int64_t{bitmap->width()} * bitmap->height() <= mostPixelsKept) {
         if (unpacked_.size() == mostKept) unpacked_.pop_back();
         unpacked_.emplace(unpacked_.begin(), packed, bitmap);
-        bitmap->seal();
     }
     return stretchBitmap(target, *bitmap, {0, 0, bitmap->width(), bitmap->height()});
 }

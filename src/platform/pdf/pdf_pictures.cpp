@@ -52,6 +52,9 @@ Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown
 }
 
 Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE shown, Key key) {
+    const JpegSource* const jpeg = bitmap.jpeg();
+    if (jpeg && !jpeg->file.empty() && shown == SIZE{bitmap.width(), bitmap.height()})
+        return writeJpeg(jpeg->file, shown, jpeg->isGrey);
     if (!bitmap.isTransparent()) {
         if (const auto colours = twoColoursOf(bitmap, part)) {
             // The same in print at any size.
@@ -61,9 +64,6 @@ Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE s
             return object;
         }
     }
-    const JpegSource* const jpeg = bitmap.jpeg();
-    if (jpeg && !jpeg->file.empty() && shown == SIZE{bitmap.width(), bitmap.height()})
-        return writeJpeg(jpeg->file, shown, jpeg->isGrey);
     if (!jpeg && shown == SIZE{part.width(), part.height()}) return writePixels(bitmap, part, true);
     const BitmapPtr shrunk = bitmap.shrunk(part, shown);
     return jpeg ? writeJpeg(encodeJpeg(*shrunk), shown, false)
