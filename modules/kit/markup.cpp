@@ -1,6 +1,7 @@
 #include "kit/markup.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
 #include <optional>
 
@@ -20,21 +21,35 @@ std::string joined(std::initializer_list<std::string_view> parts) {
     return text;
 }
 
+namespace {
+
+constexpr bool isMarkup(char16_t unit) {
+    return unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
+}
+
+// Of the first characters, those that stand for themselves.
+constexpr auto arePlain = [] {
+    std::array<bool, 128> plain{};
+    for (char16_t unit = u' '; unit < plain.size(); ++unit) plain[unit] = !isMarkup(unit);
+    return plain;
+}();
+
+}  // namespace
+
 void appendEscaped(std::string& bytes, TextView text) {
     std::size_t plainStart = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char16_t unit = text[i];
+        if (unit < arePlain.size() ? arePlain[unit] : unit < 0xFFFE) continue;
         const bool isBreak = unit == u'\t' || unit == u'\n' || unit == u'\r';
-        const bool isMarkup = unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
-        if (!isMarkup && unit >= u' ' && unit < 0xFFFE) continue;
         appendUtf8(bytes, text.substr(plainStart, i - plainStart));
         plainStart = i + 1;
-        bytes += unit == u'<'          ? "&lt;"
-                 : unit == u'>'        ? "&gt;"
-                 : unit == u'&'        ? "&amp;"
-                 : unit == u'"'        ? "&quot;"
-                 : isMarkup || isBreak ? "&#" + std::to_string(unit) + ";"
-                                       : "\uFFFD";
+        bytes += unit == u'<'                ? "&lt;"
+                 : unit == u'>'              ? "&gt;"
+                 : unit == u'&'              ? "&amp;"
+                 : unit == u'"'              ? "&quot;"
+                 : isMarkup(unit) || isBreak ? "&#" + std::to_string(unit) + ";"
+                                             : "\uFFFD";
     }
     appendUtf8(bytes, text.substr(plainStart));
 }

@@ -1,6 +1,9 @@
 // XML: groups and areas nested as in the report, each field with its plain and its shown value. Elements have
 // the names of the report's tags.
 #define KIT_RECORD_POSITIONS
+#include <algorithm>
+#include <unordered_map>
+
 #include "kit/format_entries.h"
 #include "kit/markup.h"
 #include "kit/plain_values.h"
@@ -46,24 +49,38 @@ public:
 private:
     // The values are escaped.
     using Attributes = std::vector<std::pair<std::string, std::string>>;
+    struct Element {
+        std::string name;
+        std::string opening;
+    };
 
     void start() override {
         out() << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
-        open(Services(system()), report().tag, "FormattedReport", {{"Title", escaped(report().title)}});
+        open(Services(system()), &report(), report().tag, "FormattedReport", [&] {
+            return Attributes{{"Title", escaped(report().title)}};
+        });
     }
     void end() override {
         while (!open_.empty()) close();
     }
 
-    void open(const std::string& name, const Attributes& attributes) {
-        out() << std::string(open_.size(), ' ') << "<" << name;
-        for (const auto& [attribute, value] : attributes) out() << " " << attribute << "=\"" << value << "\"";
-        out() << ">\n";
-        open_.push_back(name);
+    // What the record describes comes again and again, and always begins alike unless its tag shows a field.
+    template <class GetAttributes>
+    void open(const Services& services, const void* record, const ExportXmlTagRecord* tag,
+              std::string_view usualName, const GetAttributes& getAttributes) {
+        Element& element = elements_[record];
+        const std::span given(tag ? tag->attributes : nullptr, tag ? tag->attributeCount : 0);
+        if (element.name.empty() || std::ranges::any_of(given, &ExportXmlAttributeRecord::fieldObject))
+            element = makeElement(services, tag, usualName, getAttributes());
+        open(element);
+    }
+    void open(const Element& element) {
+        out() << beginLine().append(element.opening);
+        open_.push_back(&element);
     }
     // With the attributes that the author has given the tag.
-    void open(const Services& services, const ExportXmlTagRecord* tag, std::string_view usualName,
-              Attributes attributes) {
+    Element makeElement(const Services& services, const ExportXmlTagRecord* tag, std::string_view usualName,
+                        Attributes attributes) const {
         for (const ExportXmlAttributeRecord* given :
              std::span(tag ? tag->attributes : nullptr, tag ? tag->attributeCount : 0)) {
             std::string name = xmlName(given->name, "Attribute");
@@ -76,16 +93,28 @@ private:
             }
             attributes.emplace_back(std::move(name), escaped(value));
         }
-        open(xmlName(tag ? tag->name : nullptr, usualName), attributes);
+        Element element{xmlName(tag ? tag->name : nullptr, usualName), "<"};
+        element.opening += element.name;
+        for (const auto& [attribute, value] : attributes)
+            element.opening += joined({" ", attribute, "=\"", value, "\""});
+        element.opening += ">\n";
+        return element;
     }
     void close() {
-        const std::string name = std::move(open_.back());
+        const Element& element = *open_.back();
         open_.pop_back();
-        out() << std::string(open_.size(), ' ') << "</" << name << ">\n";
+        out() << beginLine().append("</").append(element.name).append(">\n");
     }
-    void leaf(std::string_view name, const std::string& content) {
-        out() << std::string(open_.size(), ' ') << "<" << name << ">" << content << "</" << name << ">\n";
+    // `append` adds the content to the line.
+    template <class Append>
+    void leafWith(std::string_view name, const Append& append) {
+        append(beginLine().append("<").append(name).append(">"));
+        out() << line_.append("</").append(name).append(">\n");
     }
+    void leaf(std::string_view name, TextView text) {
+        leafWith(name, [&](std::string& line) { appendEscaped(line, text); });
+    }
+    std::string& beginLine() { return line_.assign(open_.size(), ' '); }
 
     void beginGroup(AreaWalker& walker, std::uint16_t level) override {
         const ExportCallbacks& table = walker.services().table();
@@ -96,21 +125,26 @@ private:
             numbers += (numbers.empty() ? "" : "-") + std::to_string(number);
         const ExportAreaRecord* area = walker.findArea(exportGroupHeader, level);
         if (!area) area = walker.findArea(exportGroupFooter, level);
-        open(walker.services(), area ? area->pair->tag : nullptr, "FormattedAreaPair",
-             {{"Type", "Group"}, {"Level", std::to_string(level)}, {"Path", numbers}});
+        const ExportAreaPairRecord* const pair = area ? area->pair : nullptr;
+        elements_[pair].name.clear();
+        open(walker.services(), pair, pair ? pair->tag : nullptr, "FormattedAreaPair", [&] {
+            return Attributes{{"Type", "Group"}, {"Level", std::to_string(level)}, {"Path", numbers}};
+        });
     }
     void endGroup(AreaWalker&, std::uint16_t) override { close(); }
 
     void beginArea(AreaWalker& walker, const ExportAreaRecord& area) override {
         constexpr const char* types[] = {"PageHeader",  "ReportHeader", "GroupHeader",  "Details",
                                          "GroupFooter", "PageFooter",   "ReportFooter", "PageFooter"};
-        open(walker.services(), area.tag, "FormattedArea", {{"Type", types[area.code]}});
+        open(walker.services(), &area, area.tag, "FormattedArea", [&] {
+            return Attributes{{"Type", types[area.code]}};
+        });
     }
     void endArea(AreaWalker&, const ExportAreaRecord&) override { close(); }
 
     void writeSection(AreaWalker& walker, const ExportAreaRecord&, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord&) override {
-        open(walker.services(), section.tag, "FormattedSection", {});
+        open(walker.services(), &section, section.tag, "FormattedSection", [] { return Attributes(); });
         for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
             const bool isDrawing = object->kind == exportLineObject || object->kind == exportBoxObject;
             if (!isDrawing && walker.services().formatOf(*object).shown) writeObject(walker, *object);
@@ -125,18 +159,21 @@ private:
         const auto* field = object.kind == exportFieldObject
                                 ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)
                                 : nullptr;
-        Attributes attributes{{"Name", escaped(object.name)}, {"Kind", kinds[object.kind]}};
-        if (field)
-            attributes.insert(attributes.end(), {{"FieldName", escaped(field->field->name)},
-                                                 {"Type", std::string(typeName(field->field->valueType))}});
-        open(services, object.tag, "FormattedReportObject", std::move(attributes));
+        open(services, &object, object.tag, "FormattedReportObject", [&] {
+            Attributes attributes{{"Name", escaped(object.name)}, {"Kind", kinds[object.kind]}};
+            if (field) {
+                attributes.emplace_back("FieldName", escaped(field->field->name));
+                attributes.emplace_back("Type", typeName(field->field->valueType));
+            }
+            return attributes;
+        });
         if (field) {
             const ExportText displayString = services.displayStringOf(object);
             writeValue(services, *field, services.valueOf(*field), displayString);
         } else if (object.kind == exportTextObject) {
             std::u16string text;
             appendRuns(text, services.textOf(*static_cast<const ExportTextRecord*>(object.kindRecord)));
-            leaf("TextValue", escaped(text));
+            leaf("TextValue", text);
         } else if (object.kind == exportSubreportObject) {
             writeSubreport(walker, object);
         } else if (object.kind == exportGridObject) {
@@ -152,20 +189,19 @@ private:
     void writeValue(const Services& services, const ExportFieldValueRecord& field, const void* value,
                     ExportText displayString = nullptr) {
         if (!value) return;
-        std::string plain;
-        const std::uint16_t type = field.field->valueType;
-        isText(type) ? void(plain = escaped(static_cast<ExportText>(value)))
-                     : appendPlainValue(plain, type, value);
-        std::u16string shown = displayString ? displayString : u"";
-        if (!displayString) appendShown(shown, services.shown(field, value));
-        leaf("FormattedValue", escaped(shown));
-        leaf("Value", plain);
+        shown_.assign(displayString ? displayString : u"");
+        if (!displayString) appendShown(shown_, services.shown(field, value));
+        leaf("FormattedValue", shown_);
+        leafWith("Value", [&, type = field.field->valueType](std::string& line) {
+            isText(type) ? appendEscaped(line, static_cast<ExportText>(value))
+                         : appendPlainValue(line, type, value);
+        });
     }
 
     void writeSubreport(AreaWalker& walker, const ExportObjectRecord& object) {
         const ExportCallbacks& table = walker.services().table();
         if (ExportText name = nullptr; table.getSubreportName(table.context, &object, &name) == exportDone)
-            leaf("Caption", escaped(name));
+            leaf("Caption", name);
         walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object.kindRecord));
     }
 
@@ -173,14 +209,15 @@ private:
         const ExportGridCellTable* table =
             services.cellsOf(*static_cast<const ExportGridRecord*>(grid.kindRecord));
         if (!table) return;
+        static const Element rowElement{"Row", "<Row>\n"}, cellElement{"Cell", "<Cell>\n"};
         for (const std::vector<TableCell>& row : rowsOfGrid(grid, *table)) {
-            open("Row", {});
+            open(rowElement);
             for (const TableCell& cell : row) {
-                open("Cell", {});
+                open(cellElement);
                 if (cell.value) {
                     writeValue(services, *cell.field, cell.value, cell.text ? cell.text->data() : nullptr);
                 } else if (cell.text) {
-                    leaf("TextValue", escaped(*cell.text));
+                    leaf("TextValue", *cell.text);
                 }
                 close();
             }
@@ -194,15 +231,23 @@ private:
         const Handle handle = askService(
             table, object.kind == exportBlobObject ? table.getBlobPicture : table.getObjectPicture, &object);
         if (const MetafilePtr drawing = HandleTable::instance().take<Metafile>(handle))
-            return leaf("Base64", base64(pngOf(*drawing)));
+            return writeBytes(pngOf(*drawing));
         const GlobalBlockPtr block = HandleTable::instance().take<GlobalBlock>(handle);
         if (!block) return;
         std::vector<BYTE> file = pngOf(block->bytes());
         if (file.empty()) file = jpegWithoutNotes(block->bytes());
-        leaf("Base64", base64(file.empty() ? block->bytes() : std::span<const BYTE>(file)));
+        writeBytes(file.empty() ? block->bytes() : std::span<const BYTE>(file));
+    }
+    void writeBytes(std::span<const BYTE> bytes) {
+        leafWith("Base64", [&](std::string& line) { line += base64(bytes); });
     }
 
-    std::vector<std::string> open_;
+    // By the records that they are made of.
+    std::unordered_map<const void*, Element> elements_;
+    std::vector<const Element*> open_;
+    // Keep their room.
+    std::string line_;
+    std::u16string shown_;
 };
 
 constexpr ExportFormat xml = formatEntry(u"XML", 0, exportKindRecordsWithLayout);
