@@ -4,6 +4,7 @@
 #include <bit>
 #include <string>
 
+#include "platform/base/byte_order.h"
 #include "platform/text/string.h"
 
 namespace varnock::kit {
@@ -35,8 +36,9 @@ public:
     }
 
 private:
-    BiffRecord& add(std::uint64_t value, int count) {
-        for (; count > 0; --count, value >>= 8) bytes_ += static_cast<char>(value);
+    BiffRecord& add(std::uint64_t value, std::size_t count) {
+        value = littleEndian(value);
+        bytes_.append(reinterpret_cast<const char*>(&value), count);
         return *this;
     }
 

@@ -81,6 +81,12 @@ WORD CellStyles::colourNumberOf(COLORREF colour) {
 }
 
 WORD CellStyles::fontNumberOf(const ExportFontRecord& record) {
+    const std::pair key(record.fontHandle, record.colour);
+    const auto known = fontNumbers_.find(key);
+    return known != fontNumbers_.end() ? known->second : fontNumbers_[key] = addFont(record);
+}
+
+WORD CellStyles::addFont(const ExportFontRecord& record) {
     const ExportLogicalFont& font = record.font;
     const Font own{*font.faceName ? font.faceName : u"Arial",
                    static_cast<WORD>(std::clamp(record.sizeInTwips, 20, 8180)),
@@ -94,9 +100,8 @@ WORD CellStyles::fontNumberOf(const ExportFontRecord& record) {
 }
 
 WORD CellStyles::numberOf(const CellLook& look) {
-    const std::optional<WORD> format = look.numberFormat.empty()
-                                           ? std::nullopt
-                                           : numberFormats_.numberOf(std::u16string(look.numberFormat), 200);
+    const std::optional<WORD> format =
+        look.numberFormat.empty() ? std::nullopt : numberFormats_.numberOf(look.numberFormat, 200);
     // Spreadsheets break whatever is justified, also where the row has no room for it.
     constexpr WORD justified = 5;
     const WORD alignment = look.alignment <= exportAlignRight ? look.alignment
@@ -112,7 +117,7 @@ WORD CellStyles::numberOf(const CellLook& look) {
                       look.lines ? colourNumberOf(look.lineColour) : WORD{0}};
     // The last thousand are kept for bare number formats, without which a date would show as a number.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
-    if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false, false}, 4000);
+    if (!number) number = styles_.numberOf(Style{0, style.numberFormat, 0, 0, false, false}, 4000);
     return number ? usualCellStyle + 1 + *number : usualCellStyle;
 }
 

@@ -41,16 +41,17 @@ private:
     class Table {
     public:
         // None when it is full.
-        std::optional<WORD> numberOf(const Value& value, std::size_t most) {
+        template <class Like>
+        std::optional<WORD> numberOf(const Like& value, std::size_t most) {
             if (const auto known = numbers_.find(value); known != numbers_.end()) return known->second;
             if (values.size() == most) return {};
-            values.push_back(value);
-            return numbers_[value] = static_cast<WORD>(values.size() - 1);
+            values.emplace_back(value);
+            return numbers_[values.back()] = static_cast<WORD>(values.size() - 1);
         }
         std::vector<Value> values;
 
     private:
-        std::map<Value, WORD> numbers_;
+        std::map<Value, WORD, std::less<>> numbers_;
     };
     struct Font {
         std::u16string face;
@@ -69,9 +70,12 @@ private:
     // Stands for the colour until the palette is chosen.
     WORD colourNumberOf(COLORREF colour);
     WORD fontNumberOf(const ExportFontRecord& record);
+    WORD addFont(const ExportFontRecord& record);
 
     Table<COLORREF> colours_;
     Table<Font> fonts_;
+    // By the handles and colours that the system gives them.
+    std::map<std::pair<ExportHandle, COLORREF>, WORD> fontNumbers_;
     Table<std::u16string> numberFormats_;
     Table<Style> styles_;
 };

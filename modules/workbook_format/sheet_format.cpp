@@ -411,23 +411,23 @@ private:
     bool addAsNumber(const Services& services, const TableCell& cell, CellLook look) {
         const ExportRecordBlock& formats = services.valueFormatsOf(*cell.field);
         double number = 0;
-        std::u16string picture;
+        std::u16string ofMoment;
         if (isNumber(cell.valueType())) {
             number = numberOf(cell.valueType(), cell.value);
             if (!std::isfinite(number)) return false;
             if (formats.number->displayReverseSign) number = -number;
             if (isPercentage(*formats.number)) number = roundToExactDigits(number / 100);
-            picture = numberFormatOf(*formats.number);
+            look.numberFormat = numberFormats_.of(*cell.field, *formats.number);
         } else {
             // Sheets count days from the end of 1899, and miscount those before March 1900.
             constexpr std::int32_t dayZero = 2'415'018;
             const auto [day, seconds] = momentOf(cell.valueType(), cell.value);
             if (wanted_.convertDateToString || (day ? *day - dayZero < 61 : !seconds)) return false;
             number = (day ? *day - dayZero : 0) + seconds.value_or(0) / 86400.0;
-            picture = momentFormatOf(cell.valueType(), {day, seconds}, formats);
-            if (picture.empty()) return false;
+            ofMoment = momentFormatOf(cell.valueType(), {day, seconds}, formats);
+            if (ofMoment.empty()) return false;
+            look.numberFormat = ofMoment;
         }
-        look.numberFormat = picture;
         workbook_->addNumber(number, look);
         return true;
     }
@@ -446,6 +446,7 @@ private:
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
     std::map<std::uint16_t, std::u16string> truthFormats_;  // by their output types
+    NumberFormats numberFormats_;
     std::vector<LONG> columnWidths_;
     // Of the columns, from the left edge of the page or subreport.
     std::unordered_map<const ExportReportRecord*, std::vector<std::int64_t>> middlesOf_;

@@ -1,7 +1,6 @@
 #include "workbook_format/value_formats.h"
 
 #include <algorithm>
-#include <array>
 #include <tuple>
 
 #include "platform/text/string.h"
@@ -21,6 +20,8 @@ std::u16string literalIn(ExportText text, char16_t code = 0) {
 }
 
 enum CurrencySymbolType { noSymbol, fixedSymbol };
+
+constexpr TextView noOwnZero = u"<Default Format>";
 
 std::u16string withSymbol(const std::u16string& number, const ExportNumberFormatRecord& format) {
     if (format.currencySymbolType == noSymbol) return number;
@@ -107,11 +108,24 @@ std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
     const std::u16string negative =
         isSignInside ? withSymbol(withSign(number, format), format) : withSign(positive, format);
     // Zero is written like any number unless it has a text of its own.
-    const bool hasZero = format.zeroValueString && TextView(format.zeroValueString) != u"<Default Format>";
+    const bool hasZero = format.zeroValueString && format.zeroValueString != noOwnZero;
     if (hasZero)
         return positive + u';' + negative + u';' + withSymbol(literalIn(format.zeroValueString), format);
     // Spreadsheets put a minus before all by themselves.
     return negative == u"\\-" + positive ? positive : positive + u';' + negative;
+}
+
+TextView NumberFormats::of(const ExportFieldValueRecord& field, const ExportNumberFormatRecord& format) {
+    const std::array<std::int32_t, 6> options{format.negativeType,       format.thousandsSeparators,
+                                              format.useLeadingZero,     format.decimalPlaces,
+                                              format.currencySymbolType, format.currencyPosition};
+    const TextView symbol = format.currencySymbol ? format.currencySymbol : u"";
+    const TextView zero = format.zeroValueString ? format.zeroValueString : noOwnZero;
+    Known& known = known_[&field];
+    if (known.text.empty() || options != known.options || symbol != known.currencySymbol ||
+        zero != known.zero)
+        known = {options, std::u16string(symbol), std::u16string(zero), numberFormatOf(format)};
+    return known.text;
 }
 
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field) {

@@ -1,6 +1,9 @@
 // What shows a value as the report does, as far as a spreadsheet can.
 #pragma once
 
+#include <array>
+#include <unordered_map>
+
 #include "kit/plain_values.h"
 #include "kit/services.h"
 
@@ -9,6 +12,21 @@ namespace varnock::kit {
 // Whether a spreadsheet shows the number times 100, as it does with every "%".
 bool isPercentage(const ExportNumberFormatRecord& format);
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
+// Makes a field's format anew only where it differs from that of the record before: formulas and hosts may
+// change it.
+class NumberFormats {
+public:
+    TextView of(const ExportFieldValueRecord& field, const ExportNumberFormatRecord& format);
+
+private:
+    struct Known {
+        std::array<std::int32_t, 6> options;
+        std::u16string currencySymbol;
+        std::u16string zero;
+        std::u16string text;
+    };
+    std::unordered_map<const ExportFieldValueRecord*, Known> known_;
+};
 // Shows 1 and 0 as the words that the field has at the present record for true and false.
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field);
 // For values of `type` with the parts of `moment`. Whole dates without a form of their own are written as ISO
