@@ -303,6 +303,8 @@ SqliteLink::SqliteLink(std::string path)
         fail(named() + u" was not found. Put the file there, or set the table's location to where it is.",
              engine_result::cannotOpen);
     }
+    // Otherwise SQLite counts its memory, under one lock for all threads. It refuses once it is in use.
+    [[maybe_unused]] static const int withoutStatistics = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     const auto openAs = [&](const std::string& name, int access) {
         sqlite3* opened = nullptr;
         const int result = sqlite3_open_v2(name.c_str(), &opened, access | SQLITE_OPEN_NOMUTEX, nullptr);
