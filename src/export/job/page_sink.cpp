@@ -79,10 +79,11 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
         if (lastRecord) job_.noteProgress(std::min(*lastRecord + 1, totalRecords_), totalRecords_);
     }
     page_.reset();
-    // Pages hold their photographs unpacked, and few are wanted again.
+    // Pages hold their photographs unpacked, and few are wanted again. The newest stays until the next one is
+    // there: the C library would give its memory back to the kernel, and get it anew for each page.
     FormattedPageCache* store = nullptr;
     if (!error) error = job_.getPageStore(store);
-    if (!error) store->discardUsedEntry(pageNumber_);
+    if (!error && pageNumber_ > 1) store->discardUsedEntry(pageNumber_ - 1);
     return error;
 }
 
