@@ -16,6 +16,9 @@ add_custom_command(
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     VERBATIM)
 install(FILES ${python_module} DESTINATION lib/varnock)
+# Else each process of a host that may not write there compiles the module anew. Copies keep no times, but hashes.
+install(CODE "execute_process(COMMAND ${PYTHON} -m compileall -q -d . --invalidation-mode checked-hash
+    \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/lib/varnock/varnock.py\")")
 add_custom_target(library DEPENDS ${installed} ${python_module})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
