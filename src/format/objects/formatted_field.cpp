@@ -129,7 +129,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     }
     takeDesignedBounds(arguments);
     const LONG hidden = getBounds().right - arguments.rightLimit;
-    if (hidden > 0 && hidden < getBounds().width() && !arguments.cellBounds && mustStayWhole())
+    const bool needsItsEnd = mustStayWhole() || objectFormat().horAlignment == QVAlignment::right;
+    if (hidden > 0 && hidden < getBounds().width() && !arguments.cellBounds && needsItsEnd)
         setSize({getBounds().width() - hidden, getBounds().height()});
 
     if (!hasValue_ || !objectFormat().visible) return errors::none;

@@ -129,7 +129,9 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     const auto details = sectionOf(report, "D");
     details.AddFieldObject("{Orders.Price}", details.Width() - 1060, 0);
     details.AddFieldObject("{Orders.Price}", details.Width() - 300, 300);
-    EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"71.40", "58.75", "##"}));
+    addFormula(report, "Words", "'at the right'");
+    details.AddFieldObject("{@Words}", details.Width() - 1200, 600).HorAlignment(qvRightAlign);
+    EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"71.40", "58.75", "##", "at the right"}));
 
     const Report other = newReport({});
     const auto subreport = addSubreport(other, "RH", "Inner");
