@@ -296,6 +296,8 @@ private:
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
+        // The heading of something that isn't in the details.
+        if (section_ == headingSection_ && cell.column >= middles_.size()) return;
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;

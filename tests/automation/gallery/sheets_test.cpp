@@ -341,6 +341,7 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
     sectionOf(report, "RH").AddTextObject("Orders", 0, 0);
     sectionOf(report, "GH1").AddTextObject("Number", 0, 0).Width(1400);
     sectionOf(report, "GH1").AddTextObject("Sold", 1400, 0).Width(1400);
+    sectionOf(report, "GH1").AddTextObject("Of a total", 1050, 0).Width(700);
     for (const char* field : {"{Orders.Id}", "{Orders.Quantity}", "{Orders.Price}"}) add(field);
     sectionOf(report, "D").AddSubreportObject("Inside", 0, 400);
     const auto inside = report.OpenSubreport("Inside");
