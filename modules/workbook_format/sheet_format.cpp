@@ -93,10 +93,11 @@ private:
     // The tabular form is the details below one row of headings. What else stands above or between them, such
     // as titles and subreports, doesn't belong into columns that are added up or filtered.
     void keepOnlyTable(TableDesign& design) {
+        findTable(design);
         ObjectRow values;
         std::size_t columnCount = 0;
         for (const TableDesign::Section& section : design.sections()) {
-            if (section.area->code != exportDetails) continue;
+            if (!isOfTable(*section.area)) continue;
             for (const ObjectRow& row : section.rows | std::views::transform(&TableDesign::Row::objects)) {
                 values.insert(values.end(), row.begin(), row.end());
                 columnCount = std::max(columnCount, row.size());
@@ -111,7 +112,7 @@ private:
         ObjectRow headings;
         for (TableDesign::Section& section : design.sections()) {
             const ExportAreaRecord& area = *section.area;
-            if (area.code == exportDetails) {
+            if (isOfTable(area)) {
                 // Where the details have nothing else, the subreports are the table.
                 if (columnCount > 0) section.blocks.clear();
                 continue;
@@ -138,6 +139,27 @@ private:
             if (section.record == headingSection_ && !headings.empty())
                 section.rows.emplace_back(std::move(headings));
         }
+    }
+    // Where nobody sees any details, the values of the innermost groups are the table.
+    void findTable(const TableDesign& design) {
+        const auto isOfDetails = [](const auto& section) { return section.area->code == exportDetails; };
+        if (std::ranges::any_of(design.sections(), isOfDetails)) return;
+        const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
+        std::pair<std::ptrdiff_t, std::uint16_t> most;
+        for (const TableDesign::Section& section : design.sections()) {
+            if (section.area->code != exportGroupHeader && section.area->code != exportGroupFooter) continue;
+            const auto level = static_cast<const ExportGroupRecord*>(section.area->kindRecord)->level;
+            for (const TableDesign::Row& row : section.rows) {
+                const std::pair found(std::ranges::count_if(row.objects, isField), level);
+                if (found.first > 0 && found > most) {
+                    most = found;
+                    groupsInTable_ = section.area;
+                }
+            }
+        }
+    }
+    bool isOfTable(const ExportAreaRecord& area) const {
+        return area.code == exportDetails || &area == groupsInTable_;
     }
     // A field above a group is rather the group's name.
     static bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area) {
@@ -208,7 +230,7 @@ private:
     }
 
     bool isWanted(const ExportAreaRecord& area) const {
-        if (area.code == exportDetails) return true;
+        if (isOfTable(area)) return true;
         const bool mayHaveHeadings = isTabular_ ? &area == headingArea_ : area.code == exportPageHeader;
         return mayHaveHeadings ? wanted_.hasColumnHeadings != 0 : !isTabular_;
     }
@@ -440,6 +462,7 @@ private:
 
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
+    const ExportAreaRecord* groupsInTable_ = nullptr;  // of the tabular form, in place of details
     // Of the tabular form, unless it has no headings.
     const ExportAreaRecord* headingArea_ = nullptr;
     const ExportSectionRecord* headingSection_ = nullptr;

@@ -350,6 +350,14 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
     report.ExportOptions().ExcelUseTabularFormat(true);
     EXPECT_EQ(read("for row in sheet.get_rows(): print(*(cell.value for cell in row))"),
               "Number Sold \n10001.0 21.0 71.4\n10002.0 37.0 58.75\n");
+
+    // Nobody sees the details.
+    const auto footer = sectionOf(report, "GF1");
+    footer.AddSummaryFieldObject("{Orders.Id}", host::qvSTMaximum, 0, 0).Width(1400);
+    footer.AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 1400, 0).Width(1400);
+    report.Areas().Item("D").HideForDrillDown(true);
+    EXPECT_EQ(read("for row in sheet.get_rows(): print(*(cell.value for cell in row))"),
+              "Number Sold\n10001.0 21.0\n10002.0 37.0\n");
 }
 
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
