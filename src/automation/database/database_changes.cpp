@@ -22,9 +22,31 @@ bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
     return isAny;
 }
 
-void discardCubeData(const DBDatabaseDefinition& database) {
-    static_cast<DataDocument&>(database.document()).dataSourceManager().discardCubeData();
-}
+// The databases, of a report and its subreports, whose tables or cubes have moved.
+struct Followers {
+    void add(DBDatabaseDefinition& database) {
+        if (std::ranges::find(changed, &database) == changed.end()) changed.push_back(&database);
+    }
+    void take(DBDatabaseDefinition& database, const Moves& moves) {
+        const bool haveTablesMoved = database.follow(moves), haveCubesMoved = moveCubes(database, moves);
+        if (haveCubesMoved) ofCubes.push_back(&database);
+        if (haveTablesMoved || haveCubesMoved) add(database);
+    }
+    void takeSubreports(RDReportDocument& document, const Moves& moves) {
+        for (const DataDocument* subreport : static_cast<DataDocument&>(document).subreportDocuments()) {
+            DBDatabaseDefinition* const database = DBDatabaseDefinition::of(*subreport->reportDefinition());
+            if (database) take(*database, moves);
+        }
+    }
+    void readAnew(bool withLogon) const {
+        for (const DBDatabaseDefinition* each : ofCubes)
+            static_cast<DataDocument&>(each->document()).dataSourceManager().discardCubeData();
+        for (DBDatabaseDefinition* each : changed) endTableChange(*each, withLogon);
+        for (DBDatabaseDefinition* each : changed) each->report().changed(ReportChange::tableLocation);
+    }
+
+    std::vector<DBDatabaseDefinition*> changed, ofCubes;
+};
 
 }  // namespace
 
@@ -53,32 +75,27 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     beginTableChange(*database);
     change();
     const Moves moves = connections.moves();
-    std::vector<DBDatabaseDefinition*> databases{database}, changed{database}, ofCubes;
-    for (const DataDocument* subreport : static_cast<DataDocument&>(document).subreportDocuments())
-        databases.push_back(DBDatabaseDefinition::of(*subreport->reportDefinition()));
-    for (DBDatabaseDefinition* each : databases) {
-        if (!each) continue;
-        const bool haveTablesMoved = each->follow(moves), haveCubesMoved = moveCubes(*each, moves);
-        if (haveCubesMoved) ofCubes.push_back(each);
-        if (each != database && (haveTablesMoved || haveCubesMoved)) changed.push_back(each);
-    }
+    Followers followers;
+    followers.add(*database);
+    followers.take(*database, moves);
+    followers.takeSubreports(document, moves);
     // The job that is under way keeps the records that it has. The next one finds out.
     if (document.isProcessing() || document.isInOperation() ||
         std::ranges::none_of(moves, &ConnectionChange::Move::bringsOtherRecords))
         return;
-    const bool isSameReader = std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader);
-    std::ranges::for_each(ofCubes, [](const DBDatabaseDefinition* each) { discardCubeData(*each); });
-    for (DBDatabaseDefinition* each : changed) endTableChange(*each, !isSameReader);
-    for (DBDatabaseDefinition* each : changed) each->report().changed(ReportChange::tableLocation);
+    followers.readAnew(!std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader));
 }
 
-void moveTable(DBDatabaseDefinition& database, const std::function<void()>& move) {
+void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move) {
     const ConnectionChange connections(database);
     beginTableChange(database);
     move();
-    if (moveCubes(database, connections.moves())) discardCubeData(database);
-    endTableChange(database);
-    database.report().changed(ReportChange::tableLocation);
+    database.getTables()[index]->hasOwnLocation = true;
+    Followers followers;
+    followers.add(database);
+    if (moveCubes(database, connections.moves())) followers.ofCubes.push_back(&database);
+    followers.takeSubreports(database.document(), connections.departures());
+    followers.readAnew(false);
 }
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {

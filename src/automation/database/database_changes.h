@@ -57,8 +57,9 @@ void endTableChange(DBDatabaseDefinition& database, bool withLogon = false);
 // Whatever changes a connection, for the whole report with its subreports and cubes. Where it leads elsewhere
 // then, or somebody else logs on, the records are read anew.
 void changeConnection(RDReportDocument& document, const std::function<void()>& change);
-// Gives one table another place. The cubes that stood where it did go along.
-void moveTable(DBDatabaseDefinition& database, const std::function<void()>& move);
+// Gives one table another place. The cubes that stood where it did go along, and once none of the report's
+// tables is left there, those of its subreports.
+void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move);
 // An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;

@@ -56,7 +56,7 @@ struct TableMembers {
                                  TextView connectText) {
         const DatabaseChange database(place.database());
         require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
-        moveTable(database, [&] {
+        moveTable(database, place.index(), [&] {
             check(database->report().setTableLocation(place.index(), location, connectText, subLocation));
         });
     }

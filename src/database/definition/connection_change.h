@@ -20,10 +20,14 @@ public:
         bool hasSamePlace = false;
         // Other tables are still where this one was, by a logon of their own.
         bool leavesOthers = false;
+        // By the location of one table after the other. Those that have one of their own stay.
+        bool isByLocation = false;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }
     };
     std::vector<Move> moves() const;
+    // Those by which the last table has left a place, where hosts set the location of each.
+    std::vector<Move> departures() const;
 
 private:
     struct Former {

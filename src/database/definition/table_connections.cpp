@@ -156,7 +156,8 @@ bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& mov
         QEObjectRef shared = isOwn ? move.to : QEObjectRef();
         for (const auto& table : tables_) {
             const QEObjectRef present = table->getConnection();
-            if (table->hasOwnLogon || !table->needsConnection() || present.isSameConnection(shared)) continue;
+            const bool stays = table->hasOwnLogon || (move.isByLocation && table->hasOwnLocation);
+            if (stays || !table->needsConnection() || present.isSameConnection(shared)) continue;
             // Without a logon, a table belongs to its database. Else it goes with those of the same logon.
             const QEMatchMode mode =
                 present.connection()->namesReader() ? QEMatchMode::sameLogon : QEMatchMode::anyUser;

@@ -38,8 +38,9 @@ public:
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
-    // A host has logged on to this very table.
+    // A host has logged on to this very table, or set its location.
     bool hasOwnLogon = false;
+    bool hasOwnLocation = false;
 
 private:
     ColumnRefPtr refer(const QEField& field) const;

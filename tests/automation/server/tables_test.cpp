@@ -45,6 +45,27 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
 }
 
+// Each customer's data is a file.
+TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    runSqlite(other, "UPDATE Orders SET Product = 'other'; UPDATE Customers SET Name = 'other'");
+    report = newReport({"Customers", "Orders"});
+    show(report, "RH", {"Maximum({Customers.Name})"});
+    show(report, "RF", {"Maximum({Orders.Product})"});
+    const Report inner = addSubreport(report, "RF", "Inner").OpenSubreport();
+    show(inner, "RF", {"Maximum({Orders.Product})"});
+    const auto countOthers = [&] { return std::ranges::count(printedRows(report), "other"); };
+    tablesOf(report)[1].Location(other);
+    EXPECT_EQ(countOthers(), 1);
+    tablesOf(report)[2].Location(other);
+    EXPECT_EQ(countOthers(), 3);
+    // What the host has set for the subreport itself stays.
+    tablesOf(inner)[1].Location(other);
+    for (int number : {1, 2}) tablesOf(report)[number].Location(database);
+    EXPECT_EQ(countOthers(), 1);
+}
+
 TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
