@@ -208,8 +208,6 @@ HRESULT Connection::open() {
 bool Connection::shareMatchingLink(QEMatchMode mode) {
     // Somebody else may have logged on for all reports since.
     if (!settings().mayBeLent() && isOpen()) return true;
-    // Nobody gets in by the logon that this connection had under other settings.
-    if (share_ && !pool_->isFor(*share_, settings())) close();
     if (LinkPool::SharePtr share = pool_->share(settings(), report_, mode)) {
         share_ = std::move(share);
     } else if (!isOpen()) {

@@ -24,8 +24,8 @@ struct LinkPool::Share {
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
         if (!wanted.namesReader()) return wanted.user == logon.user || report == 0;
-        // Whoever gives only a name gets in by the password that their own report was given, or all reports.
-        return wanted.user == logon.user && wantedBy != 0 && (report == 0 || report == wantedBy);
+        // Whoever gives only a name gets into a report by the logon for all reports, and by nobody else's.
+        return wanted.user == logon.user && report == 0 && wantedBy != 0;
     }
 };
 
@@ -115,10 +115,6 @@ LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
         if (share.isFor(settings)) link = share.link;
     }
     return link && link->isAlive() ? link : nullptr;
-}
-
-bool LinkPool::isFor(const Share& share, const Settings& settings) {
-    return share.isFor(settings);
 }
 
 const Settings& LinkPool::logonOf(const Share& share, const Settings& settings) {

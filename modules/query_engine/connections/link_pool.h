@@ -33,8 +33,6 @@ public:
     bool hasOtherReader(const Share& share, const Settings& settings, QEMatchMode mode) const;
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
-    // Whether the share was given out for these settings.
-    static bool isFor(const Share& share, const Settings& settings);
     // By which the share reads; other settings are their own.
     static const Settings& logonOf(const Share& share, const Settings& settings);
     // Until the link is closed for all; it may be lost.

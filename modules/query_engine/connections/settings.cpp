@@ -53,6 +53,8 @@ Settings odbcSettings(const QEPropertySet& properties) {
     Settings::FromFile& fromFile = settings.fromFile;
     settings.source = firstPropertyText(properties, sourceNames, &fromFile.source);
     settings.database = firstPropertyText(properties, databaseNames, &fromFile.database);
+    const bool isNamed = namesDriver || !settings.database.empty();
+    settings.presentDatabase = isNamed ? settings.database : odbcSourceEntry(settings.source, u"Database");
     settings.user = firstPropertyText(properties, userNames, &fromFile.user);
     settings.password = firstPropertyText(properties, passwordNames, &fromFile.password);
     const std::span<const TextView> taken[] = {sourceNames, dataSourceNames, databaseNames,
@@ -135,8 +137,8 @@ bool Settings::hasSameLogon(const Settings& other) const {
 bool Settings::matches(const Settings& other, QEMatchMode mode) const {
     const bool sameSource =
         kind == DriverKind::odbc ? isSameEngineName(source, other.source) : source == other.source;
-    return kind == other.kind && sameSource && database == other.database && others == other.others &&
-           (mode == QEMatchMode::anyUser || hasSameLogon(other));
+    return kind == other.kind && sameSource && presentDatabase == other.presentDatabase &&
+           others == other.others && (mode == QEMatchMode::anyUser || hasSameLogon(other));
 }
 
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,

@@ -30,6 +30,8 @@ struct Settings {
     // name.
     CString source;
     CString database;
+    // Where none is named, that of the data source.
+    CString presentDatabase;
     CString user;
     CString password;
     // Which of these come from a report's file. Settings are equal all the same.

@@ -93,9 +93,10 @@ void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::fun
     database.getTables()[index]->hasOwnLocation = true;
     Followers followers;
     followers.add(database);
-    if (moveCubes(database, connections.moves())) followers.ofCubes.push_back(&database);
+    const Moves moves = connections.moves();
+    if (moveCubes(database, moves)) followers.ofCubes.push_back(&database);
     followers.takeSubreports(database.document(), connections.departures());
-    followers.readAnew(false);
+    followers.readAnew(!std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader));
 }
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {

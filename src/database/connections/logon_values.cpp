@@ -103,6 +103,8 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
     if (!info.userId.empty()) setProperty(userId, info.userId);
+    // It may have other names, too.
+    if (info.password.empty() && writeEmptyPassword) clearSecretProperties();
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
 }
 

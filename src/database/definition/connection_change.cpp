@@ -43,9 +43,9 @@ std::vector<ConnectionChange::Move> ConnectionChange::departures() const {
     std::vector<Move> found = moves();
     std::erase_if(found, [&](Move& move) {
         move.isByLocation = true;
-        return move.hasSamePlace || std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-                   return table->getConnection().isEquivalentConnection(move.from, QEMatchMode::anyUser);
-               });
+        return std::ranges::any_of(database_.getTables(), [&](const auto& table) {
+            return table->getConnection().isEquivalentConnection(move.from, QEMatchMode::sameLogon);
+        });
     });
     return found;
 }

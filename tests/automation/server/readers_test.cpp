@@ -119,6 +119,31 @@ TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     expectRowsOf("ann", report, "logged on for all reports");
 }
 
+// The commands of subreports name only the data source.
+TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
+    const auto textFor = [](const std::string& user) {
+        return std::string("DSN=") + Server::dataSource + ";UID=" + user + ";PWD=" + user;
+    };
+    const host::Report report = made("ann");
+    const auto inner = sectionOf(report, "RH").AddSubreportObject("Command", 0, 0).OpenSubreport();
+    inner.Database().AddADOCommand(textFor("ann"), "SELECT DISTINCT owner FROM items");
+    show(inner, "D", {"{ado.owner}"});
+    const auto stock = tablesOf(report)[1];
+    const std::function<void(const std::string& user)> ways[] = {
+        [&](const std::string& user) { logOn(report, user, user); },
+        [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
+        [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); }};
+    for (const auto& logOnAs : ways) {
+        for (const std::string user : {"bob", "ann"}) {
+            logOnAs(user);
+            EXPECT_THAT(printedRows(report), testing::AllOf(Each(user), SizeIs(5)));
+        }
+        // Also where the password has another name.
+        logOn(report, "ann", "");
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"));
+    }
+}
+
 TEST_F(Readers, NeedOneLogonForWhatComesLaterIntoTheirReport) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = newReport({}), other = opened();
