@@ -147,7 +147,7 @@ const Cell* valueBelow(const Cell& heading, const Cells& columns, const Cells& v
 
 // Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
 // value below it gets one.
-bool insertMissing(Cells& columns, const Cells& row, const Cells& values = {}) {
+bool insertMissing(Cells& columns, const Cells& row, const Cells& values) {
     Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
     std::size_t next = 0;  // the first column behind the cells before
@@ -168,6 +168,83 @@ bool insertMissing(Cells& columns, const Cells& row, const Cells& values = {}) {
     return columns.size() > known;
 }
 
+struct PlacedRow {
+    bool areDetails, haveValues;
+    TableDesign::Row* row;
+    Cells cells;
+    std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
+};
+
+// The last rows of a section are headings of the record's lines. What stands alone above them is a title.
+std::ptrdiff_t countTitles(const TableDesign::Section& section, std::ptrdiff_t linesOfRecord) {
+    const auto isTitle = [](const TableDesign::Row& row) { return row.objects.size() < 2; };
+    return std::max(std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin(),
+                    std::ssize(section.rows) - linesOfRecord);
+}
+
+// First the fullest row of details, or that of values where nobody sees any details.
+std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
+    std::ptrdiff_t linesOfRecord = 1;
+    for (const TableDesign::Section& section : sections) {
+        for (const std::ptrdiff_t line : section.lines) linesOfRecord = std::max(linesOfRecord, line + 1);
+    }
+    std::vector<PlacedRow> rows;
+    for (TableDesign::Section& section : sections) {
+        std::ptrdiff_t heading = -countTitles(section, linesOfRecord);
+        for (TableDesign::Row& row : section.rows) {
+            PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
+            for (std::size_t i = 0; i < row.objects.size(); ++i) {
+                const ExportObjectRecord* const object = row.objects[i];
+                const auto before = std::ranges::find_if(
+                    made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
+                if (before != made.cells.end()) {
+                    made.others.emplace_back(object, before - made.cells.begin());
+                    continue;
+                }
+                const std::ptrdiff_t line =
+                    section.lines.empty() ? std::max(heading, std::ptrdiff_t{0}) : section.lines[i];
+                made.cells.emplace_back(object, roleOf(*object, *section.area), line);
+                made.haveValues |= made.cells.back().role != Role::word;
+            }
+            ++heading;
+        }
+    }
+    std::ranges::stable_sort(rows, std::greater(), [](const PlacedRow& one) {
+        return std::tuple(one.areDetails, one.haveValues, one.cells.size());
+    });
+    for (PlacedRow& one : rows) {
+        if (!one.areDetails && !one.haveValues && &one != &rows.front()) continue;
+        for (Cell& cell : one.cells) cell.role = std::max(cell.role, Role::label);
+    }
+    return rows;
+}
+
+// Those of the first row, and what the others need beside them. Labels take what room the values of all rows
+// leave them, and headings what the labels leave.
+Cells columnsFor(const std::vector<PlacedRow>& rows) {
+    Cells columns, values;
+    for (const PlacedRow& one : rows) {
+        for (const Cell& cell : one.cells) {
+            // Only damaged reports have more.
+            constexpr std::size_t mostValues = 4096;
+            if (cell.role >= Role::value && values.size() < mostValues) values.push_back(cell);
+        }
+    }
+    if (!rows.empty()) insertMissing(columns, rows.front().cells, values);
+    for (const Role least : {Role::value, Role::label, Role::word}) {
+        // A column that comes later may suit the cells of an earlier row better, and leave others without
+        // one.
+        for (bool hasMore = true; std::exchange(hasMore, false);) {
+            for (const PlacedRow& one : rows) {
+                Cells cells = one.cells;
+                std::erase_if(cells, [&](const Cell& cell) { return cell.role < least; });
+                hasMore |= insertMissing(columns, cells, values);
+            }
+        }
+    }
+    return columns;
+}
+
 }  // namespace
 
 bool isAlignedRight(const ExportObjectRecord& object) {
@@ -181,69 +258,11 @@ bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& ot
 }
 
 void TableDesign::placeCells() {
-    struct PlacedRow {
-        bool areDetails, haveValues;
-        Row* row;
-        Cells cells;
-        std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
-    };
-    std::ptrdiff_t lineCount = 1;  // of a record
-    for (const Section& section : sections_) {
-        for (const std::ptrdiff_t line : section.lines) lineCount = std::max(lineCount, line + 1);
-    }
-    std::vector<PlacedRow> rows;
-    Cells values;
-    for (Section& section : sections_) {
-        // The last rows are headings of the record's lines. What stands alone above them is a title.
-        const auto isTitle = [](const Row& row) { return row.objects.size() < 2; };
-        const std::ptrdiff_t titles = std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin();
-        std::ptrdiff_t line = -std::max(titles, std::ssize(section.rows) - lineCount);
-        for (Row& row : section.rows) {
-            PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
-            for (std::size_t i = 0; i < row.objects.size(); ++i) {
-                const ExportObjectRecord* const object = row.objects[i];
-                const auto before = std::ranges::find_if(
-                    made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
-                if (before != made.cells.end()) {
-                    made.others.emplace_back(object, before - made.cells.begin());
-                    continue;
-                }
-                made.cells.emplace_back(
-                    object, roleOf(*object, *section.area),
-                    section.lines.empty() ? std::max(line, std::ptrdiff_t{0}) : section.lines[i]);
-                if (made.cells.back().role == Role::word) continue;
-                made.haveValues = true;
-                // Only damaged reports have more.
-                constexpr std::size_t mostValues = 4096;
-                if (values.size() < mostValues) values.push_back(made.cells.back());
-            }
-            ++line;
-        }
-    }
-    // The fullest row of details makes the first columns, or that of values where nobody sees any details.
-    std::ranges::stable_sort(rows, std::greater(), [](const PlacedRow& one) {
-        return std::tuple(one.areDetails, one.haveValues, one.cells.size());
-    });
-    for (PlacedRow& one : rows) {
-        if (!one.areDetails && !one.haveValues && &one != &rows.front()) continue;
-        for (Cell& cell : one.cells) cell.role = std::max(cell.role, Role::label);
-    }
-    Cells columns;
-    if (!rows.empty()) insertMissing(columns, rows.front().cells);
-    // Labels take what room the values of all rows leave them, and headings what the labels leave. A column
-    // that comes later may suit the cells of an earlier row better, and leave others without one.
-    for (const Role least : {Role::value, Role::label, Role::word}) {
-        for (bool hasMore = true; std::exchange(hasMore, false);) {
-            for (const PlacedRow& one : rows) {
-                Cells cells = one.cells;
-                std::erase_if(cells, [&](const Cell& cell) { return cell.role < least; });
-                hasMore |= insertMissing(columns, cells, values);
-            }
-        }
-    }
+    const std::vector<PlacedRow> rows = rowsOf(sections_);
+    const Cells columns = columnsFor(rows);
     for (const Cell& column : columns) columns_.push_back(column.object);
     width_ = columns.size();
-    for (PlacedRow& one : rows) {
+    for (const PlacedRow& one : rows) {
         const Places places = placesIn(columns, one.cells);
         std::multimap<std::size_t, const ExportObjectRecord*> placed;
         std::size_t behind = columns.size();
