@@ -71,7 +71,7 @@ QVAlignment alignmentOf(const RDReportObject& object) {
 }  // namespace
 
 ColumnNeeds needsOfValues(const RDReportObject& object) {
-    if (!hasBaseline(object)) return sameFor(object.getWidth());
+    if (!hasBaseline(object) || object.getObjectFormat().rotation != 0) return sameFor(object.getWidth());
     if (object.isTextObject()) {
         const auto length = static_cast<const RDTextObject&>(object).getText().length();
         return needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
@@ -83,6 +83,7 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
     if (isText(type))
         return needsOfCharacters(characterCount(*object.getFieldDefinition()), characterWidth(shown));
     const LONG whole = widthOfUsualValues(shown, type, 0);
+    if (whole == 0) return sameFor(object.getWidth());
     if (isNumericType(type)) return needsOfNumber(shown, whole);
     return sameFor(whole);
 }

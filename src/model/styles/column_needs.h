@@ -9,8 +9,8 @@ namespace varnock {
 
 class RDReportObject;
 
-// Widths in the order in which columns get them, each at least as large as the one before it: dates and
-// totals whole, with short numbers and words; ten characters of each text; numbers whole; and texts whole.
+// Widths in the order in which columns get them, each at least as large as the one before it: for whole dates
+// and totals, short numbers and words; for longer words; for whole numbers; and for texts in one line.
 using ColumnNeeds = std::array<LONG, 4>;
 
 // Of an object that a column is made of, or whose values must be read there like those above it.

@@ -212,23 +212,20 @@ void styleTotalLabel(const StylePass& pass) {
 
     const bool hasLabel = !pass.isTable() && !pass.isOneOf(QVReportFormatStyle::trailingBreak,
                                                            QVReportFormatStyle::executiveTrailingBreak);
-    const RDHorizontalGuideline* const totals = findSummaryGuideline(*section);
+    RDHorizontalGuideline* const totals = findSummaryGuideline(*section);
     const std::vector<RDReportObject*> beside =
         totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
     const std::size_t taken = beside.size() - static_cast<std::size_t>(std::ranges::count(beside, label));
     const bool hasRoom = taken < countColumns(pass.report);
-    if (!hasLabel || !hasRoom || !sectionHasSummaryField(*section)) {
+    if (!hasLabel || !hasRoom || !totals) {
         if (label) pass.report.deleteObject(*label, true);
         return;
     }
-    RDHorizontalGuideline* guideline = findSummaryGuideline(*section);
-    if (!guideline) guideline = guidelinesOf(*section).getFirst();
-    if (!guideline) return;
     if (label) {
-        attachToGuideline(*label, *guideline);
+        attachToGuideline(*label, *totals);
         label->setLeft(0);
     } else {
-        label = makeTextObject(text, *section, *guideline, 0);
+        label = makeTextObject(text, *section, *totals, 0);
     }
     if (label) applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
 }
