@@ -329,11 +329,12 @@ SqliteLink::SqliteLink(std::string path)
                               named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
         // Neither a writer's lock nor what a writer has left behind makes another kind of file of it.
         const int code = sqlite3_errcode(database_.get());
+        if (code == SQLITE_BUSY)
+            throw UnreadFile{{engine_result::cannotOpen, named() + u": " + failure.reason}};
         const Failure reason{engine_result::cannotOpen,
                              named() + u" can't be read (" + failure.reason +
                                  u"). Check that it is a SQLite database and that this program may read it."};
-        if (code == SQLITE_BUSY || code == SQLITE_READONLY || code == SQLITE_CORRUPT)
-            throw UnreadFile{reason};
+        if (code == SQLITE_READONLY || code == SQLITE_CORRUPT) throw UnreadFile{reason};
         throw reason;
     }
 }

@@ -162,12 +162,14 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
                                        const IID& caller) {
     ExportModuleChoice choice;
     if (!buildModuleChoice(options, choice)) return failWithMessage(caller, errors::invalidExportOptions);
-    if (options.formatType == ExportFormatType::noFormat ||
-        options.destinationType == ExportDestinationType::noDestination) {
+    const bool hasDestination = options.destinationType != ExportDestinationType::noDestination;
+    if (options.formatType == ExportFormatType::noFormat || !hasDestination) {
         setStatus(PrintingProgress::failed);
         return raiseAutomationError(
             caller, errors::exportModuleMissing,
-            u"The export has no format or no destination: set both FormatType and DestinationType.");
+            hasDestination
+                ? u"The export has no format: set FormatType."
+                : u"The export has no format or no destination: set both FormatType and DestinationType.");
     }
     BoundModules modules;
     clearCurrentError();

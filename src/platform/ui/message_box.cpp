@@ -65,7 +65,9 @@ MessageBoxButton defaultButton(DWORD style) noexcept {
 MessageBoxButton showMessageBox(Window* owner, TextView text, TextView caption, DWORD style) {
     if (const auto function = hook().get()) return (*function)(owner, text, caption, style);
     if (dialogView()) return askUser(text, caption, style);
-    writeDebugOutput(CString(caption) + u": " + text + u"\n");
+    CString line = CString(caption) + u": " + text;
+    line.replace(u"\r", u" ");
+    writeDebugOutput(line + u"\n");
     return defaultButton(style);
 }
 

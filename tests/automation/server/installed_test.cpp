@@ -248,8 +248,14 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
     const std::string totals = "SELECT " + money("sum(Cents)") + " FROM Sales";
     const std::vector<std::string> ofAll = rowsOfText(textOfPdf(folder.path("formats.pdf"), "-layout"));
     EXPECT_THAT(ofAll, testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " GROUP BY Name;" + totals)));
-    EXPECT_THAT(rowsOfText(textOfPdf(folder.path("customer2.pdf"), "-layout")),
+    const std::string customer = textOfPdf(folder.path("customer2.pdf"), "-layout");
+    EXPECT_THAT(rowsOfText(customer),
                 testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " WHERE CustomerId = 2")));
+
+    compile(PROJECT_SOURCES "/examples/service.cpp");
+    std::filesystem::remove(folder.path("customer2.pdf"));
+    runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.rpt 1 2 3");
+    EXPECT_EQ(textOfPdf(folder.path("customer2.pdf"), "-layout"), customer);
 }
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
