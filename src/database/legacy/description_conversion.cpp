@@ -250,9 +250,7 @@ private:
             const WORD index = old.indexes[std::min(i, old.indexes.size() - 1)];
             const QEField* target = fieldOfIndex(*oldTo, index, i);
             const ValueType type = source ? source->type : target ? target->type : ValueType::number;
-            const auto unlisted = [&](const CString& called) {
-                return QEField{called, {}, type, 0, {}};
-            };
+            const auto unlisted = [&](const CString& called) { return QEField{called, {}, type, 0, {}}; };
             link.from = {from->table(), source ? *source : unlisted(name)};
             link.to = {to->table(), target ? *target : unlisted(u"index " + fromUtf8(std::to_string(index)))};
             links_.push_back(link);
