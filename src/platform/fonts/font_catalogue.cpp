@@ -13,7 +13,7 @@
 #include <new>
 #include <set>
 #include <shared_mutex>
-#include <span>
+#include <sstream>
 #include <unordered_map>
 
 #include "platform/locale/locale_items.h"
@@ -337,8 +337,9 @@ FcConfig* configurationWithoutRules() {
         return path;
     };
     const auto textOf = [](const std::filesystem::path& path) {
-        std::ifstream file(path);
-        return std::string(std::istreambuf_iterator<char>(file), {});
+        std::ostringstream text;
+        text << std::ifstream(path).rdbuf();
+        return text.str();
     };
     constexpr std::string_view include = "<include ignore_missing=\"yes\">conf.d</include>";
     std::string text = textOf(fileOf(nullptr));
