@@ -587,6 +587,7 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         const auto orders = customersWithOrders("D");
+        tablesOf(orders).Item(1).Location(database);  // it stays there
         showPlainly(orders, "D", {"{Orders.Id}"});
         const std::vector<std::string> before = printedRows(report);
         each.changeMain();
