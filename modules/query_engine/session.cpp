@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "platform/base/byte_fields.h"
+#include "query_engine/connections/settings.h"
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -188,8 +189,12 @@ StoredConnection storedFormOf(QEConnection& connection) {
         const VARTYPE type = property->value().vt;
         // Properties without a value say nothing, such as the pages of a logon dialog.
         if (property->isSecret() || type == VT_EMPTY || type == VT_DISPATCH || type == VT_UNKNOWN) continue;
+        CString text = property->text();
+        // The file may hold the records of somebody who has read by a logon for all reports.
+        if (const CString reader = connection.readerName(); !reader.empty() && isNameOfUser(property->name))
+            text = reader;
         stored.properties.push_back({property->name, property->flags, property->valueType,
-                                     type == VT_BOOL || type == VT_I4 ? type : VT_BSTR, property->text()});
+                                     type == VT_BOOL || type == VT_I4 ? type : VT_BSTR, std::move(text)});
     }
     return stored;
 }

@@ -652,19 +652,23 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
     }
 }
 
-// Which records a report shows, in any order, and to what `{.only = ...}` runs up.
+// Which records the details show, in any order, and to what their last figure runs up.
 Figures recordsIn(const Design& design, const Figures& figures) {
     Figures records;
-    design.forEachFigure([&](const Figure& figure, int number) {
+    const auto valuesOf = [&](int number) {
         const auto found = figures.find(number);
-        if (found == figures.end()) return;
-        if (figure == Figure()) records[number] = sorted(found->second);
-        if (figure == Figure{.total = "sum", .runs = "field", .only = figure.only}) {
-            double last = 0;
-            for (const std::string& value : found->second)
-                last = std::max(last, std::strtod(value.c_str(), nullptr));
-            records[number] = {rounded(last)};
+        return found == figures.end() ? Values() : found->second;
+    };
+    design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
+        if (name != "D") return;
+        for (const Figure& figure : band.figures) {
+            if (figure == Figure()) records[number] = sorted(valuesOf(number));
+            ++number;
         }
+        double last = 0;
+        for (const std::string& value : valuesOf(number - 1))
+            last = std::max(last, std::strtod(value.c_str(), nullptr));
+        records[number - 1] = {rounded(last)};
     });
     return records;
 }
@@ -672,6 +676,7 @@ Figures recordsIn(const Design& design, const Figures& figures) {
 // A choice of records that needs a column or parameter of another type fails, or chooses the same ones.
 void otherTypesBringNoOtherRecords(Trial& trial) {
     Design design = trial.design;
+    design.details.hiddenWhen = "";
     design.details.figures.emplace_back();
     const Word& only = selections[trial.below(std::size(selections))];
     design.details.figures.push_back({.total = "sum", .runs = "field", .only = only.name});

@@ -141,6 +141,10 @@ bool Settings::matches(const Settings& other, QEMatchMode mode) const {
            others == other.others && (mode == QEMatchMode::anyUser || hasSameLogon(other));
 }
 
+bool isNameOfUser(TextView name) {
+    return isAmongNames(userNames, name);
+}
+
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,
                          CString& missingFile) {
     missingFile.clear();

@@ -48,6 +48,9 @@ struct Settings {
     std::vector<Setting> secrets;
 };
 
+// Whether a property of this name says who logs on.
+bool isNameOfUser(TextView name);
+
 // `missingFile` gets the file that would give another answer if it were there; empty for none.
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,
                          CString& missingFile);

@@ -84,6 +84,12 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     EXPECT_TRUE(saved.HasSavedData());
     logOn(saved, "ann", "ann");
     expectRowsOf("ann", saved, "saved by bob");
+    // Also by a logon for all reports, while the report was made by `ann`.
+    lent.Save(folder.path("lent.rpt"));
+    const host::Report ofBob = opened("lent.rpt");
+    EXPECT_TRUE(ofBob.HasSavedData());
+    logOn(ofBob, "ann", "ann");
+    expectRowsOf("ann", ofBob, "saved by bob, for whom it was lent");
 }
 
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
