@@ -128,10 +128,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
         return setError(fieldNotFormatted, error);
     }
     takeDesignedBounds(arguments);
-    const LONG hidden = getBounds().right - arguments.rightLimit;
-    const bool needsItsEnd = mustStayWhole() || objectFormat().horAlignment == QVAlignment::right;
-    if (hidden > 0 && hidden < getBounds().width() && !arguments.cellBounds && needsItsEnd)
-        setSize({getBounds().width() - hidden, getBounds().height()});
+    if (mustStayWhole() || objectFormat().horAlignment == QVAlignment::right || objectFormat().canGrow)
+        endAtMargin(arguments);
 
     if (!hasValue_ || !objectFormat().visible) return errors::none;
     if (arguments.isWithoutPage &&

@@ -69,6 +69,11 @@ void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& argument
     if (isSplitAtTop_) setPosition({designed.left, getTopBorderInset()});
 }
 
+void PFFormattedReportObject::endAtMargin(const FormatArguments& arguments) noexcept {
+    const LONG hidden = bounds_.right - arguments.rightLimit;
+    if (hidden > 0 && hidden < bounds_.width() && !arguments.cellBounds) bounds_.right -= hidden;
+}
+
 void PFFormattedReportObject::becomePieceOf(const PFFormattedReportObject& first) noexcept {
     section_ = first.section_;
     formats_ = first.formats_;

@@ -140,6 +140,8 @@ protected:
     const ObjectFormats& formats() const noexcept { return formats_; }
     // The designed place and size, less what stands on earlier pages. Needs the formats.
     void takeDesignedBounds(const FormatArguments& arguments);
+    // For an object that would lose the ends of its lines there.
+    void endAtMargin(const FormatArguments& arguments) noexcept;
     // For an object that goes on to the right of `first`: it takes its formats from there.
     void becomePieceOf(const PFFormattedReportObject& first) noexcept;
     void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }

@@ -34,6 +34,7 @@ ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
         return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
+    if (objectFormat().canGrow) endAtMargin(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
 

@@ -131,7 +131,9 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     details.AddFieldObject("{Orders.Price}", details.Width() - 300, 300);
     addFormula(report, "Words", "'at the right'");
     details.AddFieldObject("{@Words}", details.Width() - 1200, 600).HorAlignment(qvRightAlign);
-    EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"71.40", "58.75", "##", "at the right"}));
+    details.AddTextObject("on the next line", details.Width() - 900, 900).Width(2000).CanGrow(true);
+    EXPECT_THAT(printedRows(report),
+                testing::IsSupersetOf({"71.40", "58.75", "##", "at the right", "on the", "next line"}));
 
     const Report other = newReport({});
     const auto subreport = addSubreport(other, "RH", "Inner");
