@@ -18,6 +18,13 @@ QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, cons
     return added;
 }
 
+// No file can have an object, and one that belongs to the report would never let it close.
+const VARIANT& plainValue(const Argument& given) {
+    const VARTYPE type = given.value().vt;
+    require(type != VT_DISPATCH && type != VT_UNKNOWN, DISP_E_TYPEMISMATCH);
+    return given.value();
+}
+
 struct OfConnectionProperties : OfTable {
     OfConnectionProperties(const OfTable& table, QEPropertySetPtr held = nullptr)
         : OfTable(table), children(std::move(held)) {}
@@ -75,9 +82,10 @@ struct ConnectionPropertyMembers {
 
     static Variant Value(QEProperty& property) { return property.value(); }
     static void Value(OfConnectionProperty& place, Argument value) {
+        const VARIANT& plain = plainValue(value);
         place.change([&](QEProperty& property) {
-            property.valueType = variantTypeToValueType(value.value().vt);
-            property.setValue(value.value());
+            property.valueType = variantTypeToValueType(plain.vt);
+            property.setValue(plain);
         });
     }
     static CountedPtr<CZCollection> ChildProperties(OfConnectionProperty& place);
@@ -122,8 +130,8 @@ struct ConnectionPropertiesMembers : CollectionMembers {
     static void Add(List& list, TextView name, Argument value) {
         requireNoJob(*list.document());
         require(!list.present().find(name));
-        list.change(
-            name, [&](QEPropertySet& properties) { addConnectionProperty(properties, name, value.value()); });
+        const VARIANT& plain = plainValue(value);
+        list.change(name, [&](QEPropertySet& properties) { addConnectionProperty(properties, name, plain); });
     }
     static void Delete(List& list, Argument index) {
         requireNoJob(*list.document());

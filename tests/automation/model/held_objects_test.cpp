@@ -20,6 +20,7 @@ TEST_F(HeldObjects, ATableIsTheSameInAnotherPlaceAndWithDataFromElsewhere) {
     const auto customers = tables[2];
     const auto columns = orders.Fields();
     const auto connection = orders.ConnectionProperties();
+    EXPECT_EQ(failureOf([&] { connection.Add("Report", report); }).result, DISP_E_TYPEMISMATCH);
     tables.Delete(1);
     const std::string copy = folder.path("copy.db");
     std::filesystem::copy(database, copy);
