@@ -34,7 +34,8 @@ ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
         return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
-    if (objectFormat().canGrow) endAtMargin(arguments);
+    // Numbers in the text would lose digits.
+    if (objectFormat().canGrow || !textObject().isPlainText()) endAtMargin(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
 

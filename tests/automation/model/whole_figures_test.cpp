@@ -134,6 +134,9 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     details.AddTextObject("on the next line", details.Width() - 900, 900).Width(2000).CanGrow(true);
     EXPECT_THAT(printedRows(report),
                 testing::IsSupersetOf({"71.40", "58.75", "##", "at the right", "on the", "next line"}));
+    const TextObject text = details.AddTextObject("", details.Width() - 300, 1800).Width(3000);
+    text.FieldElements().Add(1, "{Orders.Price}");
+    EXPECT_THAT(printedRows(report), testing::Each(Not(testing::EndsWith("58.7"))));
 
     const Report other = newReport({});
     const auto subreport = addSubreport(other, "RH", "Inner");
