@@ -114,7 +114,8 @@ void QEObjectRef::moveTo(const CString& place, bool isServer) {
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
     // Hosts pass on the name that they have read, which may be that of the database.
-    isServer&& place == readLogOnInfo().serverName ? change() : changeProperty(name, change);
+    if (isServer && place == readLogOnInfo().serverName) return change();
+    changeProperty(name, change);
 }
 
 // Hosts log on to all tables alike, also to those that read a file. A missing file must not pass for the name
