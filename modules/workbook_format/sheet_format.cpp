@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <ranges>
 
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
@@ -12,6 +11,7 @@
 #include "platform/base/exact_number.h"
 #include "platform/printing/device_settings.h"
 #include "platform/text/characters.h"
+#include "workbook_format/tabular_form.h"
 #include "workbook_format/value_formats.h"
 #include "workbook_format/workbook.h"
 
@@ -82,90 +82,12 @@ private:
     }
 
     void leaveOut(const ExportReportRecord& ofReport, TableDesign& design) override {
-        if (isTabular_ && &ofReport == &report()) keepOnlyTable(design);
+        if (isTabular_ && &ofReport == &report()) table_ = TabularForm(design);
         for (TableDesign::Section& section : design.sections()) {
             if (isWanted(*section.area)) continue;
             section.rows.clear();
             section.blocks.clear();
         }
-    }
-
-    // The tabular form is the details below one row of headings. What else stands above or between them, such
-    // as titles and subreports, doesn't belong into columns that are added up or filtered.
-    void keepOnlyTable(TableDesign& design) {
-        findTable(design);
-        ObjectRow values;
-        std::size_t columnCount = 0;
-        for (const TableDesign::Section& section : design.sections()) {
-            if (!isOfTable(*section.area)) continue;
-            for (const ObjectRow& row : section.rows | std::views::transform(&TableDesign::Row::objects)) {
-                values.insert(values.end(), row.begin(), row.end());
-                columnCount = std::max(columnCount, row.size());
-            }
-        }
-        const auto isAboveNothing = [&](const ExportObjectRecord* heading) {
-            const auto rightOf = [](const auto* one) { return std::int64_t{one->left} + one->width; };
-            return !values.empty() && std::ranges::none_of(values, [&](const auto* value) {
-                return heading->left < rightOf(value) && value->left < rightOf(heading);
-            });
-        };
-        ObjectRow headings;
-        for (TableDesign::Section& section : design.sections()) {
-            const ExportAreaRecord& area = *section.area;
-            if (isOfTable(area)) {
-                // Where the details have nothing else, the subreports are the table.
-                if (columnCount > 0) section.blocks.clear();
-                continue;
-            }
-            const bool isOfPage = area.code == exportPageHeader;
-            const bool isHeader =
-                isOfPage || area.code == exportReportHeader || area.code == exportGroupHeader;
-            for (TableDesign::Row& row : section.rows) {
-                ObjectRow texts = std::move(row.objects);
-                std::erase_if(texts, [&](const auto* one) { return !mayBeHeading(*one, area); });
-                // Outside of the page header, a few texts are rather a title or the name of a group.
-                if (!isHeader || texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
-                if (texts.size() < headings.size() || (texts.size() == headings.size() && !isOfPage))
-                    continue;
-                headings = std::move(texts);
-                headingArea_ = &area;
-                headingSection_ = section.record;
-            }
-            section.rows.clear();
-            section.blocks.clear();
-        }
-        std::erase_if(headings, isAboveNothing);
-        for (TableDesign::Section& section : design.sections()) {
-            if (section.record == headingSection_ && !headings.empty())
-                section.rows.emplace_back(std::move(headings));
-        }
-    }
-    // Where nobody sees any details, the values of the innermost groups are the table.
-    void findTable(const TableDesign& design) {
-        const auto isOfDetails = [](const auto& section) { return section.area->code == exportDetails; };
-        if (std::ranges::any_of(design.sections(), isOfDetails)) return;
-        const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
-        std::pair<std::ptrdiff_t, std::uint16_t> most;
-        for (const TableDesign::Section& section : design.sections()) {
-            if (section.area->code != exportGroupHeader && section.area->code != exportGroupFooter) continue;
-            const auto level = static_cast<const ExportGroupRecord*>(section.area->kindRecord)->level;
-            for (const TableDesign::Row& row : section.rows) {
-                const std::pair found(std::ranges::count_if(row.objects, isField), level);
-                if (found.first > 0 && found > most) {
-                    most = found;
-                    groupsInTable_ = section.area;
-                }
-            }
-        }
-    }
-    bool isOfTable(const ExportAreaRecord& area) const {
-        return area.code == exportDetails || &area == groupsInTable_;
-    }
-    // A field above a group is rather the group's name.
-    static bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-        if (object.kind == exportTextObject) return true;
-        return area.code != exportGroupHeader && object.kind == exportFieldObject &&
-               isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
     }
 
     // In which columns each object may show what it has.
@@ -230,14 +152,14 @@ private:
     }
 
     bool isWanted(const ExportAreaRecord& area) const {
-        if (isOfTable(area)) return true;
-        const bool mayHaveHeadings = isTabular_ ? &area == headingArea_ : area.code == exportPageHeader;
+        if (table_.isTable(area)) return true;
+        const bool mayHaveHeadings = isTabular_ ? table_.hasHeadings(area) : area.code == exportPageHeader;
         return mayHaveHeadings ? wanted_.hasColumnHeadings != 0 : !isTabular_;
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
         // A group's header comes again, but the headings in it stand above the whole table.
-        if (&section == headingSection_ && std::exchange(hasHeadings_, true)) return;
+        if (table_.hasHeadings(section) && std::exchange(hasHeadings_, true)) return;
         TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
@@ -257,7 +179,7 @@ private:
         borderedObject_ = nullptr;
         services_ = nullptr;
         const bool isPageHeader = origin.area.code == exportPageHeader && &origin.report == &report();
-        workbook_->beginRow(isPageHeader || &origin.area == headingArea_);
+        workbook_->beginRow(isPageHeader || table_.hasHeadings(origin.area));
     }
     void endRow() override {
         if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
@@ -319,7 +241,7 @@ private:
 
     void writeCell(const Services& services, const TableCell& cell) override {
         // The heading of something that isn't in the details.
-        if (section_ == headingSection_ && cell.column >= middles_.size()) return;
+        if (table_.hasHeadings(*section_) && cell.column >= middles_.size()) return;
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
@@ -462,10 +384,7 @@ private:
 
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
-    const ExportAreaRecord* groupsInTable_ = nullptr;  // of the tabular form, in place of details
-    // Of the tabular form, unless it has no headings.
-    const ExportAreaRecord* headingArea_ = nullptr;
-    const ExportSectionRecord* headingSection_ = nullptr;
+    TabularForm table_;
     bool hasHeadings_ = false;
     std::optional<Workbook> workbook_;
     std::unordered_map<const ExportObjectRecord*, Place> places_;

@@ -1,0 +1,33 @@
+// What a tabular sheet keeps of a report: the details below one row of headings.
+#pragma once
+
+#include "kit/table_design.h"
+
+namespace varnock::kit {
+
+class TabularForm {
+public:
+    // Of a sheet that keeps all.
+    TabularForm() = default;
+    // Takes out what else stands above or between them, such as titles and subreports: that doesn't belong
+    // into columns that are added up or filtered.
+    explicit TabularForm(TableDesign& design);
+
+    // Where nobody sees any details, the values of the innermost groups are the table.
+    bool isTable(const ExportAreaRecord& area) const {
+        return area.code == exportDetails || &area == groups_;
+    }
+    bool hasHeadings(const ExportAreaRecord& area) const { return &area == headingArea_; }
+    bool hasHeadings(const ExportSectionRecord& section) const { return &section == headingSection_; }
+
+private:
+    void findGroups(const TableDesign& design);
+    // Answers the headings.
+    ObjectRow clearOthers(TableDesign& design, std::size_t columnCount);
+
+    const ExportAreaRecord* groups_ = nullptr;
+    const ExportAreaRecord* headingArea_ = nullptr;
+    const ExportSectionRecord* headingSection_ = nullptr;
+};
+
+}  // namespace varnock::kit
