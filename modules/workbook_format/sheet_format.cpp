@@ -186,11 +186,13 @@ private:
         std::size_t& widest = isRowOfGrid_ ? widestGrid_ : widestRow_;
         widest = std::max(widest, workbook_->column());
     }
-    // A band of colour has no holes where there is nothing to read.
-    void colourUpTo(std::size_t column) {
+    // A band of colour has no holes where there is nothing to read. Behind the table's columns, it is that of
+    // the place at which the next object begins.
+    void colourUpTo(std::size_t column, std::int64_t nextLeft = 0) {
         for (std::size_t next = workbook_->column(); next < column; ++next) {
             CellLook look;
-            look.background = colourOf(colourBehind(middles_[next], rowMiddle_));
+            const std::int64_t place = next < middles_.size() ? middles_[next] : nextLeft;
+            look.background = colourOf(colourBehind(place, rowMiddle_));
             if (!look.background) continue;
             workbook_->skipTo(next);
             workbook_->addBlank(look);
@@ -252,7 +254,7 @@ private:
         if (const auto own = places_.find(cell.object); own != places_.end()) {
             const std::size_t first =
                 cell.text ? firstColumnOf(services, *cell.object, own->second) : own->second.column;
-            colourUpTo(first);
+            colourUpTo(first, placed.left);
             workbook_->skipTo(first);
         }
         if (cell.grid) isRowOfGrid_ = true;

@@ -293,6 +293,21 @@ for row in sheet.get_rows():
               "0 0 0 0 (0, 0, 0)\n0 0 1 6 (255, 0, 0)\n");
 }
 
+TEST_F(SheetCells, BehindTheTableHaveTheColourAroundThemWhereAWordIsHidden) {
+    add("1");
+    const auto header = sectionOf(report, "PH");
+    header.AddBoxObject(1500, 0, 7000, 300).FillColor(0x0000FF);
+    for (const int left : {0, 2000, 4000, 6000}) {
+        header.AddTextObject("Word", left, 0)
+            .Width(900)
+            .ConditionFormula("Suppress", left % 4000 == 0 ? "" : "{Orders.Id} > 0");
+    }
+    EXPECT_EQ(read("for cell in sheet.row(0): "
+                   "print(cell.value, "
+                   "book.colour_map[book.xf_list[cell.xf_index].background.pattern_colour_index])"),
+              "Word None\n (255, 0, 0)\nWord (255, 0, 0)\n");
+}
+
 TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     for (const char* field : {"{Orders.Product}", "{Orders.Quantity}", "{Orders.Id}"}) add(field);
