@@ -131,6 +131,7 @@ ErrorNumber DSDataSource::readTotalledRecord(DWORD recordNumber, DSRecordValueCa
     if (ErrorNumber error = loadSavedData()) return error;
     record = totalledRecord_.get();
     record->releaseRecord();
+    adoptRecord(*record);
     record->viewPosition = recordNumber;
     return loadImages(*record);
 }

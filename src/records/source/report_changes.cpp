@@ -162,10 +162,8 @@ bool DSDataSource::willRecordsComeSorted() const {
 void DSDataSource::takeLayout() {
     run_.layout = run_.analysis->layout();
     run_.plan = RecordPlan(*context_, *run_.layout, parameters());
-    for (DSRecordValueCache* record : {currentRecord_.get(), totalledRecord_.get()}) {
-        record->releaseRecord();
-        adoptRecord(*record);
-    }
+    currentRecord_->releaseRecord();
+    adoptRecord(*currentRecord_);
 }
 
 // The records stay.
