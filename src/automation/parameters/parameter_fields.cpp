@@ -47,9 +47,8 @@ struct ParameterFieldsMembers : CollectionMembers {
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);
-        if (isIntegerType(settings.valueType)) settings.valueType = ValueType::number;
-        require(isParameterType(settings.valueType), refusal::invalidValueType,
-                u"Parameters have numbers, currencies, booleans, dates, times, date-times or strings.");
+        if (!isParameterType(settings.valueType))
+            settings.valueType = isIntegerType(settings.valueType) ? ValueType::number : ValueType::string;
         RDPromptingVarFieldDefinition* made = nullptr;
         check(fields.createParameterField(settings, made));
         // A sink may delete what it hears of.
