@@ -82,25 +82,61 @@ double Canvas::widthOf(TextView text, const Font& font) {
     return ruler_->textExtent(text.substr(0, longestLine)).cx;
 }
 
+void Canvas::tellApart(std::vector<CString> names) {
+    names_ = std::move(names);
+    for (CString& name : names_) name = trimmed(name);
+    std::ranges::sort(names_);
+    const auto repeated = std::ranges::unique(names_);
+    names_.erase(repeated.begin(), repeated.end());
+}
+
+std::size_t Canvas::sharedBeginning(TextView name) const {
+    const auto place = std::ranges::lower_bound(names_, name, {}, &CString::view);
+    if (place == names_.end() || place->view() != name) return 0;
+    const auto sharedWith = [&](TextView other) {
+        return std::size_t(std::ranges::mismatch(name, other).in1 - name.begin());
+    };
+    return std::max(place == names_.begin() ? 0 : sharedWith(*std::prev(place)),
+                    std::next(place) == names_.end() ? 0 : sharedWith(*std::next(place)));
+}
+
 CString Canvas::fitted(TextView text, const Font& font, double width) {
+    text = trimmed(text);
+    return fitted(text, font, width, sharedBeginning(text));
+}
+
+CString Canvas::fitted(TextView text, const Font& font, double width, std::size_t shared) {
     std::u16string line(trimmed(text).substr(0, longestLine));
     std::ranges::replace_if(line, isBreak, u' ');
     if (widthOf(line, font) <= width + 1) return TextView(line);
 
     std::vector<LONG> ends(line.size());
+    ruler_->characterPositions(line, ends);
+    // What has room of the line from there on.
+    const auto part = [&](std::size_t from, double room) {
+        const LONG start = from ? ends[from - 1] : 0;
+        auto end = std::size_t(std::ranges::find_if(ends, [&](LONG at) { return at - start > room; }) -
+                               ends.begin());
+        if (end > from && (line[end - 1] & 0xFC00) == 0xD800) --end;
+        return trimmed(TextView(line).substr(from, std::max(end, from) - from));
+    };
     // A shortened name keeps the number at its end, unless that is longer: "Customer 117" and its like differ
     // in nothing else.
     constexpr std::size_t longestNumber = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
-    CString ending = u"…";
-    if (digits <= longestNumber && digits < line.size())
-        ending += TextView(line).substr(line.size() - digits);
-    if (widthOf(ending, font) > width * 0.7) ending = u"…";
-    const double room = width - widthOf(ending, font);
-    ruler_->characterPositions(line, ends);
-    auto kept = std::size_t(std::ranges::find_if(ends, [&](LONG end) { return end > room; }) - ends.begin());
-    if (kept && (line[kept - 1] & 0xFC00) == 0xD800) --kept;
-    return kept ? CString(trimmed(TextView(line).substr(0, kept))) + ending : CString();
+    std::size_t tail = line.size() - (digits <= longestNumber ? digits : 0);
+    const CString dots = u"…";
+    const double ofDots = widthOf(dots, font), mostForTail = width * 0.7;
+    const bool isLikeAnother = shared < line.size() && part(0, width - ofDots).size() <= shared;
+    if (isLikeAnother) tail = std::min(tail, line.find_last_of(u' ', shared) + 1);
+
+    CString ending = dots + TextView(line).substr(tail);
+    if (widthOf(ending, font) > mostForTail) {
+        const TextView difference = isLikeAnother ? part(tail, mostForTail - 2 * ofDots) : TextView();
+        ending = difference.empty() ? dots : dots + difference + dots;
+    }
+    const TextView beginning = part(0, width - widthOf(ending, font));
+    return beginning.empty() ? CString() : beginning + ending;
 }
 
 CString Canvas::fitted(TextView name, TextView number, const Font& font, double width) {
@@ -113,7 +149,10 @@ std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double wid
                                      bool* isWhole) {
     std::vector<CString> lines;
     bool isLost = false;
-    for (text = trimmed(text); !text.empty();) {
+    text = trimmed(text);
+    const TextView whole = text;
+    const std::size_t shared = sharedBeginning(whole);
+    while (!text.empty()) {
         std::size_t length = text.size();
         if (std::ssize(lines) + 1 < mostLines) {
             length = 0;
@@ -126,7 +165,8 @@ std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double wid
             if (!length) length = text.size();
         }
         isLost |= widthOf(text.substr(0, length), font) > width;
-        lines.push_back(fitted(text.substr(0, length), font, width));
+        const auto before = std::size_t(text.data() - whole.data());
+        lines.push_back(fitted(text.substr(0, length), font, width, shared - std::min(shared, before)));
         text = trimmed(text.substr(length));
     }
     if (isWhole) *isWhole = !isLost;

@@ -54,6 +54,9 @@ public:
     // Where the user has put an element, if anywhere.
     std::optional<Box> movedPlace(Element element) const;
 
+    // Names that begin alike are shortened so that they can be told apart.
+    void tellApart(std::vector<CString> names);
+
     const Font& fontOf(short object);
     double widthOf(TextView text, const Font& font);
     Points cellOf(TextView text, const Font& font, const TextPlace& place);
@@ -90,8 +93,13 @@ public:
     Scene finish() &&;
 
 private:
+    // How much of a name another one has, too; 0 for other texts.
+    std::size_t sharedBeginning(TextView name) const;
+    CString fitted(TextView text, const Font& font, double width, std::size_t shared);
+
     const Graph& graph_;
     Scene scene_;
+    std::vector<CString> names_;
     DeviceContextPtr ruler_;
     std::map<short, Font> fonts_;
     std::map<std::pair<const DeviceFont*, int>, DeviceFontPtr> turnedFonts_;

@@ -24,6 +24,13 @@ void drawHeading(Canvas& canvas, Title which, short object, Attribute<short> sho
     isFoot ? area.bottom -= height + gap : area.top += height + gap / 2;
 }
 
+std::vector<CString> namesIn(const ChartData& data) {
+    std::vector<CString> names;
+    for (int series = 0; series < data.seriesCount(); ++series) names.push_back(data.seriesLabel(series));
+    for (int group = 0; group < data.groupCount(); ++group) names.push_back(data.groupLabel(group));
+    return names;
+}
+
 auto painterOf(Family family) {
     switch (family) {
         case Family::pies:
@@ -54,6 +61,7 @@ const Scene& layOut(Graph& graph, SIZE twips) {
 
     Canvas canvas(graph, twips);
     const ChartData data(graph);
+    canvas.tellApart(namesIn(data));
     Box area = canvas.whole().inset(1.5 * gap, gap);
     const double top = area.top;
     drawHeading(canvas, Title::main, object::title, attribute::showsTitle, area);

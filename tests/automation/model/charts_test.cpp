@@ -153,7 +153,7 @@ TEST_F(HostCharts, APieShowsItsFirstGroupUntilItsTypeSuitsTwoConditions) {
     EXPECT_THAT(printedText(report), HasSubstr("Americas Asia Pacific Europe"));
 }
 
-TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoom) {
+TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoomAndElseWhatTellsThemApart) {
     runSqlite(database,
               "CREATE TABLE Depts (Name VARCHAR(60), Staff INTEGER);"
               "INSERT INTO Depts VALUES ('Department of Finance and Controlling', 5), "
@@ -164,8 +164,11 @@ TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoom) {
     pie.SummaryFields().Add("{Depts.Staff}");
     pie.GraphType(qvRegularPieGraph).Width(7000).Height(4000);
     exportTo(pies, pdf);
-    EXPECT_THAT(textOfPdf(pdf, "-raw"), testing::AllOf(testing::HasSubstr("Finance and Controlling"),
-                                                       testing::HasSubstr("Finance and Culture")));
+    EXPECT_THAT(textOfPdf(pdf, "-raw"),
+                AllOf(HasSubstr("Finance and Controlling"), HasSubstr("Finance and Culture")));
+    pie.Width(4500);
+    exportTo(pies, pdf);
+    EXPECT_THAT(textOfPdf(pdf, "-raw"), AllOf(HasSubstr("…Con"), HasSubstr("…Cul")));
 }
 
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
