@@ -80,9 +80,11 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
         if (!covers && !isBelowFigure && std::min(leftEdges, rightEdges) > sameEdge) return 0;
     }
     const bool isHeading = cell.role == Role::word && cell.line == other.line;
-    return sharedPlace + (isTotal ? sameField : 0) + (isHeading ? sameLine : 0) +
-           nearness(std::min(leftEdges, rightEdges)) +
-           nearness(isAlignedRight(object) ? rightEdges : leftEdges) / 10;
+    // Words over several columns stand in that where they begin.
+    const std::int64_t ownEdges = isAlignedRight(object) ? rightEdges : leftEdges;
+    const std::int64_t edges = cell.role == Role::figure ? std::min(leftEdges, rightEdges) : ownEdges;
+    return sharedPlace + (isTotal ? sameField : 0) + (isHeading ? sameLine : 0) + nearness(edges) +
+           nearness(ownEdges) / 10;
 }
 
 using Cells = std::vector<Cell>;
