@@ -60,15 +60,19 @@ private:
         workbook_.emplace(columnWidths_);
     }
     // A page takes all columns, as in the report; only a cross-tab wider than all other rows may take several
-    // pages.
+    // pages, unless a second one would have no more than its end.
     void end() override {
-        workbook_->writeTo(out(), {.paper = paperCodeOf(report()),
-                                   .isLandscape = report().paperWidth > report().paperHeight,
-                                   .isOnePageWide = widestGrid_ <= widestRow_,
-                                   .left = report().leftMargin,
-                                   .right = report().rightMargin,
-                                   .top = report().topMargin,
-                                   .bottom = report().bottomMargin});
+        const std::int64_t paper =
+            std::int64_t{report().paperWidth} - report().leftMargin - report().rightMargin;
+        const std::int64_t width = workbook_->widthOf(widestGrid_);
+        workbook_->writeTo(
+            out(), {.paper = paperCodeOf(report()),
+                    .isLandscape = report().paperWidth > report().paperHeight,
+                    .isOnePageWide = widestGrid_ <= widestRow_ || (width > paper && width < paper * 3 / 2),
+                    .left = report().leftMargin,
+                    .right = report().rightMargin,
+                    .top = report().topMargin,
+                    .bottom = report().bottomMargin});
     }
 
     bool isNamed(const ExportAreaRecord& area) const {
@@ -261,7 +265,9 @@ private:
         CellLook look;
         look.background = colourOf(backgroundOf(cell));
         if (!cell.text && !cell.value) return workbook_->addBlank(look);
-        if (!cell.grid) {
+        if (cell.grid) {
+            makeRoomInGrid(services, *cell.object, cell.text.has_value());
+        } else {
             look.lines = cellLines::of(ownBorderOf(*cell.object));
             look.lineColour = ownBorder_.borderColour;
         }
@@ -287,6 +293,14 @@ private:
             look.rightToLeft = isReadFromRight(text_);
             workbook_->addText(text_, look);
         }
+    }
+
+    // Columns that only grids have are as wide as on paper, where their cells need it.
+    void makeRoomInGrid(const Services& services, const ExportObjectRecord& object, bool isText) {
+        const std::size_t column = workbook_->column();
+        if (wanted_.useConstantColumnWidth || column + 1 < columnWidths_.size()) return;
+        if (!isText || workbook_->linesIn(text_, services.fontOf(object), column, column + 1) > 1)
+            workbook_->widen(column, object.width);
     }
 
     // An object's columns. Cells of grids have none, and follow each other.

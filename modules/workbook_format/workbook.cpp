@@ -132,6 +132,14 @@ void Workbook::endRow() {
     cells_.insert(rowStart_, record);
 }
 
+void Workbook::widen(std::size_t column, LONG width) {
+    if (column >= columnsInSheet) return;
+    constexpr LONG widest = 26'000;
+    const LONG usual = columnWidths_.back();
+    columnWidths_.resize(std::max(columnWidths_.size(), column + 2), usual);
+    columnWidths_[column] = std::max(columnWidths_[column], std::min(width, widest));
+}
+
 void Workbook::skipTo(std::size_t column) {
     column_ = static_cast<WORD>(std::clamp<std::size_t>(column, column_, columnsInSheet));
 }

@@ -26,6 +26,10 @@ public:
 
     // A full sheet is followed by a new one, which begins with the rows of the first that are headings.
     void beginRow(bool isHeading = false);
+    // For cells to come, and those that are there already.
+    void widen(std::size_t column, LONG width);
+    // Of that many columns.
+    LONG widthOf(std::size_t columns) const { return roomIn(0, columns); }
     // Never back.
     void skipTo(std::size_t column);
     // Where the next cell goes.
@@ -73,7 +77,7 @@ private:
     std::string headOf(const Sheet& sheet, const SheetPage& page) const;
     static std::string tailOf(const Sheet& sheet, bool isFirst);
 
-    const std::vector<LONG> columnWidths_;
+    std::vector<LONG> columnWidths_;
     CellStyles styles_;
     CellLines lines_;
     std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record

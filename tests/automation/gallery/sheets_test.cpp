@@ -414,13 +414,15 @@ TEST_F(SheetCells, OfSeparatedValuesAreNeverBesideTheHeadings) {
               "\"Text\",\"Text\",\"Text\",\"Text\"\r\n");
 }
 
-TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitle) {
+TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitleAndHaveRoomForLongNames) {
     sectionOf(report, "RH").AddTextObject("Products and what they cost", 0, 0).Width(9000);
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.RowGroups().Add("{Orders.Product}");
     crossTab.SummaryFields().Add("{Orders.Price}");
-    EXPECT_EQ(read("print(*(sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1)))"),
-              "2879 1439\n");
+    const char* const widths = "print(*(sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1)))";
+    EXPECT_EQ(read(widths), "2879 1614\n");
+    crossTab.RowGroups().Add("{Orders.Product}");
+    EXPECT_EQ(read(widths), "2879 2949\n");
 }
 
 }  // namespace
