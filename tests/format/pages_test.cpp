@@ -406,6 +406,19 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     }
 }
 
+TEST(Pages, FillAllColumnsThoughARowWithoutWordsLacksRoom) {
+    ShortPages report;
+    report.clear(report.header(1));
+    report.report().reportKind = ReportKind::multiColumn;
+    DetailColumnLayout& layout = report.report().detailColumnLayout;
+    layout.detailWidth = 2800;
+    layout.horizontalGap = 200;
+    layout.direction = ColumnDirection::downThenAcross;
+    report.fields().findFormulaFieldByName(u"Id")->setFormulaText(
+        u"If {Orders.Id} = 6 Then '' Else ToText({Orders.Id}, 0)", QVFormulaSyntax::varnock);
+    EXPECT_EQ(report.shown(), "1 2 3 4 5 7 8 9 10 / 11 12");
+}
+
 TEST(Pages, HaveTheBackgroundOfATextThatGoesOnBesideOneThatDoesNot) {
     designs::Sales sales(3);
     sales.setContentSize({6000, 10 * rowHeight});

@@ -91,7 +91,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     // Sections that can't end the page, such as a million hidden details, need no mark.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
-        (isNewPagePending_ && !pendingMark_)) {
+        (pendingPage_ && !pendingPage_->start)) {
         if (continuation) mark.point = *continuation;
         if (ErrorNumber error = makeMark(*entry.section, mark)) return error;
         mark.point.areaHeight = run.height;
@@ -117,18 +117,18 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         const bool isAskedFor =
             options->newPageBefore || (code.sectionIndex == 0 && run.options->newPageBefore);
         if ((isAskedFor && !continuation) || (endsAfterReportHeader_ && !isReportHeader)) askForNewPage();
-        if (isNewPagePending_ && !pendingMark_) pendingMark_ = mark;
+        if (pendingPage_ && !pendingPage_->start) pendingPage_->start = mark;
         // What shows nothing opens no page, and where it follows the end of one, the page header waits for
         // the next section, which may belong to another group. But a group's header keeps its distance to
         // what stands below it.
-        const bool opensPage = isNewPagePending_ || (!isPageHeaderDone_ && start_.section);
-        const bool keepsDistance = !isNewPagePending_ && code.kind == AreaPairKind::group && code.isHeader &&
+        const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
+        const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
                                    !options->suppressIfBlank && entry.section->getHeight() > 0;
         if (opensPage && shown && !keepsDistance && !continuation) {
             if (ErrorNumber error = findContents(entry, options, shown)) return error;
         }
-        if (isNewPagePending_ && shown) {
-            breakAt(std::move(*pendingMark_), mayPendingStartColumn_);
+        if (pendingPage_ && shown) {
+            breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
             return errors::none;
         }
     }
@@ -154,8 +154,8 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
 
 void PageBuilder::askForNewPage() noexcept {
     if (!page_->hasBody()) return;
-    isNewPagePending_ = true;
-    mayPendingStartColumn_ = false;
+    if (!pendingPage_) pendingPage_.emplace();
+    pendingPage_->mayStartColumn = false;
 }
 
 ErrorNumber PageBuilder::findContents(const PFSectionWorkEntry& entry, const Options& options,
@@ -251,9 +251,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
 
 void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {
     page_->markHiddenSection(run.entry.flowLevel);
-    isNewPagePending_ = true;
-    mayPendingStartColumn_ = run.entry.isInColumns;
-    pendingMark_ = run.start && run.firstIndex ? *run.start : std::move(mark);
+    pendingPage_ =
+        PendingPage{run.start && run.firstIndex ? *run.start : std::move(mark), run.entry.isInColumns};
 }
 
 ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,
@@ -302,7 +301,7 @@ void PageBuilder::finishArea(AreaRun& run) {
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
     if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;
-        if (pendingMark_) pendingMark_->restartsNumbering = true;
+        if (pendingPage_ && pendingPage_->start) pendingPage_->start->restartsNumbering = true;
     }
 }
 

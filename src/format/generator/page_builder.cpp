@@ -119,9 +119,8 @@ bool PageBuilder::findBetterPage() {
 ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
     break_.reset();
     keptGroup_.reset();
-    pendingMark_.reset();
-    isNewPagePending_ = mayPendingStartColumn_ = restartsNumbering_ = isPageHeaderDone_ = hasPageHeader_ =
-        false;
+    pendingPage_.reset();
+    restartsNumbering_ = isPageHeaderDone_ = hasPageHeader_ = false;
     copy_ = 1;
     page_ = std::make_unique<PFFormattedPage>(state_.pageNumber, setup_.source, setup_.contentSize,
                                               pageFooterHeight());
@@ -281,6 +280,7 @@ void PageBuilder::breakAt(Mark mark, bool mayStartColumn) {
         mark.point.recordValues = cursor_.takeRecordSnapshot();
     }
     break_ = Break{std::move(mark.point), mayStartColumn};
+    pendingPage_.reset();
 }
 
 }  // namespace varnock

@@ -59,6 +59,14 @@ private:
         ResumePoint point;
         bool mayStartColumn = false;
     };
+    // A new page was asked for, or a section without contents has found no room. The page begins at `start`,
+    // but only once a section has something to show.
+    struct PendingPage {
+        // None until the next section comes.
+        std::optional<Mark> start{};
+        // The next column will do.
+        bool mayStartColumn = false;
+    };
     struct KeptGroup {
         WORD level;
         Mark start;
@@ -170,12 +178,7 @@ private:
     bool endsAfterReportHeader_ = false;
     std::optional<Break> break_;
     std::optional<KeptGroup> keptGroup_;
-    // A new page was asked for, or a section without contents has found no room: the page begins at
-    // `pendingMark_`, but only once a section has something to show.
-    bool isNewPagePending_ = false;
-    std::optional<Mark> pendingMark_;
-    // The next column will do.
-    bool mayPendingStartColumn_ = false;
+    std::optional<PendingPage> pendingPage_;
     bool restartsNumbering_ = false;
     bool isPageHeaderDone_ = false;
     // A page has its footer only when its header had room.
