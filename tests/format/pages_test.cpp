@@ -339,6 +339,28 @@ TEST(Pages, GoOnWithTheFormatsOfADividedSection) {
     EXPECT_GT(slices, 6u);
 }
 
+TEST(Pages, AskTheFormatsOfWhatStandsOnTheNextPageOnlyThere) {
+    ShortPages report;
+    report.clear(report.header(1));
+    report.select(u"{Orders.Id} < 5");
+    report.details().ownOptions().keepTogether = false;
+    RDFieldObject& low = report.addField(report.field(u"Orders.Id"), report.details(),
+                                         {0, 6 * rowHeight, 1400, 7 * rowHeight});
+    const auto count = addCondition(report.fields(), ConditionId::fontColour,
+                                    u"NumberVar n; n := n + 1; If n Mod 2 = 0 Then Silver Else White");
+    low.setConditionFormula(count, static_cast<LONG>(ConditionId::fontColour));
+
+    std::vector<COLORREF> colours;
+    report.forEachPage([&](const PFFormattedPage& page) {
+        for (const auto& section : page.sections())
+            for (const auto& object : section->objects())
+                if (&object->reportObject() == &low)
+                    colours.push_back(
+                        static_cast<const PFFormattedFieldObject&>(*object).fontColour().colour);
+    });
+    EXPECT_THAT(colours, ElementsAre(0xFFFFFF, 0xC0C0C0, 0xFFFFFF, 0xC0C0C0));
+}
+
 // A form in one section, whose lines may overlap a little.
 TEST(Pages, DivideATallSectionBetweenItsLines) {
     constexpr LONG lineHeight = 223, count = 75;

@@ -170,6 +170,8 @@ ErrorNumber PFSectionFormatter::formatObjects() {
             // The object has ended on an earlier page.
             if (top < 0) continue;
             if (top >= limit_ && (top + object->getHeight() > limit_ || remaining_ > limit_)) {
+                // What changes variables does so only where it is shown.
+                leftObjectsOut_ |= request_.entry.hasCountingFormats || object->isSubreportObject();
                 if (leftObjectsOut_) continue;
                 if (ErrorNumber error = findIfSeen(*object, leftObjectsOut_)) return error;
                 continue;
