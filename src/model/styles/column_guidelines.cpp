@@ -94,13 +94,11 @@ void ColumnGuidelineBuilder::collectPicturesBeside() {
     const auto standsBeside = [&](const RDReportObject& object) {
         const RECT rect = object.getRect();
         return std::ranges::none_of(section->objects(), [&](const auto& other) {
-            const RECT found = other->getRect();
-            return other.get() != &object && !other->isDrawingObject() && rect.left < found.right &&
-                   found.left < rect.right;
+            return other.get() != &object && !other->isDrawingObject() && shareColumn(rect, other->getRect());
         });
     };
     for (const auto& object : section->objects()) {
-        if (hasBaseline(*object) || object->isDrawingObject() || !standsBeside(*object)) continue;
+        if (!isFixed(*object) || !standsBeside(*object)) continue;
         elements_.push_back({LayoutElement::Kind::object, object.get(), reference_,
                              object->getPosition().x + object->getWidth() / 2});
     }
@@ -253,7 +251,7 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
 bool ColumnGuidelineBuilder::hasFixedObjects() const {
     const RDSection* const section = reference_->getSection();
     return std::ranges::any_of(section->objects(), [&](const auto& object) {
-        return !hasBaseline(*object) && !object->isDrawingObject() &&
+        return isFixed(*object) &&
                std::ranges::find(elements_, object.get(), &LayoutElement::object) == elements_.end();
     });
 }
@@ -312,8 +310,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
         const RECT found = other->getRect();
-        const bool isBeside = rect.top < found.bottom && found.top < rect.bottom && found.left > column.x;
-        if (isBeside && !hasBaseline(*other) && !other->isDrawingObject())
+        if (isFixed(*other) && shareLine(rect, found) && found.left > column.x)
             right = std::min(right, found.left - usualGap);
     }
     for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {

@@ -1,4 +1,4 @@
-// Pictures, charts, subreports and grids have no guideline: words move, and these stay.
+// What becomes of pictures and the like when the words around them move.
 #include <algorithm>
 
 #include "model/areas/shown_width.h"
@@ -10,18 +10,13 @@ namespace varnock {
 
 namespace {
 
-bool isFixed(const RDReportObject& object) {
-    return !hasBaseline(object) && !object.isDrawingObject();
-}
-
 // Lines and boxes may cross anything, and edges touch.
 bool coversSomething(const RECT& rect, const RDReportObject& covering) {
     constexpr LONG tolerance = 80;
     return std::ranges::any_of(covering.getSection()->objects(), [&](const auto& object) {
         const RECT other = object->getRect();
-        return object.get() != &covering && !object->isDrawingObject() && rect.left < other.right &&
-               other.left < rect.right && rect.top + tolerance < other.bottom &&
-               other.top + tolerance < rect.bottom;
+        return object.get() != &covering && !object->isDrawingObject() && shareColumn(rect, other) &&
+               rect.top + tolerance < other.bottom && other.top + tolerance < rect.bottom;
     });
 }
 

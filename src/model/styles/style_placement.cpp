@@ -51,6 +51,10 @@ bool showsSummaryField(const RDReportObject& object) {
     return field && field->getKind() == FieldKind::summary;
 }
 
+bool isFixed(const RDReportObject& object) {
+    return !hasBaseline(object) && !object.isDrawingObject();
+}
+
 RDSection* firstSection(const RDArea& area) {
     return area.sections().empty() ? nullptr : area.sections().front().get();
 }
@@ -133,7 +137,7 @@ void letWordsGrow(RDReportObject& object) {
     const bool hasObjectBelow = std::ranges::any_of(object.getSection()->objects(), [&](const auto& other) {
         const RECT found = other->getRect();
         return other.get() != &object && !other->isDrawingObject() && found.top > rect.top &&
-               found.bottom > rect.bottom && rect.left < found.right && found.left < rect.right;
+               found.bottom > rect.bottom && shareColumn(rect, found);
     });
     RDReportObjectFormat format(object.getObjectFormat());
     if (format.canGrow || format.rotation != 0 || hasObjectBelow) return;

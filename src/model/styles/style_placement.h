@@ -16,6 +16,15 @@ inline constexpr LONG gapToLine = 60;
 inline constexpr LONG indentOfGroup = 240;
 
 bool showsSummaryField(const RDReportObject& object);
+// Pictures, charts, subreports and grids have no guideline: words move, and these stay.
+bool isFixed(const RDReportObject& object);
+// Whether one is above or below the other, or beside it, if they don't cover each other.
+constexpr bool shareColumn(const RECT& one, const RECT& other) {
+    return one.left < other.right && other.left < one.right;
+}
+constexpr bool shareLine(const RECT& one, const RECT& other) {
+    return one.top < other.bottom && other.top < one.bottom;
+}
 // None for an area without sections.
 RDSection* firstSection(const RDArea& area);
 RDSection* lastSection(const RDArea& area);
