@@ -72,7 +72,8 @@ public:
             return {};
         }
         int hour = 0, minute = 0, second = 0;
-        if (!digits(2, hour) || !take(u':') || !digits(2, minute) || (take(u':') && !digits(2, second)))
+        if (!digits(text_.find(u':') == 1 ? 1 : 2, hour) || !take(u':') || !digits(2, minute) ||
+            (take(u':') && !digits(2, second)))
             return {};
         if (take(u'.')) {
             for (int digit = 0, weight = 100; digits(1, digit); weight /= 10)

@@ -77,6 +77,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
         {"TIMESTAMP", "", "'2024-01-05 01:30 PM'", ValueType::dateTime, "2024-01-05 13:30:00"},
         {"TIME", "", "'12:30am'", ValueType::time, "00:30:00"},
+        {"TIME", "", "'1:30 PM'", ValueType::time, "13:30:00"},
         {"VARCHAR(2)", "", "'CUST-00012'", ValueType::string, "CUST-00012", 6},
         {"TEXT", "", "'a' || char(0, 98, 0)", ValueType::string, "a\uFFFDb", longestStringLength},
     };
