@@ -76,6 +76,7 @@ TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
 
     EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
         dialog.click(setToNull);
+        EXPECT_TRUE(dialog.hasFocus(discreteSlot.edit)) << "what is typed now is the value";
         dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
         dialog.use(discreteSlot.timePicker, {.kind = wire::EventKind::picked, .first = 46799});
         dialog.click(dialogId::ok);

@@ -259,6 +259,7 @@ void PromptingDialog::onNullClicked() {
     for (PromptSlot* slot : {&discrete_, &start_, &end_}) isNull ? slot->clear() : slot->suggest();
     startAnew();
     arrange();
+    focusFirstSlot();
 }
 
 void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
