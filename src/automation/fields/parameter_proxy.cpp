@@ -95,8 +95,10 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void DiscreteOrRangeKind(Parameter& parameter, host::QVDiscreteOrRangeKind kind) {
         changeableReportOf(parameter);
         requireMember(kind);
-        const bool takesRanges = parameter.valueType() != varnock::ValueType::boolean;
-        if (kind == discreteOrRangeKindOf(parameter) || !takesRanges) return;
+        if (kind == discreteOrRangeKindOf(parameter)) return;
+        require(kind == host::qvDiscreteValue || parameter.valueType() != varnock::ValueType::boolean,
+                E_INVALIDARG,
+                u"There are no ranges of booleans. For both values, set EnableMultipleValues to true.");
         ClearCurrentValueAndRange(parameter);
         changeParameter(parameter, ReportChange::parameter, [&] {
             parameter.setDiscreteOrRangeKind(kind == host::qvDiscreteValue, kind != host::qvDiscreteValue,

@@ -47,8 +47,10 @@ struct ParameterFieldsMembers : CollectionMembers {
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);
-        if (!isParameterType(settings.valueType))
-            settings.valueType = isIntegerType(settings.valueType) ? ValueType::number : ValueType::string;
+        if (isIntegerType(settings.valueType)) settings.valueType = ValueType::number;
+        if (settings.valueType == ValueType::none) settings.valueType = ValueType::string;
+        require(isParameterType(settings.valueType), refusal::invalidValueType,
+                u"Parameters have numbers, currencies, booleans, dates, times, date-times or strings.");
         RDPromptingVarFieldDefinition* made = nullptr;
         check(fields.createParameterField(settings, made));
         // A sink may delete what it hears of.

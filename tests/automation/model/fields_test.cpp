@@ -130,9 +130,9 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
 }
 
 TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
-    const auto isDear = addParameter(report, "IsDear", qvBooleanField)
-                            .DiscreteOrRangeKind(qvRangeValue)
-                            .EnableMultipleValues(true);
+    const auto isDear = addParameter(report, "IsDear", qvBooleanField).EnableMultipleValues(true);
+    EXPECT_THAT(failureOf([&] { isDear.DiscreteOrRangeKind(qvRangeValue); }).text,
+                testing::HasSubstr("EnableMultipleValues"));
     report.RecordSelectionFormula("({Orders.Price} > 50) = {?IsDear}");
     showPlainly(report, "D", {"{Orders.Id}"});
     isDear.AddCurrentValue(true);
