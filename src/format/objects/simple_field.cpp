@@ -135,11 +135,19 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
             text = text.substr(0, text.find(format.separator.view()));
     }
     if (context.getTextExtent(text).cx <= room) return false;
-    LogicalFont* const smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
+    LogicalFont* smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
+    const bool showsEnd = objectFormat().horAlignment == QVAlignment::right;
+    if (!smaller && !showsEnd && valueType() == ValueType::date && isCutInNumber(context, text, room)) {
+        // Without the weekday behind it, the date may still have room. A letter may belong to its last
+        // number.
+        const auto lastDigit = std::find_if(text.rbegin(), text.rend(), isDigitChar);
+        text = text.substr(0, static_cast<std::size_t>(text.rend() - lastDigit) + 1);
+        smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
+    }
     if (smaller) {
         lowered_ = font->ascent() - smaller->ascent();
         setFont(*smaller, arguments);
-    } else if (!isCutInNumber(context, text, room, objectFormat().horAlignment == QVAlignment::right)) {
+    } else if (!isCutInNumber(context, text, room, showsEnd)) {
         allowCut();
     }
     return smaller != nullptr;

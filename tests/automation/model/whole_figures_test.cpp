@@ -111,6 +111,8 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
     for (const auto& [locale, date] : {std::pair("sv-SE", "2024-01-08"),
                                        {"hu-HU", "2024. 01. 08."},
                                        {"es-ES", "8/1/2024"},
+                                       {"tr-TR", "8.01.2024"},
+                                       {"ja-JP", "2024/01/08"},
                                        {"en-US", "1/8/2024"}}) {
         application = nullptr;
         setUserLocale(locale);
