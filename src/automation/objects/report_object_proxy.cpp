@@ -205,6 +205,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
                               {drawing->getPosition().x + soundLength(width), drawing->endPoint().y});
     RECT rect = object.getRect();
     rect.right = rect.left + soundLength(width);
+    if (auto* text = objectCast<RDTextObject>(&object)) rect.bottom = rect.top + heightForWidth(*text, width);
     moveObject(object, rect);
 }
 

@@ -13,7 +13,10 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG highestNewText = 7200;  // a page has room for it
+// A text goes on over several pages, but each of them needs room below its own header.
+LONG highestNewText(const RDTextObject& text) {
+    return sectionOf(text).code().kind == AreaPairKind::page ? 7200 : 100'000;
+}
 
 LONG roomFor(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
@@ -26,7 +29,7 @@ LONG nextTab(std::int64_t width) {
     return stop ? stop->position : longestLength;
 }
 
-SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing) {
+SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing, LONG highest) {
     // Several lines have the font's leading between them: without it, the last of six would lack room.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
@@ -41,7 +44,7 @@ SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font,
             width += context.getTextExtent(words).cx + std::int64_t{spacing} * std::ssize(words);
         }
         size.cx = std::max(size.cx, roomFor(width));
-        size.cy = std::min(size.cy + lineHeight, highestNewText);
+        size.cy = std::min(size.cy + lineHeight, highest);
     }
     return {size.cx, std::max(size.cy, lineHeight)};
 }
@@ -62,12 +65,12 @@ LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) 
     CountedPtr<const RDTextLayout> layout;
     if (layouter) check(layouter->layout(text.content(), context, width, layout));
     const auto* const lines = dynamic_cast<const ScriptTextLayout*>(layout.get());
-    return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText) : 0;
+    return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText(text)) : 0;
 }
 
 // With a line break wherever a line ends within the width.
 CString wrapped(CZDrawContext& context, const CString& words, LONG width) {
-    const TextBox box{.width = width, .canGrow = true, .pageRoom = highestNewText, .lineHeight = 1};
+    const TextBox box{.width = width, .canGrow = true, .pageRoom = longestLength, .lineHeight = 1};
     TextLayout layout;
     DWORD start = 0;
     layoutLines(layout, words, box, context, start);
@@ -79,13 +82,17 @@ CString wrapped(CZDrawContext& context, const CString& words, LONG width) {
     return lines;
 }
 
+CZDrawContext& rulerOf(const RDTextObject& text) {
+    return existing(reportOf(text).page().printer(), E_OUTOFMEMORY).getDrawContext();
+}
+
 SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
     LogicalFont* const font = text.getFont();
     CString words = text.getText(true);
     if (!font) return {};
-    CZDrawContext& context = existing(reportOf(text).page().printer(), E_OUTOFMEMORY).getDrawContext();
+    CZDrawContext& context = rulerOf(text);
     context.selectFont(font);
-    SIZE size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
+    SIZE size = sizeOfLines(context, words, *font, text.getCharacterSpacing(), highestNewText(text));
     const std::int64_t indents = std::int64_t{text.getIndent(TextIndent::left)} +
                                  text.getIndent(TextIndent::right) + text.getIndent(TextIndent::firstLine);
     LONG width = roomFor(size.cx + indents);
@@ -97,7 +104,7 @@ SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
             if (const LONG height = heightWithin(text, context, room)) return {room, height};
         }
         words = wrapped(context, words, roomFor(room - indents));
-        size = sizeOfLines(context, words, *font, text.getCharacterSpacing());
+        size = sizeOfLines(context, words, *font, text.getCharacterSpacing(), highestNewText(text));
     }
     LineSpacingType type{};
     const std::int64_t spacing = text.getLineSpacing(type);
@@ -113,6 +120,13 @@ bool keepsSize(const RDTextObject& text) {
 
 bool isTurned(const RDTextObject& text) {
     return text.getObjectFormat().rotation != 0;
+}
+
+// Whether it could need another height within another width. What has a single line keeps it.
+bool hasLines(const RDTextObject& text) {
+    const LogicalFont* const font = text.getFont();
+    return font && text.getSize().cy >= 2 * font->height() && text.isPlainText() && !keepsSize(text) &&
+           !isTurned(text) && !text.isInFormatEvent();
 }
 
 // From the size of the object to that of its lines, and back.
@@ -142,6 +156,17 @@ bool isAsLargeAsWords(const RDTextObject& text) {
     return size == text.sizeFromWords() || size == sizeOfWords(text, true);
 }
 
+LONG heightForWidth(RDTextObject& text, LONG width) {
+    const SIZE size = text.getSize();
+    if (!hasLines(text)) return size.cy;
+    const bool isOwn =
+        size.cy != text.sizeFromWords().cy && size.cy != heightWithin(text, rulerOf(text), size.cx);
+    if (isOwn) return size.cy;
+    const LONG height = std::max(size.cy, heightWithin(text, rulerOf(text), width));
+    text.setSizeFromWords({text.sizeFromWords().cx, height});
+    return height;
+}
+
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     if (keepsSize(text)) {
         change();
@@ -150,10 +175,12 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     // A text from a file may have had its size from its words, too.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = turnedWith(text, text.getSize());
+    const bool hadLines = hasLines(text);
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
-    const SIZE after = sizeOfWords(text, fitsWidth);
+    SIZE after = sizeOfWords(text, fitsWidth);
+    if (hadLines && !fitsWidth) after.cy = heightWithin(text, rulerOf(text), size.cx);
     SIZE fitted{-1, -1};
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);

@@ -282,6 +282,16 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     std::istringstream page(textOfPdf(pdf, "-raw"));
     const std::vector<std::string> words{std::istream_iterator<std::string>(page), {}};
     for (const char* word : {"w100", "w150", "w199"}) EXPECT_EQ(std::ranges::count(words, word), 3) << word;
+    // Narrower, it has more lines, and so it has with larger letters; a height that was set stays.
+    const auto narrow = header.AddTextObject(paragraph, 0, 0).Width(5000);
+    EXPECT_GE(narrow.Height(), added.Height() * 3 / 2);
+    const LONG before = narrow.Height();
+    narrow.Font().Size(14);
+    EXPECT_GE(narrow.Height(), before * 3 / 2);
+    EXPECT_EQ(header.AddTextObject(paragraph, 0, 0).Height(700).Width(5000).Height(), 700);
+    std::string letter;
+    for (int line = 0; line < 100; ++line) letter += "line " + std::to_string(line) + "\n";
+    EXPECT_GE(header.AddTextObject(letter, 0, 0).Height(), 100 * oneLine);
     const auto frame = addSubreport(report, "RF", "Inner");
     EXPECT_LE(sectionOf(frame.OpenSubreport(), "RH").AddTextObject(paragraph, 0, 0).Width(), frame.Width());
     // Too little room even for a word.
