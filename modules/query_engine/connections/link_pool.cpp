@@ -18,9 +18,13 @@ struct LinkPool::Share {
         return settings == wanted && settings.namesReader() == wanted.namesReader();
     }
     // A connection that only uses another's logon doesn't pass it on.
-    bool ownsLogon() const { return settings.hasSameLogon(logon); }
+    bool ownsLogon() const { return settings.matches(logon, QEMatchMode::sameLogon); }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
-        if (!ownsLogon() || !wanted.matches(logon, QEMatchMode::anyUser)) return false;
+        // Reports that read by a logon for all of them do so with all of its settings.
+        const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
+        const bool leadsThere =
+            takesSettings ? wanted.isWithin(logon) : wanted.matches(logon, QEMatchMode::anyUser);
+        if (!ownsLogon() || !leadsThere) return false;
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
         if (!wanted.namesReader()) return wanted.user == logon.user || report == 0;
@@ -59,7 +63,8 @@ std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD
     }
     std::vector<Offer> offers;
     for (const SharePtr& open : lenders) {
-        if (open->logon.hasSameLogon(lenders.front()->logon)) offers.push_back({open->logon, open->link});
+        if (open->logon.matches(lenders.front()->logon, QEMatchMode::sameLogon))
+            offers.push_back({open->logon, open->link});
     }
     return offers;
 }
@@ -76,7 +81,8 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
         offers, [](const Offer& one) { return one.link->isAlive() && one.link->isCurrent(); });
     Offer chosen = live == offers.end() ? offers.front() : *live;
     if (live == offers.end()) {
-        chosen.link = settings.hasSameLogon(chosen.logon) ? nullptr : replaceLost(chosen);
+        const bool isOwn = settings.matches(chosen.logon, QEMatchMode::sameLogon);
+        chosen.link = isOwn ? nullptr : replaceLost(chosen);
         if (!chosen.link) return nullptr;
     }
     const std::lock_guard hold(lock_);
@@ -91,7 +97,7 @@ bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMa
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
     const std::vector<Offer> offers = offersFor(settings, share.report, mode);
-    return !offers.empty() && !offers.front().logon.hasSameLogon(share.logon);
+    return !offers.empty() && !offers.front().logon.matches(share.logon, QEMatchMode::sameLogon);
 }
 
 LinkPtr LinkPool::replaceLost(const Offer& lost) {
@@ -136,7 +142,10 @@ bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
             asked.secrets = open->logon.secrets;
             if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->logon.user;
         }
-        if (!asked.matches(open->logon, QEMatchMode::sameLogon)) continue;
+        const bool isForAll = open->report == 0 || !open->ownsLogon();
+        const bool leadsThere =
+            isForAll ? asked.isWithin(open->logon) : asked.matches(open->logon, QEMatchMode::anyUser);
+        if (!leadsThere || !asked.hasSameLogon(open->logon)) continue;
         open->link.reset();
         isAnyClosed = true;
     }

@@ -134,11 +134,18 @@ bool Settings::hasSameLogon(const Settings& other) const {
     return user == other.user && password == other.password && secrets == other.secrets;
 }
 
-bool Settings::matches(const Settings& other, QEMatchMode mode) const {
+bool Settings::isWithin(const Settings& other) const {
     const bool sameSource =
         kind == DriverKind::odbc ? isSameEngineName(source, other.source) : source == other.source;
-    return kind == other.kind && sameSource && presentDatabase == other.presentDatabase &&
-           others == other.others && (mode == QEMatchMode::anyUser || hasSameLogon(other));
+    const bool sameKind = kind == other.kind && !driver() == !other.driver();
+    return sameKind && sameSource && presentDatabase == other.presentDatabase &&
+           std::ranges::all_of(others, [&](const Setting& one) {
+               return std::ranges::find(other.others, one) != other.others.end();
+           });
+}
+
+bool Settings::matches(const Settings& other, QEMatchMode mode) const {
+    return isWithin(other) && others == other.others && (mode == QEMatchMode::anyUser || hasSameLogon(other));
 }
 
 bool isNameOfUser(TextView name) {

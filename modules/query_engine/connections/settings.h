@@ -14,6 +14,8 @@ struct Settings {
     // The same database; with `sameLogon` also the same logon.
     bool matches(const Settings& other, QEMatchMode mode) const;
     bool hasSameLogon(const Settings& other) const;
+    // The same database, reached by all that this names, and perhaps by further settings.
+    bool isWithin(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
     // Whether a host has said who reads. Whom a report's file names is only its designer.
     bool namesReader() const noexcept { return hasPassword() || (!user.empty() && !fromFile.user); }

@@ -92,6 +92,26 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     expectRowsOf("ann", ofBob, "saved by bob, for whom it was lent");
 }
 
+// With one user for all, a service tells them apart by settings of its logon.
+TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
+    const host::Report made = newReport({});
+    addTable(made, "stock", "ann");
+    show(made, "D", {"{stock.owner}"});
+    made.Save(folder.path("stock.rpt"));
+    const host::Report held = opened("stock.rpt");
+    for (const std::string of : {"bob", "ann", "bob"}) {
+        application.LogOnServerEx("qvdb_odbc.dll", Server::dataSource, Server::database, Server::user,
+                                  Server::password, omitted, "ConnSettings=set search_path=of_" + of);
+        for (const host::Report& report : {held, opened("stock.rpt")})
+            EXPECT_EQ(printedRows(report), std::vector{of});
+    }
+    const auto logOff = [&] {
+        application.LogOffServer("qvdb_odbc.dll", Server::dataSource, Server::database, Server::user);
+    };
+    logOff();
+    EXPECT_NE(failureOf(logOff).text, "");
+}
+
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = opened();
