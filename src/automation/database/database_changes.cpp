@@ -60,11 +60,7 @@ void beginTableChange(DBDatabaseDefinition& database) {
 }
 
 void endTableChange(DBDatabaseDefinition& database, bool withLogon) {
-    auto& document = static_cast<DataDocument&>(database.document());
-    document.discardViewFormatInfos();
-    // It shows a page of the former records.
-    if (CZSummaryInfo* const summary = document.rootReport().summaryInfo()) summary->setThumbnail({});
-    document.dataSourceManager().endTableChange(withLogon);
+    static_cast<DataDocument&>(database.document()).dataSourceManager().endTableChange(withLogon);
 }
 
 void changeConnection(RDReportDocument& document, const std::function<void()>& change) {

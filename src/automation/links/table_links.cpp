@@ -132,7 +132,6 @@ std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QET
 
 // The records that were read came from the old links.
 void noteNewLinks(DBDatabaseDefinition& database) {
-    dropPages(database.document());
     endTableChange(database);
     markChanged(database.document());
 }

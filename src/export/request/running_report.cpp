@@ -120,7 +120,6 @@ void RunningReport::followLogon() {
     for (DataDocument* each : documents) {
         DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
         if (!database || !database->closeForNextReader()) continue;
-        document_.rootReport().discardViewFormatInfos();
         each->dataSourceManager().endTableChange(true);
         each->dataSourceManager().discardCubeData();
     }

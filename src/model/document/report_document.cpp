@@ -208,6 +208,10 @@ bool RDReportDocument::reportError(ErrorNumber number) {
     return true;
 }
 
+void RDReportDocument::dropPreviewPicture() {
+    if (CZSummaryInfo* const summary = rootReport().summaryInfo()) summary->setThumbnail({});
+}
+
 void RDReportDocument::setModified(bool modified, bool keepStamp) {
     if (modified && definition_ && definition_->isChangingStructure()) return;
     CZDoc::setModified(modified, keepStamp);

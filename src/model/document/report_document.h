@@ -139,6 +139,8 @@ class RDReportDocument : public CZDoc {
     // --- What record processing, page formatting and hosts add.
     // Pages that are at hand point into the report, and go before any part of it does.
     virtual void discardViewFormatInfos() {}
+    // Page 1 will show other records than the picture of it that goes into the report's file.
+    void dropPreviewPicture();
     // What was read of the report's data doesn't fit any more.
     virtual void markDataSourcesChanged() {}
     virtual void discardAllSavedData() {}

@@ -192,11 +192,9 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     if (object) object->settle().ignore();
     if (!document.isProcessing()) {
         document.rootReport().discardViewFormatInfos();
-        // Page 1 may have other records from now on than the picture of it that goes into the file.
-        const bool mayChooseRecords =
-            change == ReportChange::formulaText || change == ReportChange::parameter;
-        CZSummaryInfo* const summary = document.rootReport().summaryInfo();
-        if (mayChooseRecords && summary) summary->setThumbnail({});
+        // Both may choose records.
+        if (change == ReportChange::formulaText || change == ReportChange::parameter)
+            document.dropPreviewPicture();
     }
     if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);

@@ -125,7 +125,7 @@ void DataSourceManager::deleteAllDataSources() {
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
-    if (CZSummaryInfo* summary = document_.summaryInfo()) summary->setThumbnail({});
+    document_.dropPreviewPicture();
     document_.discardViewFormatInfos();
     removeDataSources([](const DSDataSourceBase& source) { return source.isIdle(); });
     for (const auto& source : observeAllSources()) {

@@ -197,6 +197,8 @@ void DataSourceManager::beginTableChange() {
 }
 
 void DataSourceManager::endTableChange(bool withLogon) {
+    document_.dropPreviewPicture();
+    document_.rootReport().discardViewFormatInfos();
     // Who gives a table the place that it has wants it read.
     if (!origins_.follow(report()) || withLogon) origins_.renew(report());
     forgetDatabase();

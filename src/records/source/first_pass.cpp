@@ -254,9 +254,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
-    // The file's picture of page 1 shows others than these.
-    if (CZSummaryInfo* summary = document().summaryInfo(); summary && !hasDrillDownParameters())
-        summary->setThumbnail({});
+    // Subreports are read while pages are made, and later ones than page 1, too.
+    if (!document().isSubreport() && !hasDrillDownParameters()) document().dropPreviewPicture();
     return errors::none;
 }
 

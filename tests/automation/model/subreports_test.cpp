@@ -102,6 +102,7 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
     const std::string ofCustomer = "SELECT Product FROM Orders WHERE CustomerId = 3";
     for (const auto& [selection, condition] :
          {std::pair("{Orders.Quantity} > 20", " AND Quantity > 20"),
+          {"{Orders.Quantity} > 20 // and {Orders.CustomerId} = {?Pm-Customers.Id}", " AND Quantity > 20"},
           {"{Orders.Quantity} < 5 or {Orders.Price} > 50", " AND (Quantity < 5 OR Price > 50)"},
           {"", ""}}) {
         inner.RecordSelectionFormula(selection);
@@ -110,6 +111,21 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
     }
     object.Links().Delete(1);
     EXPECT_EQ(inner.RecordSelectionFormula(), "");
+}
+
+TEST_F(HostSubreports, TakeThePreviewPictureAwayWithTheirRecords) {
+    const Report report = newReport({"Customers"}).SavePreviewPicture(true);
+    const Report inner = addSubreport(report, "RH", "Inner").OpenSubreport();
+    show(inner, "D", {"{Orders.Product}"});
+    const auto sizeOfSummary = [&] {
+        report.Save(folder.path("preview.rpt"));
+        return std::stoi(
+            runShell("gsf cat " + folder.path("preview.rpt") + " '\5SummaryInformation' | wc -c"));
+    };
+    printedRows(report);
+    EXPECT_GT(sizeOfSummary(), 5000);
+    inner.DiscardSavedData();
+    EXPECT_LT(sizeOfSummary(), 5000);
 }
 
 TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
