@@ -31,31 +31,33 @@ protected:
 
 TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     LONG page = 0;
-    ASSERT_EQ(request.getLastPageNumber(nullptr, {}, page, {}), S_OK) << lastErrorChain();
+    ASSERT_EQ(request.getLastPageNumber(nullptr, page, {}), S_OK) << lastErrorChain();
     EXPECT_EQ(page, 4);
-    EXPECT_EQ(request.getPageNumberForGroup(nullptr, {}, pathOf(2), page, {}), S_OK);
+    EXPECT_EQ(request.getPageNumberForGroup(nullptr, pathOf(2), page, {}), S_OK);
     EXPECT_EQ(page, 3);
-    EXPECT_EQ(request.getPageNumberForGroup(nullptr, {}, pathOf(7), page, {}), S_OK);
+    EXPECT_EQ(request.getPageNumberForGroup(nullptr, pathOf(7), page, {}), S_OK);
     EXPECT_EQ(page, 0);
 
-    EXPECT_EQ(request.searchForText(nullptr, {}, u"south", false, page = 1, {}), S_OK);
+    EXPECT_EQ(request.searchForText(nullptr, u"south", false, page = 1, {}), S_OK);
     EXPECT_EQ(page, 3);
-    EXPECT_EQ(request.searchForText(nullptr, {}, u"North", true, page = 4, {}), S_OK);
+    EXPECT_EQ(request.searchForText(nullptr, u"North", true, page = 4, {}), S_OK);
     EXPECT_EQ(page, 2);
-    EXPECT_TRUE(failed(request.searchForText(nullptr, {}, u"North", false, page = 3, {})));
+    EXPECT_TRUE(failed(request.searchForText(nullptr, u"North", false, page = 3, {})));
     LONG object = 0;
-    EXPECT_EQ(request.searchWithFormula(nullptr, {}, u"{Orders.Id} = 39", page = 1, object, {}), S_OK)
+    EXPECT_EQ(request.searchWithFormula(nullptr, u"{Orders.Id} = 39", page = 1, object, {}), S_OK)
         << lastErrorChain();
     EXPECT_EQ(page, 2);
 
-    EXPECT_EQ(request.getLastPageNumber(nullptr, u"{Orders.Region} < 'S'", page, {}), S_OK);
+    PageRequestContext ofNorth;
+    ofNorth.selection = u"{Orders.Region} < 'S'";
+    EXPECT_EQ(request.getLastPageNumber(&ofNorth, page, {}), S_OK);
     EXPECT_EQ(page, 2);
 }
 
 TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
     const auto search = [&](TextView formula) {
         LONG page = 1, object = 0;
-        return succeeded(request.searchWithFormula(nullptr, {}, formula, page, object, {})) ? page : 0;
+        return succeeded(request.searchWithFormula(nullptr, formula, page, object, {})) ? page : 0;
     };
     EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << lastErrorChain();
     // Another table would join in other records.
@@ -76,7 +78,7 @@ TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
 TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     const auto search = [&](TextView formula) {
         LONG page = 1, object = 0;
-        return succeeded(request.searchWithFormula(nullptr, {}, formula, page, object, {})) ? page : 0;
+        return succeeded(request.searchWithFormula(nullptr, formula, page, object, {})) ? page : 0;
     };
     const auto shown = [&] { return wordsOf(sales.textAs(ExportFormatType::commaSeparatedValues)); };
     const auto all = shown();
@@ -119,7 +121,7 @@ TEST_F(ViewerRequests, GiveTheSamePageAfterOptionsAreWrittenBack) {
         .canGrow = true;
     const auto page = [&] {
         Variant bytes;
-        EXPECT_EQ(request.renderPageEpf(nullptr, 1, false, bytes, {}, {}), S_OK) << lastErrorChain();
+        EXPECT_EQ(request.renderPageEpf(nullptr, 1, false, bytes, {}), S_OK) << lastErrorChain();
         return std::string(static_cast<const char*>(bytes.array->data), bytes.array->elementCount());
     };
     const std::string before = page();
@@ -147,9 +149,9 @@ TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
     ExportedSales sales(8);
     designs::subreports(sales);
     PageRequestContext view;
-    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {2000, 1000}, view, {}), S_OK) << lastErrorChain();
+    ASSERT_EQ(sales.request.drill(nullptr, 1, {2000, 1000}, view, {}), S_OK) << lastErrorChain();
     EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
-    EXPECT_TRUE(failed(sales.request.drill(nullptr, {}, 1, {9000, 9000}, view, {})));
+    EXPECT_TRUE(failed(sales.request.drill(nullptr, 1, {9000, 9000}, view, {})));
 }
 
 TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
@@ -172,7 +174,7 @@ TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
                                             {u"click", true},
                                             {u"hidden", false}}) {
             LONG page = 1;
-            EXPECT_EQ(succeeded(sales.request.searchForText(nullptr, {}, text, backward, page, {})), isShown)
+            EXPECT_EQ(succeeded(sales.request.searchForText(nullptr, text, backward, page, {})), isShown)
                 << toUtf8(text) << backward;
         }
     }
@@ -195,7 +197,7 @@ TEST(ViewerRequest, LinksCaptionsToTheirSubreports) {
     std::smatch place;
     ASSERT_TRUE(std::regex_search(html, place, link)) << html;
     PageRequestContext view;
-    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {std::stoi(place[1]), std::stoi(place[2])}, view, {}), S_OK)
+    ASSERT_EQ(sales.request.drill(nullptr, 1, {std::stoi(place[1]), std::stoi(place[2])}, view, {}), S_OK)
         << lastErrorChain();
     EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
 }

@@ -42,7 +42,7 @@ struct GroupTreeRequest {
     Variant asEtf(const OfHostedReport& report, const PageRequestContext* view, const IID& caller) const {
         ExportRequest& request = report.idleRequest();
         Variant bytes;
-        check(request.renderTotallerEtf(view, {}, GroupPath(groupPathOf(root)), startingChild, levels,
+        check(request.renderTotallerEtf(view, GroupPath(groupPathOf(root)), startingChild, levels,
                                         nodeCounts.value(), bytes, caller));
         return bytes;
     }
@@ -88,7 +88,7 @@ struct ViewDrill {
     CountedPtr<CCmdTarget> operator()(OfPageGenerator& generator, LONG page, LONG x, LONG y) const {
         const CallLogEntry entry = generator.log(function);
         PageRequestContext drilled;
-        check(generator.idleRequest().drill(&generator.view, {}, page, {x, y}, drilled, IPageGenerator::iid));
+        check(generator.idleRequest().drill(&generator.view, page, {x, y}, drilled, IPageGenerator::iid));
         return createGenerator(generator.engine, std::move(drilled));
     }
 
@@ -144,7 +144,7 @@ struct GeneratorMembers {
         const CallLogEntry entry = generator.log(u"IPageGenerator::GetPageNumberForGroup");
         ExportRequest& request = generator.idleRequest();
         LONG page = 0;
-        check(request.getPageNumberForGroup(&generator.view, {}, varnock::GroupPath(groupPathOf(path)), page,
+        check(request.getPageNumberForGroup(&generator.view, varnock::GroupPath(groupPathOf(path)), page,
                                             IPageGenerator::iid));
         return page;
     }
@@ -155,7 +155,7 @@ struct GeneratorMembers {
         ExportRequest& request = generator.idleRequest();
         const bool isBackward = direction == host::qvBackward;
         page = std::max(page, isBackward ? 0 : 1);
-        return request.searchForText(&generator.view, {}, text, isBackward, page, IPageGenerator::iid);
+        return request.searchForText(&generator.view, text, isBackward, page, IPageGenerator::iid);
     }
     // Whatever fails reads as not found.
     static bool FindText(CMPageGenerator* generator, TextView text, host::QVSearchDirection direction,

@@ -15,7 +15,7 @@ struct OfPages : OfHostedReport {
 
     LONG lastPageNumber(const IID& caller) const {
         LONG last = 0;
-        check(idleRequest().getLastPageNumber(&generator->view, {}, last, caller));
+        check(idleRequest().getLastPageNumber(&generator->view, last, caller));
         return last;
     }
 
@@ -52,8 +52,7 @@ struct PageMembers {
     static Variant RenderEPF(OfPage& page, host::QVRenderResultType) {
         const CallLogEntry entry = page.generator->log(u"IPage::RenderEPF");
         Variant bytes;
-        check(page.idleRequest().renderPageEpf(&page.generator->view, page.number, true, bytes, {},
-                                               IPage::iid));
+        check(page.idleRequest().renderPageEpf(&page.generator->view, page.number, true, bytes, IPage::iid));
         return bytes;
     }
     static Variant RenderHTML(OfPage& page, bool drillDownLinks, host::QVHTMLPageStyle style, LONG toolbar,

@@ -40,6 +40,8 @@ public:
     ExportRequest& idleRequest();
     bool mayPromptForParameters() { return exportRequest().enableParameterPrompting; }
 
+    // That of the last page that a viewer control got: its call to print gives none.
+    CString shownSelection;
     CZEventPoint& reportEvents() noexcept { return reportEvents_; }
     CZConnectionPoint& sourceEvents() noexcept { return sourceEvents_; }
     CZConnectionPoint& exportEvents() noexcept { return exportEvents_; }

@@ -33,8 +33,9 @@ std::vector<LONG> parseBranch(TextView branch) {
     return path;
 }
 
-PageRequestContext parseView(TextView branch, TextView subreportContext) {
+PageRequestContext parseView(TextView branch, TextView subreportContext, TextView selection) {
     PageRequestContext view;
+    view.selection = selection;
     view.groupPath = parseBranch(branch);
     if (subreportContext.empty()) return view;
 

@@ -9,6 +9,6 @@ namespace varnock {
 std::vector<LONG> parseBranch(TextView branch);
 // The subreport context is empty, or "any:name:page:x-y" with perhaps a branch in front of the page. Refuses
 // with E_INVALIDARG.
-PageRequestContext parseView(TextView branch, TextView subreportContext);
+PageRequestContext parseView(TextView branch, TextView subreportContext, TextView selection = {});
 
 }  // namespace varnock

@@ -23,7 +23,7 @@ struct SourceRequest::Answer {
 
 SourceRequest::SourceRequest(HostedReport& report, const IID& caller, std::int64_t cookie, TextView branch,
                              TextView subreportContext, TextView formula)
-    : report_(report), caller_(caller), view_(parseView(branch, subreportContext)), formula_(formula) {
+    : report_(report), caller_(caller), view_(parseView(branch, subreportContext, formula)) {
     // The cookie is only compared: a number never becomes an address.
     for (const CountedPtr<IUnknown>& sink : report.sourceEvents().sinks()) {
         if (reinterpret_cast<std::intptr_t>(sink.get()) == cookie) {
@@ -58,8 +58,8 @@ template <bool keepsLines>
 void SourceRequest::getPage(LONG page, std::int16_t) {
     answer([&](ExportRequest& request) {
         Answer given{AnswerKind::bytes, {}};
-        request.shownFormula = formula_;
-        check(request.renderPageEpf(&view_, page, keepsLines, given.data, formula_, caller_));
+        report_.shownSelection = view_.selection;
+        check(request.renderPageEpf(&view_, page, keepsLines, given.data, caller_));
         return given;
     });
 }
@@ -69,7 +69,7 @@ template void SourceRequest::getPage<true>(LONG, std::int16_t);
 void SourceRequest::getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts) {
     answer([&](ExportRequest& request) {
         Answer given{AnswerKind::bytes, {}};
-        check(request.renderTotallerEtf(&view_, formula_, GroupPath(view_.groupPath), startingChild, levels,
+        check(request.renderTotallerEtf(&view_, GroupPath(view_.groupPath), startingChild, levels,
                                         nodeCounts.value(), given.data, caller_));
         return given;
     });
@@ -78,7 +78,7 @@ void SourceRequest::getTotaller(TextView, LONG startingChild, std::int16_t level
 void SourceRequest::getLastPageNumber(std::int16_t) {
     answer([&](ExportRequest& request) {
         LONG page = 0;
-        check(request.getLastPageNumber(&view_, formula_, page, caller_));
+        check(request.getLastPageNumber(&view_, page, caller_));
         return Answer{AnswerKind::pageNumber, Variant(page)};
     });
 }
@@ -86,7 +86,7 @@ void SourceRequest::getLastPageNumber(std::int16_t) {
 void SourceRequest::findGroup(TextView group, std::int16_t) {
     answer([&](ExportRequest& request) {
         LONG page = 0;
-        check(request.getPageNumberForGroup(&view_, formula_, GroupPath(parseBranch(group)), page, caller_));
+        check(request.getPageNumberForGroup(&view_, GroupPath(parseBranch(group)), page, caller_));
         return Answer{AnswerKind::pageNumber, Variant(page)};
     });
 }
@@ -94,8 +94,7 @@ void SourceRequest::findGroup(TextView group, std::int16_t) {
 void SourceRequest::findText(LONG fromPage, LONG, TextView text, host::QVSearchDirection direction,
                              std::int16_t) {
     answer([&](ExportRequest& request) {
-        check(
-            request.searchForText(&view_, formula_, text, direction == host::qvBackward, fromPage, caller_));
+        check(request.searchForText(&view_, text, direction == host::qvBackward, fromPage, caller_));
         return Answer{AnswerKind::pageNumber, Variant(fromPage)};
     });
 }
@@ -103,7 +102,7 @@ void SourceRequest::findText(LONG fromPage, LONG, TextView text, host::QVSearchD
 void SourceRequest::drill(LONG page, LONG x, LONG y, std::int16_t) {
     answer([&](ExportRequest& request) {
         PageRequestContext drilled;
-        check(request.drill(&view_, formula_, page, {x, y}, drilled, caller_));
+        check(request.drill(&view_, page, {x, y}, drilled, caller_));
         return Answer{AnswerKind::drilledView, longArrayToVariant(drilled.groupPath),
                       Variant(drilled.groupName)};
     });
@@ -111,7 +110,7 @@ void SourceRequest::drill(LONG page, LONG x, LONG y, std::int16_t) {
 
 void SourceRequest::search(LONG page, LONG sectionInstance, TextView searchFormula) {
     answer([&](ExportRequest& request) {
-        check(request.searchWithFormula(&view_, formula_, searchFormula, page, sectionInstance, caller_));
+        check(request.searchWithFormula(&view_, searchFormula, page, sectionInstance, caller_));
         return Answer{AnswerKind::found, Variant(page), Variant(sectionInstance)};
     });
 }
@@ -124,15 +123,13 @@ void SourceRequest::refresh() {
 }
 
 HRESULT ViewerMembers::Print(HostedReport& report, TextView branch, std::int16_t) {
-    const PageRequestContext view = parseView(branch, {});
-    ExportRequest& request = report.idleRequest();
-    return request.printWithDialog(&view, request.shownFormula, IVarnockReportPrinterPort::iid);
+    const PageRequestContext view = parseView(branch, {}, report.shownSelection);
+    return report.idleRequest().printWithDialog(&view, IVarnockReportPrinterPort::iid);
 }
 
 HRESULT ViewerMembers::Print(HostedReport& report, TextView branch, std::int16_t, TextView subreportContext) {
-    const PageRequestContext view = parseView(branch, subreportContext);
-    ExportRequest& request = report.idleRequest();
-    return request.printWithDialog(&view, request.shownFormula, IVarnockReportPrinterPortEx::iid);
+    const PageRequestContext view = parseView(branch, subreportContext, report.shownSelection);
+    return report.idleRequest().printWithDialog(&view, IVarnockReportPrinterPortEx::iid);
 }
 
 HRESULT ViewerMembers::Export(HostedReport& report, LONG window, TextView branch, TextView subreportContext,
@@ -144,9 +141,9 @@ HRESULT ViewerMembers::Export(HostedReport& report, LONG window, TextView branch
     {
         const frame::Call call(report, caller);
         try {
-            const PageRequestContext view = parseView(branch, subreportContext);
+            const PageRequestContext view = parseView(branch, subreportContext, formula);
             if (window != 0) check(request.setDialogParentWindow(caller, static_cast<Handle>(window)));
-            result = request.exportWithDialog(&view, formula, caller);
+            result = request.exportWithDialog(&view, caller);
         } catch (...) {
             result = call.failure();
         }

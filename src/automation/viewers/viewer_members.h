@@ -37,7 +37,6 @@ private:
     const IID& caller_;
     CountedPtr<IVarnockReportSourceEvents> sink_;
     PageRequestContext view_;
-    TextView formula_;
 };
 
 template <auto question>

@@ -4,10 +4,10 @@
 #include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
 #include "export/request/failed_formula.h"
-#include "export/request/question_selection.h"
 #include "export/request/row_walk.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
+#include "fields/definitions/formula_field.h"
 #include "format/jobs/paged_document.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/errors/error_description.h"
@@ -37,10 +37,15 @@ void ExportRequest::setStatus(PrintingProgress status) {
     }
 }
 
-HRESULT ExportRequest::run(const IID& caller, const Work& work) {
+HRESULT ExportRequest::run(const PageRequestContext* view, const IID& caller, const Work& work) {
     // A host's event handler must not pull the run away under the job that fired it.
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
-    if (!document_.reportDefinition()) return returnHResult(E_POINTER);
+    RDReportDefinition* const report = document_.reportDefinition();
+    if (!report) return returnHResult(E_POINTER);
+    std::optional<RDReportDefinition::ViewerSelection> viewers;
+    if (view && !view->selection.empty() &&
+        view->selection != report->getSpecialFormula(SpecialFormula::recordSelection)->text())
+        viewers.emplace(*report, view->selection);
     const JobScope scope(document_.jobCancel());
     report_->followLogon();
     setStatus(PrintingProgress::inProgress);
@@ -54,7 +59,7 @@ HRESULT ExportRequest::run(const IID& caller, const Work& work) {
 }
 
 HRESULT ExportRequest::runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work) {
-    return requireAnswer(caller, run(caller, [&] {
+    return requireAnswer(caller, run(view, caller, [&] {
                              const ErrorNumber error =
                                  report_->setUpView(view, enableParameterPrompting, true);
                              return error ? error : workOnPages(work);
@@ -149,8 +154,7 @@ HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& number
     return print(nullptr, options, *prompts, caller);
 }
 
-HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, TextView formula, const IID& caller) {
-    const QuestionSelection selection(document_, formula);
+HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, const IID& caller) {
     return print(view, {}, true, caller);
 }
 
@@ -167,7 +171,7 @@ HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions option
                                  u", and the last only " + formatShortDecimal(options.stopPage) + u".");
         return returnHResult(E_INVALIDARG);
     }
-    return run(caller, [&] {
+    return run(view, caller, [&] {
         const Printer& printer = *document_.reportDefinition()->page().printer();
         if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;
         // The job reads the records once it is known that it can print.

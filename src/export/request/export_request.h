@@ -70,15 +70,14 @@ public:
     HRESULT promptForExportOptions(const IID& caller);
     // The user is asked when `promptUser` is missing.
     HRESULT exportReport(const VARIANT& promptUser, const IID& caller);
-    // `formula` is that of a viewer's question, see below.
-    HRESULT exportWithDialog(const PageRequestContext* view, TextView formula, const IID& caller);
+    HRESULT exportWithDialog(const PageRequestContext* view, const IID& caller);
     HRESULT exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller);
 
     // --- Printing; into a file when one is named.
     HRESULT printOut(const VARIANT& promptUser, const VARIANT& numberOfCopy, const VARIANT& collated,
                      const VARIANT& startPageN, const VARIANT& stopPageN, const IID& caller,
                      TextView printFileName = {});
-    HRESULT printWithDialog(const PageRequestContext* view, TextView formula, const IID& caller);
+    HRESULT printWithDialog(const PageRequestContext* view, const IID& caller);
 
     // --- Records and the query.
     // The values of the report's parameters, made or brought up to date.
@@ -92,8 +91,7 @@ public:
     HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
                         std::span<RDFieldDefinition* const> fields);
 
-    // --- Pages for viewers. `formula` selects among the report's records, for this question alone; an empty
-    // one selects them all.
+    // --- Pages for viewers.
     DWORD getImageOptions() const;
     void setImageOptions(DWORD options);
     DWORD getValueFormatOptions() const;
@@ -102,34 +100,30 @@ public:
     void setPlaceHolderOptions(DWORD options);
     void setExtendedRenderOptions(bool on);
 
-    // That of the last page that a viewer control was shown: its call to print has none of its own.
-    CString shownFormula;
     // With `keepsLines`, wrapped texts keep theirs, whatever the options say of values.
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
-                          TextView formula, const IID& caller);
+                          const IID& caller);
     // For a `PageTranslator`, which shows all lines of a text also where the host's own readers of page data
     // can't.
     HRESULT writePageFile(const PageRequestContext* view, LONG page, CZTempFile& file, const IID& caller);
     // `page` becomes the one that was reached.
     HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);
-    HRESULT getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
-                              const IID& caller);
+    HRESULT getLastPageNumber(const PageRequestContext* view, LONG& page, const IID& caller);
     HRESULT isTotalPageCountMissing(const PageRequestContext* view, LONG page, bool& missing,
                                     const IID& caller);
     // 0 for a group that isn't there.
-    HRESULT getPageNumberForGroup(const PageRequestContext* view, TextView formula, const GroupPath& group,
-                                  LONG& page, const IID& caller);
-    HRESULT searchForText(const PageRequestContext* view, TextView formula, TextView text, bool backward,
-                          LONG& page, const IID& caller);
+    HRESULT getPageNumberForGroup(const PageRequestContext* view, const GroupPath& group, LONG& page,
+                                  const IID& caller);
+    HRESULT searchForText(const PageRequestContext* view, TextView text, bool backward, LONG& page,
+                          const IID& caller);
     // `object` is a place among the page's sections: where the search begins, and where it ended.
-    HRESULT searchWithFormula(const PageRequestContext* view, TextView formula, TextView searchFormula,
-                              LONG& page, LONG& object, const IID& caller);
-    HRESULT drill(const PageRequestContext* view, TextView formula, LONG page, POINT point,
-                  PageRequestContext& drilled, const IID& caller);
+    HRESULT searchWithFormula(const PageRequestContext* view, TextView searchFormula, LONG& page,
+                              LONG& object, const IID& caller);
+    HRESULT drill(const PageRequestContext* view, LONG page, POINT point, PageRequestContext& drilled,
+                  const IID& caller);
     // `nodeCounts` is missing, or an array with the most nodes for each level.
-    HRESULT renderTotallerEtf(const PageRequestContext* view, TextView formula, const GroupPath& root,
-                              LONG startingChild, LONG levelCount, const VARIANT& nodeCounts, VARIANT& bytes,
-                              const IID& caller);
+    HRESULT renderTotallerEtf(const PageRequestContext* view, const GroupPath& root, LONG startingChild,
+                              LONG levelCount, const VARIANT& nodeCounts, VARIANT& bytes, const IID& caller);
     HRESULT writeTotallerFile(const PageRequestContext* view, const GroupPath& root, LONG startingChild,
                               LONG levelCount, const VARIANT& nodeCounts, CZTempFile& file,
                               const IID& caller);
@@ -139,7 +133,7 @@ private:
     using PageWork = std::function<ErrorNumber(ExportPageJobContext&)>;
 
     // The status is `inProgress` meanwhile, and then tells how it went.
-    HRESULT run(const IID& caller, const Work& work);
+    HRESULT run(const PageRequestContext* view, const IID& caller, const Work& work);
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
     // A cancel is no failure, unless the host waits for an answer: "no pages" would be a wrong one.
     HRESULT requireAnswer(const IID& caller, HRESULT result) const;
@@ -161,7 +155,7 @@ private:
     // The file becomes the result, unless its writing has failed.
     HRESULT finishRender(HRESULT written, const CZTempFile& file, VARIANT& bytes);
     // `work` moves the place; `page` becomes that of the match, or 0.
-    HRESULT search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,
+    HRESULT search(SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,
                    const std::function<HRESULT()>& work);
     DWORD getRenderOption(DWORD key) const;
 

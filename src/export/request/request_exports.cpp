@@ -5,7 +5,6 @@
 #include "export/options/option_conflicts.h"
 #include "export/request/export_dialogs.h"
 #include "export/request/export_request.h"
-#include "export/request/question_selection.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
 #include "format/jobs/paged_document.h"
@@ -148,11 +147,10 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
 HRESULT ExportRequest::exportReport(const VARIANT& promptUser, const IID& caller) {
     const std::optional<bool> prompts = flagArgument(promptUser, true);
     if (!prompts) return returnHResult(DISP_E_TYPEMISMATCH);
-    return *prompts ? exportWithDialog(nullptr, {}, caller) : exportByOptions(options_, nullptr, caller);
+    return *prompts ? exportWithDialog(nullptr, caller) : exportByOptions(options_, nullptr, caller);
 }
 
-HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, TextView formula, const IID& caller) {
-    const QuestionSelection selection(document_, formula);
+HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, const IID& caller) {
     BoundModules modules;
     if (ErrorNumber error = pickModules(modules)) return fail(caller, error);
     return runExport(view, modules, caller);
@@ -191,16 +189,13 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
 
 HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModules& modules,
                                  const IID& caller) {
-    const bool isPart = (view && (!view->groupPath.empty() || view->isOfSubreport())) ||
-                        document_.reportDefinition()->selectsForViewer();
-    if (isPart && modules.format->kind == exportKindReportFile) {
-        setStatus(PrintingProgress::failed);
-        return raiseAutomationError(
-            caller, errors::notSupported,
-            u"A report file holds all records, those of all groups: give a part of them "
-            u"in another format.");
-    }
-    return run(caller, [&] {
+    return run(view, caller, [&] {
+        const bool isPart = (view && (!view->groupPath.empty() || view->isOfSubreport())) ||
+                            document_.reportDefinition()->selectsForViewer();
+        if (isPart && modules.format->kind == exportKindReportFile)
+            return setError(errors::notSupported, errors::none,
+                            u"A report file holds all records, those of all groups: give a part of them in "
+                            u"another format.");
         // The job reads the records once it is known that the files can be written.
         if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
         ExportJob job(report_->source(), report_->parameters(), modules);

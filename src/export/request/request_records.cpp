@@ -53,7 +53,7 @@ HRESULT ExportRequest::refreshData(const IID& caller, bool anew) {
         refresh = report_->beginRefresh(enableParameterPrompting);
     }
     bool isComplete = false;
-    const HRESULT result = run(caller, [&] {
+    const HRESULT result = run(nullptr, caller, [&] {
         if (ErrorNumber error = refresh ? report_->reopenCubes() : errors::none) return error;
         if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
         isComplete = report_->source().isFirstPassComplete();

@@ -2,7 +2,6 @@
 #include "export/export_errors.h"
 #include "export/printing/page_searches.h"
 #include "export/request/export_request.h"
-#include "export/request/question_selection.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
 #include "fields/definitions/formula_field.h"
@@ -149,8 +148,7 @@ HRESULT ExportRequest::requirePage(HRESULT result, LONG wanted, DWORD reached) {
 }
 
 HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines,
-                                     VARIANT& bytes, TextView formula, const IID& caller) {
-    const QuestionSelection selection(document_, formula);
+                                     VARIANT& bytes, const IID& caller) {
     CZMapDWordToDWord options;
     options.setAll(renderOptions_);
     // 0 is also what hosts read while nobody has chosen.
@@ -174,9 +172,7 @@ HRESULT ExportRequest::formatToPage(const PageRequestContext* view, LONG& page, 
     });
 }
 
-HRESULT ExportRequest::getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
-                                         const IID& caller) {
-    const QuestionSelection selection(document_, formula);
+HRESULT ExportRequest::getLastPageNumber(const PageRequestContext* view, LONG& page, const IID& caller) {
     page = -1;
     return formatToPage(view, page, caller);
 }
@@ -195,10 +191,9 @@ HRESULT ExportRequest::isTotalPageCountMissing(const PageRequestContext* view, L
     return requirePage(result, page, number);
 }
 
-HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, TextView formula,
-                                             const GroupPath& group, LONG& page, const IID& caller) {
+HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, const GroupPath& group,
+                                             LONG& page, const IID& caller) {
     page = 0;
-    const QuestionSelection selection(document_, formula);
     const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
     DWORD found = 0;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
@@ -213,23 +208,22 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, Tex
     return result;
 }
 
-HRESULT ExportRequest::search(TextView formula, SearchPlace& place, LONG& page, ErrorNumber notFound,
-                              const IID& caller, const std::function<HRESULT()>& work) {
+HRESULT ExportRequest::search(SearchPlace& place, LONG& page, ErrorNumber notFound, const IID& caller,
+                              const std::function<HRESULT()>& work) {
     place.page = pageNumberFrom(std::exchange(page, 0));
-    const QuestionSelection selection(document_, formula);
     if (const HRESULT result = requireAnswer(caller, work()); failed(result)) return result;
     if (!place.isMatch) return failWithMessage(caller, notFound);
     page = static_cast<LONG>(place.page);
     return S_OK;
 }
 
-HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView formula, TextView text,
-                                     bool backward, LONG& page, const IID& caller) {
+HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView text, bool backward, LONG& page,
+                                     const IID& caller) {
     // Who goes on before page 1 has found all.
     if (backward && page == 0) return failWithMessage(caller, errors::searchedTextNotFound);
     SearchPlace place;
     if (backward) place.position = {-1, -1, -1};
-    return search(formula, place, page, errors::searchedTextNotFound, caller, [&] {
+    return search(place, page, errors::searchedTextNotFound, caller, [&] {
         return runOnPages(view, caller, [&](ExportPageJobContext& job) {
             job.options.allowsMissingPageCount = showsUncountedPages(*this);
             return findTextOnPages(job, {text}, backward, place);
@@ -237,13 +231,12 @@ HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView fo
     });
 }
 
-HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextView formula,
-                                         TextView searchFormula, LONG& page, LONG& object,
-                                         const IID& caller) {
+HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextView searchFormula, LONG& page,
+                                         LONG& object, const IID& caller) {
     SearchPlace place;
     place.position.section = std::max(object, 0);
-    const HRESULT result = search(formula, place, page, errors::searchedRecordNotFound, caller, [&] {
-        return run(caller, [&] {
+    const HRESULT result = search(place, page, errors::searchedRecordNotFound, caller, [&] {
+        return run(view, caller, [&] {
             const auto findRecord = [&](RDFormulaFieldDefinition& condition) {
                 return workOnPages([&](ExportPageJobContext& job) {
                     return findRecordOnPages(job, condition, false, place);
@@ -256,9 +249,8 @@ HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextVie
     return result;
 }
 
-HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, LONG page, POINT point,
+HRESULT ExportRequest::drill(const PageRequestContext* view, LONG page, POINT point,
                              PageRequestContext& drilled, const IID& caller) {
-    const QuestionSelection selection(document_, formula);
     PageRequestContext target;
     if (view) {
         target.containingGroupPath = view->groupPath;
@@ -315,10 +307,9 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
     });
 }
 
-HRESULT ExportRequest::renderTotallerEtf(const PageRequestContext* view, TextView formula,
-                                         const GroupPath& root, LONG startingChild, LONG levelCount,
-                                         const VARIANT& nodeCounts, VARIANT& bytes, const IID& caller) {
-    const QuestionSelection selection(document_, formula);
+HRESULT ExportRequest::renderTotallerEtf(const PageRequestContext* view, const GroupPath& root,
+                                         LONG startingChild, LONG levelCount, const VARIANT& nodeCounts,
+                                         VARIANT& bytes, const IID& caller) {
     CZTempFile file;
     const HRESULT written =
         writeTotallerFile(view, root, startingChild, levelCount, nodeCounts, file, caller);

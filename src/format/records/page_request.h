@@ -29,6 +29,9 @@ struct PageRequestContext {
     // What its links took from the record there, as another record may have that place after changes. None
     // where a viewer gives only the place.
     std::optional<CString> linkedValues;
+    // A viewer's formula. It selects among the report's records, for this request alone; an empty one selects
+    // them all.
+    CString selection;
 
     bool isOfSubreport() const noexcept {
         return drillPageNumber > 0 && drillPoint.x != noCoordinate && drillPoint.y != noCoordinate;
