@@ -92,19 +92,25 @@ namespace {
 
 // A subreport's new selection keeps what its links have added to the former one, unless it says itself what
 // their parameters choose. Otherwise each record of the main report would have the rows of all.
-void keepLinks(RDReportDefinition& subreport, SpecialFormula which, const CString& text) {
+void keepLinks(RDReportDefinition& subreport, SpecialFormula which) {
     const RDReportDefinition* const main = subreport.getMainReport();
     const RDPromptingVarLinkObject* const links =
         main ? main->subreports().findLinks(subreport.document()) : nullptr;
     if (!links) return;
+    RDFormulaFieldDefinition& selection = *subreport.getSpecialFormula(which);
+    const bool isSound = !selection.compile();
+    const CString text = selection.text();
+    const std::vector<RDFieldDefinition*> used = selection.usedFields();
     for (const auto& link : links->links()) {
         const RDFieldDefinition* const field = link->subreportField();
         const RDPromptingVarFieldDefinition* const parameter = link->parameterField();
-        if (!field || !parameter || text.findNoCase(parameter->getFormulaForm()) >= 0) continue;
-        const SpecialFormula ofLink = field->isEvaluatedWhilePrinting() ? SpecialFormula::groupSelection
-                                                                        : SpecialFormula::recordSelection;
+        if (!field || !parameter || selectionByLinkTo(*field) != which) continue;
+        // A comment says nothing. What doesn't compile may do so later.
+        if (isSound ? std::ranges::count(used, parameter) > 0
+                    : text.findNoCase(parameter->getFormulaForm()) >= 0)
+            continue;
         // What is wrong with the text is told with the text.
-        if (ofLink == which) addLinkSelection(subreport, *field, *parameter).ignore();
+        addLinkSelection(subreport, *field, *parameter).ignore();
     }
 }
 
@@ -116,7 +122,7 @@ void SelectionText::operator()(HostedReport& report, TextView text) const {
     if (formula.text() == text) return;
     require(report.getFormulaSyntax() == QVFormulaSyntax::varnock, basicSyntaxInSelection);
     definition.setFormulaText(formula, text, QVFormulaSyntax::varnock);
-    keepLinks(definition, which, CString(text));
+    keepLinks(definition, which);
     if (which == SpecialFormula::recordSelection) report.dataSourceManager().markRecordSelectionChanged();
     // A text that doesn't compile stays, for the host to mend.
     check(formula.compile());

@@ -81,6 +81,11 @@ private:
 
 }  // namespace
 
+SpecialFormula selectionByLinkTo(const RDFieldDefinition& field) {
+    return field.isEvaluatedWhilePrinting() ? SpecialFormula::groupSelection
+                                            : SpecialFormula::recordSelection;
+}
+
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other) {
     if (field.getKind() == FieldKind::database)
         return findMatchingColumn(static_cast<const RDDatabaseFieldDefinition&>(field), other);
@@ -125,7 +130,7 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
     for (const auto& link : links.links()) {
         const RDFieldDefinition* field = link->subreportField();
         if (!field || !link->parameterField()) continue;
-        (field->isEvaluatedWhilePrinting() ? groups : records)
+        (selectionByLinkTo(*field) == SpecialFormula::groupSelection ? groups : records)
             .add(u"(" + field->getFormulaForm() + u" = " + link->parameterField()->getFormulaForm() + u")");
     }
     if (ErrorNumber error = records.compile()) return error;
@@ -134,8 +139,7 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
 
 ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                              const RDFieldDefinition& parameter) {
-    GrowingSelection selection(subreport, field.isEvaluatedWhilePrinting() ? SpecialFormula::groupSelection
-                                                                           : SpecialFormula::recordSelection);
+    GrowingSelection selection(subreport, selectionByLinkTo(field));
     selection.add(field.getFormulaForm() + u"=" + parameter.getFormulaForm());
     return selection.compile();
 }

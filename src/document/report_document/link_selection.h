@@ -12,6 +12,10 @@ class RDFieldDefinition;
 class RDPromptingVarLinkObject;
 class RDReportDefinition;
 class RDSubreportPromptingVarLinkObject;
+enum class SpecialFormula : WORD;
+
+// Which selection has the condition of a link that compares the field.
+SpecialFormula selectionByLinkTo(const RDFieldDefinition& field);
 
 // The other report's field of that kind, name and type; none when it has none.
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
