@@ -1,0 +1,364 @@
+#include "reports/laws.h"
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+// Only what a database can sum up by itself: columns, for groups by the values of others.
+Design summaryOf(Design design) {
+    const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
+    const auto simplify = [&](Band& band, const std::string& by = "") {
+        std::vector<Figure> sums;
+        for (const Figure& figure : band.figures) {
+            const bool isForServer = figure.total != "average" && figure.total != "distinct";
+            if (figure.total.empty() ? figure.of == by : isColumn(figure.of))
+                sums.push_back({.of = figure.of, .total = isForServer ? figure.total : "greatest"});
+        }
+        band = {.figures = sums, .newPageAfter = band.newPageAfter, .suppressIfBlank = band.suppressIfBlank};
+    };
+    std::erase_if(design.groups, [&](const Group& group) {
+        return !isColumn(group.by) || group.isDivided || !(group.ordered.empty() || isColumn(group.ordered));
+    });
+    for (Group& group : design.groups) {
+        group.isOriginal = false;
+        simplify(group.header, group.by);
+        simplify(group.footer, group.by);
+    }
+    simplify(design.reportHeader);
+    simplify(design.reportFooter);
+    if (!design.largest.empty() && !isColumn(design.largest)) design.largest = "";
+    design.details = {};
+    design.sorting.clear();
+    design.isDistinct = false;
+    return design;
+}
+
+// A database can group few reports; all others must do it themselves, whatever they are told.
+void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGroups) {
+    std::vector<Design> designs{trial.design, summaryOf(trial.design)};
+    if (designs.back().groups.empty()) designs.pop_back();
+    for (const Design& design : designs) {
+        Building building(design, tables);
+        Report& report = building.report;
+        building.whole().Areas().Item("D").HideForDrillDown(true);
+        const int groups = static_cast<int>(design.groups.size());
+        for (int level = 1 + trial.below(design.groups.size() + 1); level <= groups; ++level) {
+            for (const char* area : {"GH", "GF"})
+                report.Areas().Item(area + std::to_string(level)).HideForDrillDown(true);
+        }
+        const auto expected = trial.print(report);
+        report.PerformGroupingOnServer(true);
+        expectSame("to be grouped on the server", trial.print(report), expected);
+        // Which it is only without the details that the report has kept.
+        report.DiscardSavedData();
+        expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
+        // Else this law would hold nothing.
+        bool asksRecords = &design == &designs.front() || !design.selection.empty() || !design.alert.empty();
+        design.forEachBand([&](auto&&, const Band& band, int group, int) {
+            // A month has many days.
+            if (group > 0 && !design.groups[static_cast<std::size_t>(group - 1)].period.empty())
+                asksRecords = asksRecords || std::ranges::count(band.figures, "", &Figure::total) > 0;
+        });
+        if (surelyGroups && !asksRecords && report.SQLQueryString().find("GROUP BY") == std::string::npos)
+            throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
+        // The kept groups lack what comes only now.
+        std::vector<const Building::Step*> later;
+        for (const auto& step : building.steps) {
+            // A file that is saved with other records goes on showing those.
+            const bool isOfOthers = step.hasOther && step.readsAnew;
+            if (step.isLasting || isOfOthers || trial.below(2) == 0) continue;
+            later.push_back(&step);
+            trial.history += "no " + step.name + "; ";
+            step.set(false);
+        }
+        trial.print(report);
+        report = reopened(trial, report);
+        for (const auto* step : later) step->set(true);
+        expectSameButCounts(design, "changed when the server had grouped", trial.print(report), expected);
+        report.PerformGroupingOnServer(false);
+        // What counts while records are read keeps the figures of the order in which they were.
+        expectSameButCounts(design, "no more grouped on the server", trial.print(report), expected);
+    }
+}
+
+}  // namespace
+
+void theServerGroupsAsReportsDo(Trial& trial) {
+    expectSameWhoeverGroups(trial, trial.tables(), true);
+}
+
+void serversGiveTheSameFigures(Trial& trial) {
+    // Its SQL expression is for the others.
+    if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
+    const auto print = [&](const char* source, const char* database, const char* user, const char* password) {
+        const auto tables = [=](DatabaseTables to, const char* table) {
+            to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", source, omitted, database, user,
+                   password);
+        };
+        const Report report = Building(trial.design, tables).whole();
+        // Their whole numbers are shown without decimals.
+        expectSame(source, withoutCounts(trial.design, trial.print(report).records),
+                   withoutCounts(trial.design, trial.expected().records));
+        if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables, false);
+    };
+    const std::string rows =
+        "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
+    sharedPostgresCluster().run(rows);
+    print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
+          PostgresCluster::password);
+    sharedMariaDbServer().run(
+        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
+        rows);
+    print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
+}
+
+namespace {
+
+// To each of two users PostgreSQL gives every other row.
+constexpr const char* readers[] = {"ann", "bob"};
+
+AddTable tablesAs(const std::string& user, const std::string& password) {
+    return [=](DatabaseTables to, const char* table) {
+        to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", PostgresCluster::dataSource, omitted,
+               PostgresCluster::database, user, password);
+    };
+}
+
+struct Seen {
+    Trial::Print print;
+    std::string firstGroup;  // a page of its view
+};
+
+Seen seenBy(Trial& trial, Report report) {
+    Seen seen{trial.print(report), {}};
+    // A group may be left out.
+    if (trial.design.groups.empty()) return seen;
+    try {
+        const auto view = report.PageEngine().CreatePageGenerator(arrayOf(0));
+        seen.firstGroup =
+            view.Pages()[1]
+                .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                .as<std::string>();
+    } catch (const Error&) {
+    }
+    return seen;
+}
+
+// What a new report shows to each, held against a database that has just their rows.
+std::vector<Seen> ownRecords(Trial& trial) {
+    std::string rows =
+        "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
+    const std::pair<std::string, std::string> tables[] = {{"\"Orders\"", "\"Id\""},
+                                                          {"\"Customers\"", "\"CustomerId\""}};
+    for (const auto& [table, number] : tables)
+        rows += "ALTER TABLE " + table + " ENABLE ROW LEVEL SECURITY; GRANT SELECT ON " + table +
+                " TO PUBLIC; CREATE POLICY own ON " + table + " USING (current_user = CASE WHEN " + number +
+                " % 2 = 0 THEN '" + readers[0] + "' ELSE '" + readers[1] + "' END);";
+    sharedPostgresCluster().run(rows);
+
+    std::vector<Seen> all;
+    for (const int reader : {0, 1}) {
+        const std::string file = trial.folder.path(readers[reader] + std::string(".db"));
+        std::filesystem::remove(file);
+        Answers own(file, trial.design);
+        for (const auto& [table, number] : tables)
+            own.run("DELETE FROM " + table + " WHERE " + number + " % 2 <> " + std::to_string(reader));
+        const Report ofFile = Building(trial.design, [&](DatabaseTables to, const char* table) {
+                                  to.Add(file, table);
+                              }).whole();
+        all.push_back(
+            seenBy(trial, Building(trial.design, tablesAs(readers[reader], readers[reader])).whole()));
+        // Whole numbers are shown without decimals.
+        expectSame(readers[reader], withoutCounts(trial.design, all.back().print.records),
+                   withoutCounts(trial.design, trial.print(ofFile).records));
+    }
+    return all;
+}
+
+}  // namespace
+
+void eachReaderSeesOnlyTheirRecords(Trial& trial) {
+    // An SQL expression is written for one database.
+    if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
+    const std::vector<Seen> expected = ownRecords(trial);
+    const auto logOnForAll = [](const char* reader) {
+        Application().LogOnServer("qvdb_odbc.dll", PostgresCluster::dataSource, PostgresCluster::database,
+                                  reader, reader);
+    };
+    const auto logOn = [](Report to, const char* reader, const char* password) {
+        to.Database().Tables()[1].SetLogOnInfo(PostgresCluster::dataSource, PostgresCluster::database, reader,
+                                               password);
+    };
+
+    struct Held {
+        Report report;
+        int reader = -1;  // whoever has logged on to it; -1 for nobody
+        // A file's records are shown to all who don't log on to the report itself.
+        bool hasRecordsOfFile = report.HasSavedData();
+    };
+    const auto discard = [&](Held& one) {
+        trial.history += "discard; ";
+        one.report.DiscardSavedData();
+        one.hasRecordsOfFile = false;
+    };
+    const bool isCounted = written(trial.design).find("Counted") != std::string::npos ||
+                           written(trial.design).find("Striped") != std::string::npos;
+    int readerForAll = -1;
+    const auto expectOwn = [&](const Held& one) {
+        const Seen seen = seenBy(trial, one.report);
+        const Seen& own = expected[static_cast<std::size_t>(one.reader < 0 ? readerForAll : one.reader)];
+        expectSameButCounts(trial.design, "records of others", seen.print, own.print);
+        if (!isCounted && seen.firstGroup != own.firstGroup)
+            throw std::runtime_error("a group of others\n" + seen.firstGroup + "\nand not\n" +
+                                     own.firstGroup);
+    };
+
+    // Their designer sees all rows.
+    const Report designed =
+        Building(trial.design, tablesAs(PostgresCluster::user, PostgresCluster::password)).whole();
+    std::vector<Held> held{{reopened(trial, designed)}};
+    trial.print(designed);
+    held.push_back({reopened(trial, designed)});
+    for (int turn = 0; turn < 8; ++turn) {
+        const int place = trial.below(held.size()), reader = trial.below(2);
+        Held& one = held[static_cast<std::size_t>(place)];
+        const char* const name = readers[reader];
+        trial.history += "report " + std::to_string(place) + " for " + name + ": ";
+        if (trial.below(3) == 0) discard(one);
+        if (one.reader >= 0 || trial.below(2) == 0) {
+            if (trial.below(4) == 0) {
+                trial.history += "guess; ";
+                logOn(one.report, name, "guess");
+                bool opens = true;
+                try {
+                    trial.print(one.report);
+                } catch (const Error&) {
+                    opens = false;
+                }
+                if (opens && !one.hasRecordsOfFile)
+                    throw std::runtime_error("a wrong password opens a report");
+            }
+            trial.history += "log on; ";
+            logOn(one.report, name, name);
+            one.reader = reader;
+        } else {
+            if (one.hasRecordsOfFile) discard(one);
+            trial.history += "log on for all; ";
+            logOnForAll(name);
+            readerForAll = reader;
+        }
+        if (trial.below(2) == 0) expectOwn(one);
+        if (trial.below(3) == 0) {
+            trial.history += "reopen; ";
+            one = {reopened(trial, one.report)};
+        } else {
+            expectOwn(one);
+        }
+    }
+    for (const char* reader : readers) {
+        try {
+            Application().LogOffServer("qvdb_odbc.dll", PostgresCluster::dataSource,
+                                       PostgresCluster::database, reader);
+        } catch (const Error&) {
+            // Nobody was logged on.
+        }
+    }
+}
+
+namespace {
+
+// Which records the details show, in any order, and to what their last figure runs up.
+Figures recordsIn(const Design& design, const Figures& figures) {
+    Figures records;
+    const auto valuesOf = [&](int number) {
+        const auto found = figures.find(number);
+        return found == figures.end() ? Values() : found->second;
+    };
+    design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
+        if (name != "D") return;
+        for (const Figure& figure : band.figures) {
+            if (figure == Figure()) records[number] = sorted(valuesOf(number));
+            ++number;
+        }
+        double last = 0;
+        for (const std::string& value : valuesOf(number - 1))
+            last = std::max(last, std::strtod(value.c_str(), nullptr));
+        records[number - 1] = {rounded(last)};
+    });
+    return records;
+}
+
+}  // namespace
+
+// A choice of records that needs a column or parameter of another type fails, or chooses the same ones.
+void otherTypesBringNoOtherRecords(Trial& trial) {
+    Design design = trial.design;
+    design.details.hiddenWhen = "";
+    design.details.figures.emplace_back();
+    const Word& only = selections[trial.below(std::size(selections))];
+    design.details.figures.push_back({.total = "sum", .runs = "field", .only = only.name});
+    struct Type {
+        const char *column, *former, *now;
+    };
+    static constexpr Type types[] = {
+        {"Customer", "INTEGER", "VARCHAR(40)"}, {"Customer", "INTEGER", "MONEY"},
+        {"Units", "INTEGER", "VARCHAR(40)"},    {"Price", "DECIMAL(8,2)", "VARCHAR(40)"},
+        {"Day", "DATE", "VARCHAR(40)"},         {"Day", "DATE", "DATETIME"},
+        {"Product", "VARCHAR(40)", "CLOB"},     {"CustomerId", "INTEGER", "VARCHAR(40)"}};
+    const Type& type = types[trial.below(std::size(types))];
+    // Among equal totals, the order of the groups decides which come first.
+    for (const Group& group : design.groups) {
+        if (group.top > 0 &&
+            std::string(named(columns, group.by).formula).find(type.column) != std::string::npos)
+            return;
+    }
+    const auto quoted = [&](const char* what) { return "\"" + std::string(type.column) + "\" " + what; };
+    std::string rows = Answers::rows(design);
+    rows.replace(rows.find(quoted(type.former)), quoted(type.former).size(), quoted(type.now));
+    const std::string own = trial.folder.path("own.db"), typed = trial.folder.path("typed.db");
+    for (const std::string& file : {own, typed}) {
+        std::filesystem::remove(file);
+        runSqlite(file, file == own ? Answers::rows(design) : rows);
+    }
+
+    Report report =
+        Building(design, [&](DatabaseTables to, const char* table) { to.Add(own, table); }).whole();
+    const Figures expected = recordsIn(design, figuresOfXml(trial.exported(report, qvEFTXML)));
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"location",
+         [&] {
+             forReportAndSubreports(report, [&](Report each) {
+                 for (const DatabaseTable table : each.Database().Tables()) table.Location(typed);
+             });
+         }},
+        {"log on", [&] { report.Database().Tables()[1].SetLogOnInfo(typed); }},
+        {"alter",
+         [&] { std::filesystem::copy_file(typed, own, std::filesystem::copy_options::overwrite_existing); }},
+        {"discard", [&] { report.DiscardSavedData(); }},
+        {"reopen", [&] { report = reopened(trial, report); }},
+        {"value as text", [&] { report.ParameterFields()[1].SetCurrentValue("5", qvStringField); }},
+        {"value", [&] { report.ParameterFields()[1].SetCurrentValue(5, qvNumberField); }}};
+    trial.history += quoted(type.now) + ": ";
+    for (int count = 0; count < 12; ++count) {
+        const auto& [name, change] = ways[trial.below(std::size(ways))];
+        trial.history += std::string(name) + "; ";
+        std::string shown;
+        try {
+            change();
+            if (trial.below(3) == 0) report.Database().Verify();
+            if (trial.below(2) == 0) continue;
+            const auto parameter = report.ParameterFields()[1];
+            if (!parameter.IsCurrentValueSet() && parameter.ValueType() == qvStringField)
+                parameter.SetCurrentValue("5");
+            shown = trial.exported(report, qvEFTXML);
+        } catch (const Error&) {
+            continue;
+        }
+        expectSame("other records", recordsIn(design, figuresOfXml(shown)), expected);
+    }
+}
+
+}  // namespace varnock::reports
