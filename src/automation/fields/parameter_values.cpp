@@ -15,6 +15,7 @@ namespace varnock {
 
 namespace {
 
+constexpr Outcome valueBeyondLimits = Outcome::message(31434);
 constexpr Outcome startBehindEnd = Outcome::message(31435);
 
 bool hasNumberLimits(ValueType type) {
@@ -114,13 +115,14 @@ T givenAs(const Argument& value, TextView wanted) {
     return *found;
 }
 
-}  // namespace
-
+// Whether the limits are on doesn't count. They limit the length of a text.
 bool isWithin(Limit which, const ParameterLimits& limits, ValueType type, const void* value) {
     if (!value || type == ValueType::boolean) return true;
     const double measure = measureOf(type, value), limit = limitOf(limits, type, which);
     return which == Limit::minimum ? measure >= limit : measure <= limit;
 }
+
+}  // namespace
 
 bool isParameterType(ValueType type) {
     return (type >= ValueType::number && type <= ValueType::string) || type == ValueType::dateTime;

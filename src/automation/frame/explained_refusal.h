@@ -25,7 +25,7 @@ inline constexpr TextView rulesForNames =
     u"Such a name has only letters, digits and \"_\", begins with a letter, and is that of no other part and "
     u"no member of the report.";
 
-// For groups, cross-tabs and sorting.
+// For groups and cross-tabs.
 inline constexpr TextView rulesForKeys =
     u"This needs a field that is known while records are read, and no memo or picture. A formula that gives "
     u"the beginning of a memo will do.";

@@ -60,10 +60,9 @@ struct CrossTabMembers : ReportObjectMembers {
 
     static bool EnableShowGrid(RDCrossTabObject& crossTab) { return crossTab.style().showGrid; }
     static void EnableShowGrid(RDCrossTabObject& crossTab, bool show) {
-        const RDGridStyle& style = crossTab.style();
-        const bool isSet = style.showGrid == show && style.gridLinesTakeSpace == show;
-        changeStyle(crossTab, isSet ? show : !show, show, ReportChange::margins,
-                    [&] { crossTab.style().showGrid = crossTab.style().gridLinesTakeSpace = show; });
+        RDGridStyle& style = crossTab.style();
+        changeStyle(crossTab, std::pair(style.showGrid, style.gridLinesTakeSpace), std::pair(show, show),
+                    ReportChange::margins, [&] { style.showGrid = style.gridLinesTakeSpace = show; });
     }
     static bool EnableShowCellMargins(RDCrossTabObject& crossTab) { return crossTab.getShowCellMargins(); }
     static void EnableShowCellMargins(RDCrossTabObject& crossTab, bool show) {
