@@ -38,9 +38,8 @@ struct TopOrBottomN {
     RDFieldDefinition* summary = nullptr;
 };
 
-LimitToCome& limitToComeOf(const RDGroupAreaPair& group) {
-    CZProxy* const proxy = const_cast<RDArea&>(group.headerArea()).getProxy();
-    return static_cast<AreaState&>(existing(proxy, E_OUTOFMEMORY)).limitToCome;
+LimitToCome& limitToComeOf(RDGroupAreaPair& group) {
+    return static_cast<AreaState&>(existing(group.headerArea().getProxy(), E_OUTOFMEMORY)).limitToCome;
 }
 
 bool sumsUpGroup(const RDFieldDefinition* field, const RDGroupAreaPair& group) {
@@ -57,7 +56,7 @@ const RDSortField* sortFieldOf(const RDReportDefinition& report, const RDGroupAr
 }
 
 TopOrBottomN readTopOrBottomN(const RDArea& area) {
-    const RDGroupAreaPair& group = groupOf(area);
+    RDGroupAreaPair& group = groupOf(area);
     const RDGroupOptions& options = group.groupOptions();
     const RDSortField* const sort = sortFieldOf(reportOf(area), group);
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};

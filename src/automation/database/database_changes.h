@@ -50,6 +50,7 @@ private:
     DBDatabaseDefinition& database_;
     const JobScope job_;
 };
+
 // These two stand around a change of where the tables are, or how they are linked. The records are read anew;
 // those at hand stay until then, and come back when the change is taken back.
 void beginTableChange(DBDatabaseDefinition& database);
