@@ -56,24 +56,37 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
 class ValueGivenUp {
 public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
-        : parameter_(parameter), type_(parameter.valueType()), former_(present()) {}
+        : parameter_(parameter), type_(parameter.valueType()) {
+        const std::vector<DSPromptingVarValue*> own = findAllValues(parameter);
+        // Whoever adds thousands of values doesn't wait for copies of all those before.
+        const auto mayBeSame = [&](const DSPromptingVarValue* values) {
+            return values->getValueCount() == own.front()->getValueCount();
+        };
+        if (!own.empty() && std::ranges::any_of(valuesOfNamesakes(), mayBeSame)) former_ = present();
+    }
 
     void tellSubreports() const {
+        if (former_.empty()) return;
         const std::vector<ValueCopy> now = present();
-        if (former_.empty() || std::ranges::mismatch(former_, now).in1 == former_.end()) return;
+        if (std::ranges::mismatch(former_, now).in1 == former_.end()) return;
+        for (DSPromptingVarValue* values : valuesOfNamesakes()) {
+            if (values->isOfFormerRun() && copiesOf(*values) == former_) values->withdraw();
+        }
+    }
+
+private:
+    std::vector<DSPromptingVarValue*> valuesOfNamesakes() const {
+        std::vector<DSPromptingVarValue*> found;
         for (const DataDocument* subreport :
              static_cast<DataDocument&>(documentOf(parameter_)).subreportDocuments()) {
             const RDPromptingVarFieldDefinition* const namesake =
                 subreport->reportDefinition()->getFieldManager()->findParameterFieldByName(
                     parameter_.storedName());
-            if (!namesake || namesake->valueType() != type_) continue;
-            for (DSPromptingVarValue* values : findAllValues(*namesake)) {
-                if (values->isOfFormerRun() && copiesOf(*values) == former_) values->withdraw();
-            }
+            if (namesake && namesake->valueType() == type_)
+                std::ranges::copy(findAllValues(*namesake), std::back_inserter(found));
         }
+        return found;
     }
-
-private:
     static std::vector<ValueCopy> copiesOf(const DSPromptingVarValue& values) {
         std::vector<ValueCopy> copies;
         for (std::size_t i = 0; i < values.getValueCount(); ++i)
@@ -87,7 +100,7 @@ private:
 
     const RDPromptingVarFieldDefinition& parameter_;
     const ValueType type_;
-    const std::vector<ValueCopy> former_;
+    std::vector<ValueCopy> former_;
 };
 
 // While nothing uses the parameter, its values wait for that, and `value` is the default one, too.
