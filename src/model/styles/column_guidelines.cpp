@@ -16,6 +16,7 @@ namespace {
 // In twips.
 constexpr LONG smallestGap = 120;
 constexpr LONG usualGap = 200;
+constexpr LONG shortName = 1500;
 constexpr LONG largestGap = 960;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
@@ -304,21 +305,23 @@ bool ColumnGuidelineBuilder::reachesOver(const LayoutElement& element, const Col
            !next->guidelines.contains(element.guideline);
 }
 
-// Nobody knows how long a group's name will be.
-LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column) const {
+// Nobody knows how long a group's name will be. What covers it already leaves it its first letters.
+LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column,
+                                          LONG left) const {
+    const LONG leastRight = left + std::min(element.object->getWidth(), shortName);
     LONG right = columns_.back().x + columns_.back().width;
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
         const RECT found = other->getRect();
         if (isFixed(*other) && shareLine(rect, found) && found.left > column.x)
-            right = std::min(right, found.left - usualGap);
+            right = std::min(right, std::max(found.left - usualGap, leastRight));
     }
     for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
         if (!next->guidelines.contains(element.guideline)) continue;
         right = std::min(right, next->x - usualGap);
         break;
     }
-    const LONG room = std::max(right - column.x, std::min(column.width, usualGap));
+    const LONG room = std::max(right - left, std::min(column.width, usualGap));
     if (!element.object->isTextObject()) return room;
     return std::max(column.width, std::min(widthOfAllWords(*element.object), room));
 }
@@ -348,7 +351,7 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
         static_cast<RDTextObject&>(object).setHorAlignment(QVAlignment::right);
     const bool isFree = isFreeLabel(element);
     const LONG indent = isFree ? indentOf(object, column) : 0;
-    object.setWidth((isFree ? widthOfLabel(element, column) : column.width) - indent);
+    object.setWidth(isFree ? widthOfLabel(element, column, column.x + indent) : column.width);
     object.setLeft(column.x + indent);
 }
 

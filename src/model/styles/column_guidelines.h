@@ -74,7 +74,7 @@ private:
     bool isFreeLabel(const LayoutElement& element) const;
     // Whether the words may go on over the next column.
     bool reachesOver(const LayoutElement& element, const Column& column) const;
-    LONG widthOfLabel(const LayoutElement& element, const Column& column) const;
+    LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left) const;
     bool hasValuesAtRight(const Column& column) const;
     LONG indentOf(const RDReportObject& object, const Column& column) const;
     void placeObject(const LayoutElement& element, const Column& column) const;

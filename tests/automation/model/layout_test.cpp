@@ -648,6 +648,19 @@ TEST_F(HostLayout, ReadyMadeStylesGiveEachTotalAPlaceOfItsOwn) {
     }
 }
 
+TEST_F(HostLayout, ReadyMadeStylesLeaveRoomForANameThatASubreportCovers) {
+    report = newReport({"Orders"});
+    for (const char* by : {"{Orders.Product}", "{Orders.CustomerId}"})
+        report.AddGroup(-1, by, qvGCAnyValue, qvAscendingOrder);
+    for (int column = 0; column < 7; ++column)
+        sectionOf(report, "D").AddFieldObject("{Orders.Id}", column * 1500, 0);
+    const auto inner = sectionOf(report, "GH2");
+    const auto name = inner.AddFieldObject(report.GroupNameFields()[2], 500, 0);
+    inner.AddSubreportObject("Inner", 300, 100);
+    report.ReportFormatStyle(qvRFShadingStyle);
+    EXPECT_GT(name.Width(), 1000);
+}
+
 // Its section would cut off what lies outside.
 TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     const auto expectPages = [&](const Report& of, std::size_t count) {
