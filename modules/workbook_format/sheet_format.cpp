@@ -280,6 +280,8 @@ private:
             const Room room = roomFor(*cell.object);
             look.wraps = mayWrap(services, *cell.object, room.isWhole);
             look.rightToLeft = isReadFromRight(text_);
+            // A workbook would put it at the right.
+            if (look.rightToLeft && look.alignment == exportAlignDefault) look.alignment = exportAlignLeft;
             workbook_->addText(text_, look, look.wraps ? room.columns : 1,
                                !cell.grid && isFramed(*cell.object) ? columnsBehind(*cell.object) : 1);
         } else if (cell.valueType() == exportBoolean) {

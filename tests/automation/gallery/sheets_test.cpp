@@ -247,6 +247,7 @@ TEST_F(SheetCells, AreAlignedAndBrokenAsOnPagesWhereverTheyStand) {
     title.Width(8000).HorAlignment(host::qvJustified);
     add("CDate(2025, 3, 7)");
     add("'Below'", 4000);
+    add("'عسل'", 6000);
     // In the details all stands in one row, and this in its last column.
     const auto below =
         sectionOf(report, "D").AddTextObject("One, two, three, four, five, six, seven", 0, 400);
@@ -256,7 +257,7 @@ for row in range(sheet.nrows):
     for cell in sheet.row(row):
         look = book.xf_list[cell.xf_index].alignment
         if cell.value: print(str(cell.value)[:5], look.hor_align, look.text_wrapped))"),
-              "Wider 1 0\n45723 1 0\nOne,  5 1\nBelow 0 0\n");
+              "Wider 1 0\n45723 1 0\nOne,  5 1\nBelow 0 0\nعسل 1 0\n");
 }
 
 TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
