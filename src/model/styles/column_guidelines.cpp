@@ -326,11 +326,12 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     return std::max(column.width, std::min(widthOfAllWords(*element.object), room));
 }
 
-// Names of inner groups that begin with the first column stand a little further in.
+// Names of inner groups that begin with the first column stand a little further in. Less than half a step is
+// room for their border.
 LONG ColumnGuidelineBuilder::indentOf(const RDReportObject& object, const Column& column) const {
     if (!isIn(AreaPairKind::group, object) || object.isTextObject()) return 0;
-    const LONG most = object.getSection()->code().groupNumber * indentOfGroup;
-    return std::clamp<LONG>(object.getPosition().x - column.left, 0, most);
+    const LONG steps = (object.getPosition().x - column.left + indentOfGroup / 2) / indentOfGroup;
+    return std::clamp<LONG>(steps, 0, object.getSection()->code().groupNumber) * indentOfGroup;
 }
 
 // The values of the records decide or, where these aren't shown, those of the groups.

@@ -120,8 +120,10 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
     constexpr LONG shortName = 1000;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
+            // A total that reaches in from the column before will be as narrow as that.
             const RECT rect = object->getRect();
-            return object != name && rect.left < x + shortName && x < rect.right;
+            const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
+            return object != name && rect.left < x + shortName && x < right;
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);

@@ -221,10 +221,10 @@ void styleTotalLabel(const StylePass& pass) {
         if (label) pass.report.deleteObject(*label, true);
         return;
     }
-    if (label) {
+    if (label && std::ranges::find(beside, label) == beside.end()) {
         attachToGuideline(*label, *totals);
         label->setLeft(0);
-    } else {
+    } else if (!label) {
         label = makeTextObject(text, *section, *totals, 0);
     }
     if (label) applyLook(*label, lookOf(totalLooks, pass.style), headingFont());

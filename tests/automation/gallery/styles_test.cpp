@@ -79,5 +79,27 @@ TEST_F(ReadyMadeStyles, KeepNamesWholeTotalsBesideTheirLabelsAndAllElseApart) {
     }
 }
 
+// The total is wider than its column, so that it covers the beginning of the next one at first.
+TEST_F(ReadyMadeStyles, StandStillWhenTheyAreTakenAgain) {
+    for (int style = 0; style < std::ssize(styleNames); ++style) {
+        const Report report = newReport({"Orders"});
+        report.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+        report.AddGroup(1, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
+        sectionOf(report, "D").AddFieldObject("{Orders.Quantity}", 0, 0).Width(900);
+        sectionOf(report, "D").AddFieldObject("{Orders.Product}", 1000, 0).Width(2500);
+        sectionOf(report, "D").AddFieldObject("{Orders.Price}", 3600, 0);
+        sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
+        sectionOf(report, "RF").AddTextObject("Mean", 1000, 0);
+        sectionOf(report, "RF").AddSummaryFieldObject("{Orders.Price}", qvSTAverage, 3600, 0);
+        std::vector<std::string> pages;
+        for (int times = 0; times < 2; ++times) {
+            report.ReportFormatStyle(QVReportFormatStyle{style});
+            exportTo(report, pdf);
+            pages.push_back(textOfPdf(pdf, "-bbox"));
+        }
+        EXPECT_EQ(pages[0], pages[1]) << styleNames[style];
+    }
+}
+
 }  // namespace
 }  // namespace varnock
