@@ -278,7 +278,7 @@ private:
             look.alignment = exportAlignLeft;
         if (cell.text) {
             const Room room = roomFor(*cell.object);
-            look.wraps = mayWrap(services, *cell.object, room.isWhole);
+            look.wraps = mayWrap(services, *cell.object, room.isWide);
             look.rightToLeft = isReadFromRight(text_);
             // A workbook would put it at the right.
             if (look.rightToLeft && look.alignment == exportAlignDefault) look.alignment = exportAlignLeft;
@@ -314,7 +314,7 @@ private:
 
     struct Room {
         std::size_t columns = 1;
-        bool isWhole = false;  // as wide as the object is on paper
+        bool isWide = false;  // enough for lines: at least half as wide as the object is on paper
     };
     // From the next cell on, up to what stands beside the object.
     Room roomFor(const ExportObjectRecord& object) const {
@@ -327,7 +327,7 @@ private:
         std::size_t end = first + 1;
         std::int64_t width = widthOf(first);
         while ((width < object.width || growsLeft) && end < next) width += widthOf(end++);
-        return {end - first, width >= object.width};
+        return {end - first, width >= object.width / 2};
     }
     // How many the object covers on paper, from the next cell on.
     std::size_t columnsBehind(const ExportObjectRecord& object) const {
@@ -363,7 +363,7 @@ private:
         return breaks ? first : place.column;
     }
 
-    // With the width that it has on paper (`hasRoom`), a text breaks where the object may show several lines.
+    // With `hasRoom`, a text breaks where the object may show several lines.
     bool mayWrap(const Services& services, const ExportObjectRecord& object, bool hasRoom) const {
         if (text_.find(u'\n') != text_.npos) return true;
         const ExportObjectFormatRecord& format = services.formatOf(object);

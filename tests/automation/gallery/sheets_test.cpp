@@ -276,6 +276,16 @@ TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
               "['', 'Please pay\\nwithin a month', ''] ['', '', 'Thank you']\n");
 }
 
+TEST_F(SheetCells, BreakTheirTextsAlsoWithLessRoomThanOnPaper) {
+    for (const char* field : {"1", "2"}) add(field);
+    const auto header = sectionOf(report, "PH");
+    header.AddTextObject("Delivered to the back door on Monday", 0, 0).Width(2000).Height(700);
+    header.AddTextObject("By hand", 2050, 0).Width(700);
+    EXPECT_EQ(
+        read("print(*(book.xf_list[cell.xf_index].alignment.text_wrapped for cell in sheet.row(0)[:2]))"),
+        "1 0\n");
+}
+
 TEST_F(SheetCells, HaveTheLinesAroundTheirObjects) {
     add("1");
     add("2").TopLineStyle(host::qvLSSingleLine).BottomLineStyle(host::qvLSDoubleLine).BorderColor(0x0000FF);
