@@ -5,9 +5,7 @@
 #include "automation/report/report_members.h"
 #include "document/report_document/link_selection.h"
 #include "fields/definitions/formula_field.h"
-#include "fields/definitions/parameter_field.h"
 #include "model/objects/field_object.h"
-#include "model/objects/subreport_links.h"
 #include "model/styles/report_style.h"
 #include "records/manager/data_source_manager.h"
 
@@ -88,41 +86,13 @@ CString SelectionText::operator()(HostedReport& report) const {
     return existing(report.subject()->getSpecialFormula(which)).text();
 }
 
-namespace {
-
-// A subreport's new selection keeps what its links have added to the former one, unless it says itself what
-// their parameters choose. Otherwise each record of the main report would have the rows of all.
-void keepLinks(RDReportDefinition& subreport, SpecialFormula which) {
-    const RDReportDefinition* const main = subreport.getMainReport();
-    const RDPromptingVarLinkObject* const links =
-        main ? main->subreports().findLinks(subreport.document()) : nullptr;
-    if (!links) return;
-    RDFormulaFieldDefinition& selection = *subreport.getSpecialFormula(which);
-    const bool isSound = !selection.compile();
-    const CString text = selection.text();
-    const std::vector<RDFieldDefinition*> used = selection.usedFields();
-    for (const auto& link : links->links()) {
-        const RDFieldDefinition* const field = link->subreportField();
-        const RDPromptingVarFieldDefinition* const parameter = link->parameterField();
-        if (!field || !parameter || selectionByLinkTo(*field) != which) continue;
-        // A comment says nothing. What doesn't compile may do so later.
-        if (isSound ? std::ranges::count(used, parameter) > 0
-                    : text.findNoCase(parameter->getFormulaForm()) >= 0)
-            continue;
-        // What is wrong with the text is told with the text.
-        addLinkSelection(subreport, *field, *parameter).ignore();
-    }
-}
-
-}  // namespace
-
 void SelectionText::operator()(HostedReport& report, TextView text) const {
     RDReportDefinition& definition = changeable(*report.subject());
     RDFormulaFieldDefinition& formula = existing(definition.getSpecialFormula(which));
     if (formula.text() == text) return;
     require(report.getFormulaSyntax() == QVFormulaSyntax::varnock, basicSyntaxInSelection);
     definition.setFormulaText(formula, text, QVFormulaSyntax::varnock);
-    keepLinks(definition, which);
+    keepLinkSelection(definition, which);
     if (which == SpecialFormula::recordSelection) report.dataSourceManager().markRecordSelectionChanged();
     // A text that doesn't compile stays, for the host to mend.
     check(formula.compile());

@@ -5,6 +5,8 @@
 #include "automation/frame/explained_refusal.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
+#include "document/report_document/link_selection.h"
+#include "fields/definitions/formula_field.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "platform/files/native_path.h"
@@ -106,7 +108,17 @@ CString ReportJobMembers::SQLQueryString(HostedReport& report) {
 
 HRESULT ReportJobMembers::SQLQueryString(HostedReport& report, TextView text) {
     CString query = text;
-    return report.idleRequest().sqlQueryString(IReport::iid, query);
+    ExportRequest& request = report.idleRequest();
+    const RDFormulaFieldDefinition& selection =
+        *report.subject()->getSpecialFormula(SpecialFormula::recordSelection);
+    const CString former = selection.text();
+    const HRESULT result = request.sqlQueryString(IReport::iid, query);
+    // A WHERE of the host's own has taken its place.
+    if (selection.text() != former) {
+        keepLinkSelection(*report.subject(), SpecialFormula::recordSelection);
+        report.subject()->setModified();
+    }
+    return result;
 }
 
 HRESULT ReportJobMembers::SetDialogParentWindow(HostedReport& report, LONG window) {

@@ -144,6 +144,28 @@ ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinit
     return selection.compile();
 }
 
+void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which) {
+    const RDReportDefinition* const main = subreport.getMainReport();
+    const RDPromptingVarLinkObject* const links =
+        main ? main->subreports().findLinks(subreport.document()) : nullptr;
+    if (!links) return;
+    RDFormulaFieldDefinition& selection = *subreport.getSpecialFormula(which);
+    const bool isSound = !selection.compile();
+    const CString text = selection.text();
+    const std::vector<RDFieldDefinition*> used = selection.usedFields();
+    for (const auto& link : links->links()) {
+        const RDFieldDefinition* const field = link->subreportField();
+        const RDPromptingVarFieldDefinition* const parameter = link->parameterField();
+        if (!field || !parameter || selectionByLinkTo(*field) != which) continue;
+        // A comment says nothing. What doesn't compile may do so later.
+        if (isSound ? std::ranges::count(used, parameter) > 0
+                    : text.findNoCase(parameter->getFormulaForm()) >= 0)
+            continue;
+        // What is wrong with the text is told with the text.
+        addLinkSelection(subreport, *field, *parameter).ignore();
+    }
+}
+
 void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                          const RDFieldDefinition& parameter) {
     const CString compared = field.getFormulaForm();

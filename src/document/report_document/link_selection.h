@@ -31,6 +31,9 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
 // Adds "field=parameter" for one link. The text stays when it doesn't compile.
 ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                              const RDFieldDefinition& parameter);
+// A subreport's new selection keeps what its links have added to the former one, unless it says itself what
+// their parameters choose. Otherwise each record of the main report would have the rows of all.
+void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which);
 // Removes what `buildLinkSelection` or `addLinkSelection` has added, where "and" joins it to the rest.
 void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                          const RDFieldDefinition& parameter);

@@ -109,6 +109,10 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
         EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(ofCustomer + condition)))
             << selection;
     }
+    inner.ParameterFields()[1].SetCurrentValue(5);
+    inner.SQLQueryString("SELECT * FROM Orders WHERE Quantity > 20");
+    EXPECT_THAT(printedRows(report),
+                testing::UnorderedElementsAreArray(sqlRows(ofCustomer + " AND Quantity > 20")));
     object.Links().Delete(1);
     EXPECT_EQ(inner.RecordSelectionFormula(), "");
 }
