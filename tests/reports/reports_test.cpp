@@ -211,6 +211,14 @@ TEST_F(Reports, TotalsStayWhenNoGroupIsLeft) {
                 .reportFooter = band});
 }
 
+TEST_F(Reports, CrossTabsGoOnToTheNextPageWhenNoGroupIsLeft) {
+    expectLaws({.orders = {{}, {.product = "Bread, dark"}},
+                .groups = {{}},
+                .largest = "Customer",
+                .reportFooter = {.crossTabs = {{.amounts = {{}, {}}}}},
+                .paperHeight = 922});
+}
+
 TEST_F(Reports, WorkbooksHaveFootersOfSubreportsThatAreWiderThanTheReport) {
     expectLaws(
         {.orders = {{}}, .details = {.subreports = {{.details = {{}}, .footer = {{.total = "count"}}}}}});

@@ -43,7 +43,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
 
 bool PFFormattedAnalysisObject::hasValues(const RecordCursor& cursor) const {
     const RDValueGridDefinitionBase* values = analysisObject().getValueGridDefinition();
-    return values && values->isComplete() && (analysisObject().isOlapBased() || !cursor.hasNoRecords());
+    return values && values->isComplete() && (analysisObject().isOlapBased() || cursor.selectsRecords());
 }
 
 DSObjectInstance* PFFormattedAnalysisObject::objectInstance() const {

@@ -41,7 +41,7 @@ RDCrossTabObject& PFFormattedCrossTabObject::crossTab() const noexcept {
 }
 
 bool PFFormattedCrossTabObject::hasValues(const RecordCursor& cursor) const {
-    return !cursor.hasNoRecords();
+    return cursor.selectsRecords();
 }
 
 ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(const FormatArguments& arguments,

@@ -239,6 +239,10 @@ bool RecordCursor::hasNoRecords() const noexcept {
     return isAtEnd() && (getCurrentRecordNumber() == 0 || !recordAt(RecordPlace::previous));
 }
 
+bool RecordCursor::selectsRecords() const {
+    return source_ && source_->getSelectedRecordCount() > 0;
+}
+
 ErrorNumber RecordCursor::showsDetails(bool& shows) {
     FirstPassAnalysisObject* const analysis = isAtEnd() && source_ ? source_->firstPassAnalysis() : nullptr;
     shows = !analysis || !analysis->readsRecords();
