@@ -382,9 +382,10 @@ void ColumnGuidelineBuilder::applyColumns() const {
     // Words that lack room go on in another line.
     for (const LayoutElement& element : elements_) {
         RDReportObject& object = *element.object;
-        if (element.kind == LayoutElement::Kind::object && showsWords(object) &&
-            object.getWidth() < widthOfAllWords(object))
-            letWordsGrow(object);
+        if (element.kind != LayoutElement::Kind::object || !showsWords(object)) continue;
+        const bool hasFields =
+            object.isTextObject() && !static_cast<const RDTextObject&>(object).isPlainText();
+        if (hasFields || object.getWidth() < widthOfAllWords(object)) letWordsGrow(object);
     }
 }
 

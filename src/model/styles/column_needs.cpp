@@ -112,7 +112,11 @@ bool standsLeft(const RDReportObject& object) {
 }
 
 LONG widthOfAllWords(const RDReportObject& object) {
-    if (object.isTextObject()) return widthOfWords(static_cast<const RDTextObject&>(object));
+    if (object.isTextObject()) {
+        const auto& text = static_cast<const RDTextObject&>(object);
+        // Only its author knows how long the values of its fields are.
+        return std::max(widthOfWords(text), text.isPlainText() ? 0 : text.getWidth());
+    }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     if (!field) return 0;
     const DWORD length =

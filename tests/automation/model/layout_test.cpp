@@ -661,6 +661,19 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveRoomForANameThatASubreportCovers) {
     EXPECT_GT(name.Width(), 1000);
 }
 
+TEST_F(HostLayout, ReadyMadeStylesKeepAHeadingWithAFieldWhole) {
+    const auto heading = sectionOf(report, "PH").AddTextObject("From  on", 0, 0);
+    heading.FieldElements().Add(6, "{Orders.Product}");
+    heading.Width(5000);
+    for (int column = 0; column < 7; ++column)
+        sectionOf(report, "D").AddFieldObject("{Orders.Id}", column * 1500, 0);
+    const auto headingOf = [&] { return printedRows(report).front(); };
+    const std::string whole = headingOf();
+    EXPECT_THAT(whole, testing::EndsWith(" on"));
+    report.ReportFormatStyle(qvRFShadingStyle);
+    EXPECT_THAT(printedRows(report), testing::Contains(whole));
+}
+
 // Its section would cut off what lies outside.
 TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     const auto expectPages = [&](const Report& of, std::size_t count) {
