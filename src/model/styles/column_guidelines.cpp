@@ -16,7 +16,7 @@ namespace {
 // In twips.
 constexpr LONG smallestGap = 120;
 constexpr LONG usualGap = 200;
-constexpr LONG shortName = 1500;
+constexpr LONG usualName = 2600;
 constexpr LONG largestGap = 960;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
@@ -305,10 +305,10 @@ bool ColumnGuidelineBuilder::reachesOver(const LayoutElement& element, const Col
            !next->guidelines.contains(element.guideline);
 }
 
-// Nobody knows how long a group's name will be. What covers it already leaves it its first letters.
+// Nobody knows how long a group's name will be. What covers it already leaves it its usual room.
 LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column,
                                           LONG left) const {
-    const LONG leastRight = left + std::min(element.object->getWidth(), shortName);
+    const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
     LONG right = columns_.back().x + columns_.back().width;
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
