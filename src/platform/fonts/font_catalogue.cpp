@@ -1,23 +1,14 @@
 #include "platform/fonts/font_catalogue.h"
 
-#include <fcntl.h>
-#include <fontconfig/fontconfig.h>
-#include <unistd.h>
-
 #include <algorithm>
+#include <atomic>
 #include <chrono>
-#include <filesystem>
-#include <fstream>
 #include <functional>
 #include <mutex>
-#include <new>
-#include <set>
 #include <shared_mutex>
-#include <sstream>
 #include <unordered_map>
 
-#include "platform/locale/locale_items.h"
-#include "platform/text/code_page.h"
+#include "platform/fonts/installed_fonts.h"
 
 namespace varnock {
 
@@ -67,75 +58,6 @@ const Substitute substitutes[] = {
     {u"\u5B8B\u4F53", {u"liberation serif"}},
 };
 
-std::string textIn(FcPattern* font, const char* property) {
-    FcChar8* text = nullptr;
-    FcPatternGetString(font, property, 0, &text);
-    return text ? reinterpret_cast<const char*>(text) : "";
-}
-
-// Fontconfig's cache also lists files that have gone, or that only some users may read.
-bool isReadable(const std::string& path) {
-    return ::faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
-}
-
-bool isSet(FcPattern* font, const char* property) {
-    FcBool answer = FcFalse;
-    FcPatternGetBool(font, property, 0, &answer);
-    return answer == FcTrue;
-}
-
-// Whether the file is made for browsers: its tables are packed, which neither the shaper nor a PDF takes.
-bool isWebFont(FcPattern* font) {
-    const std::string file = textIn(font, FC_FILE);
-    return file.ends_with(".woff") || file.ends_with(".woff2");
-}
-
-// The plain family with the user's own forms of Chinese characters; empty where the language has none.
-CString familyForEastAsia(FcConfig* config) {
-    const std::string language = eastAsianLanguage();
-    if (!config || language.empty()) return {};
-    FcChar8* const tag = FcLangNormalize(reinterpret_cast<const FcChar8*>(language.c_str()));
-    FcPattern* const wanted =
-        FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_LANG, FcTypeString, tag, nullptr);
-    if (!wanted) throw std::bad_alloc();
-    FcConfigSubstitute(config, wanted, FcMatchPattern);
-    FcDefaultSubstitute(wanted);
-    FcResult result = FcResultMatch;
-    FcPattern* const found = FcFontMatch(config, wanted, &result);
-    CString family;
-    if (found) {
-        family = inSmallLetters(fromUtf8(textIn(found, FC_FAMILY)));
-        FcPatternDestroy(found);
-    }
-    FcPatternDestroy(wanted);
-    FcStrFree(tag);
-    return family;
-}
-
-// The characters of a font, which are Fontconfig's own: copying them would take longer than all the rest.
-class Characters {
-public:
-    explicit Characters(FcCharSet* set) : set_(FcCharSetCopy(set)) {}
-    bool has(char32_t character) const { return FcCharSetHasChar(set_.get(), character); }
-
-private:
-    struct Destroy {
-        void operator()(FcCharSet* set) const noexcept { FcCharSetDestroy(set); }
-    };
-    std::unique_ptr<FcCharSet, Destroy> set_;
-};
-
-struct Entry {
-    std::string path;
-    unsigned index;
-    std::vector<CString> names;
-    LONG weight;
-    bool italic;
-    bool fixed;
-    int width;  // 100 is normal
-    Characters characters;
-};
-
 struct Family {
     CString name;
     std::vector<std::size_t> entries;
@@ -143,53 +65,25 @@ struct Family {
 
 // A face under the name by which it was found.
 struct Choice {
-    const Entry* entry = nullptr;
+    const InstalledFont* entry = nullptr;
     CString family;
     LONG digits = 0;  // as in `Substitute`
     explicit operator bool() const { return entry != nullptr; }
 };
 
 // Faces that turned out to be damaged while a choice was made.
-using DamagedEntries = std::vector<const Entry*>;
+using DamagedEntries = std::vector<const InstalledFont*>;
 
-bool isIn(const DamagedEntries& damaged, const Entry& entry) {
+bool isIn(const DamagedEntries& damaged, const InstalledFont& entry) {
     return std::ranges::find(damaged, &entry) != damaged.end();
 }
 
 // What one look at the installed fonts found. Never changed afterwards.
-class Installed {
+class FontList {
 public:
-    // Takes over the configuration, which is no longer needed afterwards.
-    explicit Installed(FcConfig* config) {
-        std::vector<FcPattern*> found;
-        for (const FcSetName name : {FcSetSystem, FcSetApplication}) {
-            // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed
-            // them.
-            if (const FcFontSet* const fonts = config ? FcConfigGetFonts(config, name) : nullptr) {
-                std::copy_if(fonts->fonts, fonts->fonts + fonts->nfont, std::back_inserter(found),
-                             [](FcPattern* font) { return isSet(font, FC_OUTLINE); });
-            }
-        }
-        std::set<std::string> variableFiles;
-        for (FcPattern* font : found) {
-            if (isSet(font, FC_VARIABLE)) variableFiles.insert(textIn(font, FC_FILE));
-        }
-        for (FcPattern* font : found) {
-            // Of a variable font only the named instances are taken, and none with compact outlines, which no
-            // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
-            const std::string kind = textIn(font, FC_FONTFORMAT);
-            if (!isSet(font, FC_VARIABLE) && !isWebFont(font) &&
-                (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE)))) &&
-                isReadable(textIn(font, FC_FILE))) {
-                add(font);
-            }
-        }
-        familyForEastAsia_ = familyForEastAsia(config);
-        if (config) FcConfigDestroy(config);
-        // Equal answers on every machine need an order that doesn't hang on the file system.
-        std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
-            return std::tie(a.path, a.index) < std::tie(b.path, b.index);
-        });
+    FontList() = default;
+    explicit FontList(InstalledFonts found)
+        : entries_(std::move(found.fonts)), familyForEastAsia_(inSmallLetters(found.familyForEastAsia)) {
         for (std::size_t i = 0; i < entries_.size(); ++i) {
             for (const CString& name : entries_[i].names) {
                 Family& family = families_[inSmallLetters(name)];
@@ -198,12 +92,12 @@ public:
             }
         }
     }
-    Installed(const Installed&) = delete;
-    Installed& operator=(const Installed&) = delete;
+    FontList(const FontList&) = delete;
+    FontList& operator=(const FontList&) = delete;
 
     bool empty() const { return entries_.empty(); }
-    bool hasSameFonts(const Installed& other) const {
-        const auto placeOf = [](const Entry& entry) { return std::tie(entry.path, entry.index); };
+    bool hasSameFonts(const FontList& other) const {
+        const auto placeOf = [](const InstalledFont& entry) { return std::tie(entry.path, entry.index); };
         return std::ranges::equal(entries_, other.entries_, {}, placeOf, placeOf);
     }
 
@@ -238,7 +132,7 @@ public:
         for (const TextView next : general) {
             if (Choice choice = best(next, font, damaged)) return choice;
         }
-        for (const Entry& entry : entries_) {
+        for (const InstalledFont& entry : entries_) {
             if (entry.characters.has('a') && !isIn(damaged, entry)) return {&entry, entry.names.front()};
         }
         return {};
@@ -253,9 +147,9 @@ public:
             const Choice choice = best(family, plain, damaged);
             if (choice && choice.entry->characters.has(character)) return choice;
         }
-        const Entry* upright = nullptr;
-        const Entry* any = nullptr;
-        for (const Entry& entry : entries_) {
+        const InstalledFont* upright = nullptr;
+        const InstalledFont* any = nullptr;
+        for (const InstalledFont& entry : entries_) {
             if (!entry.characters.has(character) || isIn(damaged, entry)) continue;
             if (!any) any = &entry;
             if (entry.italic || entry.weight != normalWeight || entry.width != 100) continue;
@@ -266,39 +160,15 @@ public:
     }
 
 private:
-    void add(FcPattern* font) {
-        int index = 0;
-        double weight = FC_WEIGHT_REGULAR;
-        int slant = FC_SLANT_ROMAN;
-        double width = FC_WIDTH_NORMAL;
-        int spacing = FC_PROPORTIONAL;
-        FcCharSet* characters = nullptr;
-        if (FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) != FcResultMatch) return;
-        FcPatternGetInteger(font, FC_INDEX, 0, &index);
-        FcPatternGetDouble(font, FC_WEIGHT, 0, &weight);
-        FcPatternGetInteger(font, FC_SLANT, 0, &slant);
-        FcPatternGetDouble(font, FC_WIDTH, 0, &width);
-        FcPatternGetInteger(font, FC_SPACING, 0, &spacing);
-        std::vector<CString> names;
-        FcChar8* family = nullptr;
-        for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &family) == FcResultMatch; ++i) {
-            names.push_back(fromUtf8(reinterpret_cast<const char*>(family)));
-        }
-        if (names.empty()) return;
-        entries_.push_back({textIn(font, FC_FILE), static_cast<unsigned>(index), std::move(names),
-                            static_cast<LONG>(FcWeightToOpenTypeDouble(weight)), slant != FC_SLANT_ROMAN,
-                            spacing >= FC_MONO, static_cast<int>(width), Characters(characters)});
-    }
-
     Choice best(const CString& family, const LOGFONTW& font, const DamagedEntries& damaged) const {
         const auto found = families_.find(family);
         if (found == families_.end()) return {};
         // From files, which may have any number.
         const LONG weight = font.lfWeight ? std::clamp<LONG>(font.lfWeight, 0, 1000) : normalWeight;
-        const Entry* best = nullptr;
+        const InstalledFont* best = nullptr;
         LONG bestDistance = 0;
         for (const std::size_t i : found->second.entries) {
-            const Entry& entry = entries_[i];
+            const InstalledFont& entry = entries_[i];
             if (isIn(damaged, entry)) continue;
             const LONG distance = std::abs(entry.weight - weight) + std::abs(entry.width - 100) * 100 +
                                   (entry.italic != (font.lfItalic != 0) ? 2000 : 0);
@@ -310,91 +180,22 @@ private:
         return {best, found->second.name};
     }
 
-    std::vector<Entry> entries_;
-    std::unordered_map<CString, Family> families_;
+    std::vector<InstalledFont> entries_;
     CString familyForEastAsia_;
+    std::unordered_map<CString, Family> families_;
 };
-
-// Asked right after Fontconfig's search, this tells whether that could open all fonts.
-bool canOpenFiles() {
-    std::array<int, 4> files;  // more than it needs at once
-    for (int& file : files) file = ::open("/", O_PATH | O_CLOEXEC);
-    const bool areAllOpen = std::ranges::find(files, -1) == files.end();
-    for (const int file : files) {
-        if (file != -1) ::close(file);
-    }
-    return areAllOpen;
-}
-
-// Most files of Fontconfig only say which families stand for others. They take much longer to read than the
-// list of fonts, which hangs on the few that are taken here. None where the main file has an unusual form.
-FcConfig* configurationWithoutRules() {
-    FcConfig* const config = FcConfigCreate();
-    const auto fileOf = [config](const char* name) {
-        FcChar8* const found = FcConfigGetFilename(config, reinterpret_cast<const FcChar8*>(name));
-        const std::string path = found ? reinterpret_cast<const char*>(found) : "";
-        FcStrFree(found);
-        return path;
-    };
-    const auto textOf = [](const std::filesystem::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path).rdbuf();
-        return text.str();
-    };
-    constexpr std::string_view include = "<include ignore_missing=\"yes\">conf.d</include>";
-    std::string text = textOf(fileOf(nullptr));
-    const std::size_t place = text.find(include);
-    std::error_code failure;
-    std::vector<std::filesystem::path> files;
-    for (const auto& file : std::filesystem::directory_iterator(fileOf("conf.d"), failure)) {
-        if (file.path().extension() == ".conf") files.push_back(file.path());
-    }
-    std::ranges::sort(files);
-    bool isRead = place != std::string::npos && !failure;
-    if (isRead) {
-        text.erase(place, include.size());
-        isRead =
-            FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(text.c_str()), FcTrue);
-    }
-    for (const std::filesystem::path& file : files) {
-        constexpr std::string_view others[] = {"<dir",     "-dir",        "<cachedir",
-                                               "<include", "<selectfont", "\"scan\""};
-        const std::string rules = textOf(file);
-        if (std::ranges::any_of(others, [&](std::string_view one) { return rules.find(one) != rules.npos; }))
-            isRead = isRead &&
-                     FcConfigParseAndLoad(config, reinterpret_cast<const FcChar8*>(file.c_str()), FcTrue);
-    }
-    if (isRead && FcConfigBuildFonts(config)) return config;
-    FcConfigDestroy(config);
-    return nullptr;
-}
-
-FcConfig* configurationOf(const std::vector<std::string>& folders) {
-    // An object of our own: the host may use the library's shared one.
-    if (folders.empty()) {
-        FcConfig* const config = eastAsianLanguage().empty() ? configurationWithoutRules() : nullptr;
-        return config ? config : FcInitLoadConfigAndFonts();
-    }
-    FcConfig* config = FcConfigCreate();
-    // The system's cache saves reading every font file.
-    const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
-    FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(cache), FcTrue);
-    for (const std::string& folder : folders)
-        FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
-    return config;
-}
 
 struct Catalogue {
     using Clock = std::chrono::steady_clock;
     std::shared_mutex lock;
     std::vector<std::string> folders;  // none: all that the system names
-    std::shared_ptr<const Installed> installed;
+    std::shared_ptr<const FontList> installed;
     Clock::time_point nextLook = Clock::time_point::max();
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
     // Numbers stay valid for the process: glyphs that were placed carry them.
     std::array<std::atomic<const FontFace*>, 256> fallbacks{};
 
-    std::shared_ptr<const Installed> fonts() {
+    std::shared_ptr<const FontList> fonts() {
         const auto isKnown = [&] { return installed && Clock::now() < nextLook; };
         {
             const std::shared_lock guard(lock);
@@ -402,13 +203,11 @@ struct Catalogue {
         }
         const std::lock_guard guard(lock);
         if (isKnown()) return installed;
-        FcConfig* const config = configurationOf(folders);
-        if (!config) throw std::bad_alloc();
-        auto found = std::make_shared<const Installed>(config);
+        auto found = std::make_shared<const FontList>(findInstalledFonts(folders));
         constexpr std::chrono::milliseconds soon{100}, later{1000};
         if (!canOpenFiles()) {
             // Better no font for now than the wrong ones. Those that were found before still serve.
-            if (!installed) return std::make_shared<const Installed>(nullptr);
+            if (!installed) return std::make_shared<const FontList>();
             nextLook = Clock::now() + soon;
             return installed;
         }
@@ -424,16 +223,16 @@ struct Catalogue {
     }
 
     struct Opened {
-        std::shared_ptr<const Installed> fonts;
+        std::shared_ptr<const FontList> fonts;
         Choice choice;
         const FontFace* face = nullptr;
     };
-    using Choose = std::function<Choice(const Installed&, const DamagedEntries&)>;
+    using Choose = std::function<Choice(const FontList&, const DamagedEntries&)>;
 
     Opened open(const Choose& choose) {
         Opened opened = openFrom(fonts(), choose);
         if (opened.face || !opened.choice) return opened;
-        if (!isReadable(opened.choice.entry->path)) {
+        if (!isFontReadable(opened.choice.entry->path)) {
             // The file has gone since the search, as with an update of its package.
             {
                 const std::lock_guard guard(lock);
@@ -453,11 +252,12 @@ struct Catalogue {
     }
 
 private:
-    static Opened openFrom(std::shared_ptr<const Installed> fonts, const Choose& choose,
+    static Opened openFrom(std::shared_ptr<const FontList> fonts, const Choose& choose,
                            const DamagedEntries& damaged = {}) {
         Opened opened{std::move(fonts), {}};
         opened.choice = choose(*opened.fonts, damaged);
-        if (const Entry* entry = opened.choice.entry) opened.face = FontFace::open(entry->path, entry->index);
+        if (const InstalledFont* entry = opened.choice.entry)
+            opened.face = FontFace::open(entry->path, entry->index);
         return opened;
     }
 };
@@ -479,12 +279,12 @@ void FontCatalogue::useFolders(const std::vector<std::string>& folders) {
 
 FontMatch FontCatalogue::match(const LOGFONTW& font) {
     const auto [fonts, choice, face] = catalogue().open(
-        [&](const Installed& list, const DamagedEntries& damaged) { return list.find(font, damaged); });
+        [&](const FontList& list, const DamagedEntries& damaged) { return list.find(font, damaged); });
     FontMatch match;
     match.face = face;
     if (!face) return match;
     match.family = choice.family;
-    const Entry* const entry = choice.entry;
+    const InstalledFont* const entry = choice.entry;
     const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
     match.embolden = weight >= leastBold && entry->weight < leastBold;
     match.weight = match.embolden ? boldWeight : entry->weight;
@@ -509,7 +309,7 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
         const auto known = all.fallbackNumbers.find(character);
         if (known != all.fallbackNumbers.end()) return known->second;
     }
-    const auto [fonts, choice, face] = all.open([&](const Installed& list, const DamagedEntries& damaged) {
+    const auto [fonts, choice, face] = all.open([&](const FontList& list, const DamagedEntries& damaged) {
         return list.findCharacter(character, damaged);
     });
     const std::lock_guard guard(all.lock);
