@@ -1,0 +1,104 @@
+#include "query_engine/drivers/sqlite_types.h"
+
+#include <sqlite3.h>
+
+#include "database/engine/sql_tokens.h"
+#include "query_engine/drivers/driver.h"
+
+namespace varnock::engine {
+
+std::optional<QEField> fieldDeclaredAs(const CString& declared) {
+    // The first one that the declaration contains counts.
+    constexpr std::pair<TextView, ValueType> types[] = {
+        {u"bool", ValueType::boolean},       {u"datetime", ValueType::dateTime},
+        {u"timestamp", ValueType::dateTime}, {u"date", ValueType::date},
+        {u"time", ValueType::time},          {u"money", ValueType::currency},
+        {u"currency", ValueType::currency},  {u"clob", ValueType::persistentMemo},
+        {u"blob", ValueType::blob},          {u"char", ValueType::string},
+        {u"text", ValueType::string},        {u"int", ValueType::number},
+        {u"real", ValueType::number},        {u"floa", ValueType::number},
+        {u"doub", ValueType::number},        {u"dec", ValueType::number},
+        {u"num", ValueType::number},
+    };
+    const auto* found =
+        std::ranges::find_if(types, [&](const auto& type) { return declared.find(type.first) >= 0; });
+    if (found == std::end(types)) return {};
+    QEField field = fieldOfType(found->second);
+    field.nativeType = declared;
+    return field;
+}
+
+ValueType typeOfSqliteValue(int storageClass) {
+    if (storageClass == SQLITE_TEXT) return ValueType::string;
+    return storageClass == SQLITE_BLOB ? ValueType::blob : ValueType::number;
+}
+
+bool namesComputedNumber(TextView statement, TextView column) {
+    constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
+    std::vector<TextView> calls;  // the word before each open parenthesis
+    TextView previous, ended;
+    while (!statement.empty()) {
+        const SqlToken token = firstSqlToken(statement);
+        statement.remove_prefix(token.text.size());
+        if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
+        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
+        if (isSameEngineName(isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text, column) &&
+            std::ranges::any_of(functions, [&](TextView one) { return isSameEngineName(one, ended); })) {
+            return true;
+        }
+        ended = {};
+        if (token.text == u"(") calls.push_back(previous);
+        if (token.text == u")" && !calls.empty()) {
+            ended = calls.back();
+            calls.pop_back();
+        }
+        previous = token.text;
+    }
+    return false;
+}
+
+bool calculatesNumber(TextView statement, TextView column) {
+    constexpr TextView operators = u"+-*/%";
+    // An open parenthesis or CASE, and whether the column in it is a calculation so far.
+    struct Level {
+        TextView wordBefore;
+        bool calculates = false;
+    };
+    std::vector<Level> levels(1);
+    TextView previous;
+    bool endsCalculation = false;
+    while (!statement.empty()) {
+        const SqlToken token = firstSqlToken(statement);
+        statement.remove_prefix(token.text.size());
+        const auto is = [&token](TextView word) { return isSameEngineName(token.text, word); };
+        if (token.kind == SqlToken::Kind::space) continue;
+        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
+        const TextView name = isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
+        if (std::exchange(endsCalculation, false) && (is(u"AS") || is(u")"))) levels.back().calculates = true;
+        if (levels.back().calculates && !isSameEngineName(levels.back().wordBefore, u"CAST") &&
+            isSameEngineName(previous, u"AS") && isSameEngineName(name, column)) {
+            return true;
+        }
+        if (is(u"(") || is(u"CASE")) {
+            levels.push_back({previous});
+        } else if (is(u")") || is(u"END")) {
+            const Level ended = levels.back();
+            endsCalculation =
+                is(u")") && ended.calculates && (ended.wordBefore.empty() || ended.wordBefore == u"(");
+            if (levels.size() > 1) levels.pop_back();
+        } else if (is(u",") || is(u"SELECT") || is(u"DISTINCT") || is(u"FROM")) {
+            levels.back() = {token.text};
+            previous = {};
+            continue;
+        } else if (token.text.size() == 1 && operators.find(token.text[0]) != TextView::npos) {
+            // A sign binds more closely than "||", and "->" takes a text out of JSON.
+            const bool isSign =
+                previous.empty() || TextView(u"|(=<>+-*/%").find(previous.back()) != TextView::npos;
+            if (!isSign && !statement.starts_with(u'>')) levels.back().calculates = true;
+        }
+        previous = token.text;
+    }
+    return false;
+}
+
+}  // namespace varnock::engine
