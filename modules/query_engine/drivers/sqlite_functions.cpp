@@ -114,8 +114,7 @@ void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
 
 // Numbers that order as the values do.
 double placeOf(const QEValue& value) {
-    if (!value.isMoment())
-        return value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
+    if (!value.isMoment()) return value.number();
     const QEMoment& at = value.moment;
     return ((at.year * 12.0 + at.month) * 31 + at.day) * 86400 + at.seconds;
 }

@@ -4,7 +4,6 @@
 #include <span>
 #include <unordered_set>
 
-#include "platform/base/exact_number.h"
 #include "query_engine/values.h"
 
 namespace varnock::engine {
@@ -45,51 +44,6 @@ Terms anyOf(std::vector<Terms> parts) {
     std::vector<Sql> conditions;
     for (Terms& part : parts) conditions.push_back(allOf(std::move(part)));
     return {joinedConditions(conditions, u" OR ")};
-}
-
-bool isNumber(const QEValue& value) {
-    return value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real;
-}
-
-double numberOf(const QEValue& value) {
-    return value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
-}
-
-std::optional<ValueCell> cellOfNumber(double number) {
-    if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
-    // Keys of so many digits are compared as they are.
-    if (std::abs(number) >= exactLimit && number == std::trunc(number)) return {};
-    const double size = comparedNumber(std::abs(number));
-    // Half of the 15th digit; just below a power of ten, that digit is a place further on.
-    const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
-    // The first value that is beyond, where `guess` is few values off.
-    const auto first = [](double guess, auto isBeyond) {
-        while (isBeyond(std::nextafter(guess, 0))) guess = std::nextafter(guess, 0);
-        while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
-        return guess;
-    };
-    const double below = first(size - half(size * (1 - 4e-15)),
-                               [size](double value) { return comparedNumber(value) >= size; });
-    const double above =
-        first(size + half(size), [size](double value) { return comparedNumber(value) > size; });
-    // A value half way between two numbers is the one that is further from 0.
-    return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
-                      : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
-                                  QEValue::ofReal(std::nextafter(-below, 0))};
-}
-
-// The whole numbers of a cell, as some databases refuse to hold a column of these against a fraction. None
-// for a whole number.
-std::optional<ValueCell> cellOfWholeNumber(double number) {
-    constexpr double greatest = 9e18;
-    // Queries may name thousands, and cells take long to work out.
-    if (number == std::floor(number)) return {};
-    const std::optional<ValueCell> cell = cellOfNumber(number);
-    if (!cell || std::abs(number) > greatest) return cell;
-    const auto whole = [](const QEValue& edge) {
-        return QEValue::ofInteger(static_cast<std::int64_t>(std::ceil(edge.real)));
-    };
-    return ValueCell{whole(cell->first), whole(cell->next)};
 }
 
 class ConditionWriter {
@@ -232,42 +186,28 @@ private:
         return terms;
     }
 
-    // In order, and without those that others cover. None where a member has none.
+    // None where a member has none.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
-        std::vector<ValueCell> all;
+        // Edges of decimals are as `beyond` has them.
+        const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
+        std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {
             const std::optional<ValueCell> first = exactCellOf(low);
             const std::optional<ValueCell> last = exactCellOf(high);
-            if (first && last)
-                all.push_back(
-                    {low.inclusive ? first->first : first->next, high.inclusive ? last->next : last->first});
-            return first && last;
+            if (!first || !last) return false;
+            ValueCell& cell = cells.emplace_back(low.inclusive ? first->first : first->next,
+                                                 high.inclusive ? last->next : last->first);
+            QEValue& outer = isNegated_ ? cell.next : cell.first;
+            if (hasNeighbours && outer.kind == QEValue::Kind::real)
+                outer.real = std::nextafter(outer.real, -HUGE_VAL);
+            return true;
         };
         const auto isAdded = [&](const QERange& range) { return add(range.low, range.high); };
         if (!std::ranges::all_of(values, [&](const QEBound& value) { return add(value, value); }) ||
             !std::ranges::all_of(ranges, isAdded))
             return {};
-        const auto placeOf = [](const QEValue& edge) { return std::pair(numberOf(edge), edge.moment); };
-        std::ranges::sort(all, {}, [&](const ValueCell& cell) { return placeOf(cell.first); });
-        // Edges of decimals are as `beyond` has them.
-        const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
-        std::vector<ValueCell> cells;
-        for (ValueCell& cell : all) {
-            QEValue& outer = isNegated_ ? cell.next : cell.first;
-            if (hasNeighbours && outer.kind == QEValue::Kind::real)
-                outer.real = std::nextafter(outer.real, -HUGE_VAL);
-            const bool isEmpty =
-                cell.first.isNull() || (!cell.next.isNull() && placeOf(cell.next) <= placeOf(cell.first));
-            ValueCell* const last = cells.empty() ? nullptr : &cells.back();
-            if (isEmpty || (last && last->next.isNull())) continue;
-            if (!last || placeOf(last->next) <= placeOf(cell.first)) {
-                cells.push_back(std::move(cell));
-            } else if (cell.next.isNull() || placeOf(cell.next) > placeOf(last->next)) {
-                last->next = std::move(cell.next);
-            }
-        }
-        return cells;
+        return joinedCells(std::move(cells));
     }
 
     // Also where the database holds just that value. None for texts, other fields and open ends.
@@ -275,11 +215,11 @@ private:
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};
         if (const std::optional<ValueCell> cell = cellOf(value)) return cell;
-        if (isNumber(value)) {
+        if (value.isNumber()) {
             const bool isWhole =
                 holdsWholeNumbers(condition_.operand) && value.kind == QEValue::Kind::integer;
             return ValueCell{value, isWhole ? QEValue::ofInteger(value.integer + 1)
-                                            : QEValue::ofReal(std::nextafter(numberOf(value), HUGE_VAL))};
+                                            : QEValue::ofReal(std::nextafter(value.number(), HUGE_VAL))};
         }
         if (!value.isMoment() || condition_.operand.type == ValueType::time) return {};
         const std::optional<QEMoment> next =
@@ -342,8 +282,8 @@ private:
     std::optional<ValueCell> cellOf(const QEValue& value) const {
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
-        if (isNumber(value)) {
-            const double number = numberOf(value);
+        if (value.isNumber()) {
+            const double number = value.number();
             if (number != latestNumber_) {
                 latestCell_ = holdsWholeNumbers(operand) ? cellOfWholeNumber(number) : cellOfNumber(number);
                 latestNumber_ = number;
@@ -382,7 +322,7 @@ private:
 
 bool admitsOneNumber(const QEFilter& filter) {
     const QEValue* value = filter.kind == QEFilter::Kind::condition ? onlyValueOf(filter.condition) : nullptr;
-    return value && isNumber(*value);
+    return value && value->isNumber();
 }
 
 // Whether most rows may be expected to fail.

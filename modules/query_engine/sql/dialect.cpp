@@ -16,31 +16,6 @@ CString Dialect::quoted(TextView name) const {
     return CString(1, quote_) + text + quote_;
 }
 
-CString Dialect::edgesOf(std::span<const ValueCell> cells) {
-    CString edges;
-    for (const auto& [first, next] : cells) {
-        for (const QEValue* edge : {&first, &next}) {
-            if (edge->isNull()) continue;
-            if (!edges.empty()) edges += u',';
-            edges += edge->isMoment()                    ? isoText(*edge)
-                     : edge->kind == QEValue::Kind::real ? realText(edge->real)
-                                                         : integerText(edge->integer);
-        }
-    }
-    return edges;
-}
-
-CString Dialect::wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells) {
-    CString numbers;
-    for (const auto& [first, next] : cells) {
-        const bool isOne = column.holdsWholeNumbers() && first.kind == QEValue::Kind::integer &&
-                           next.kind == QEValue::Kind::integer && next.integer == first.integer + 1;
-        if (!isOne) return {};
-        numbers += (numbers.empty() ? u"" : u",") + integerText(first.integer);
-    }
-    return numbers;
-}
-
 CString Dialect::textLiteral(TextView text) {
     CString doubled(text);
     doubled.replace(u"'", u"''");

@@ -1,11 +1,10 @@
 // Where the SQL of databases differs, and how far each can compare values the way a report does.
 #pragma once
 
-#include <span>
-
 #include "database/engine/engine_query.h"
 #include "database/engine/sql_tokens.h"
 #include "query_engine/sql/statement.h"
+#include "query_engine/sql/value_cells.h"
 
 namespace varnock::engine {
 
@@ -24,13 +23,6 @@ struct Term {
 
 // Makes a value a part of a statement: bound, or written out.
 using ValueWriter = std::function<Sql(const QEValue&)>;
-
-// All that a database may hold where the report reads a value, or one of a range: from `first` on, and below
-// `next`. Without `next`, all that follows.
-struct ValueCell {
-    QEValue first;
-    QEValue next;
-};
 
 // As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't
 // be done without the risk of losing a row.
@@ -80,8 +72,7 @@ public:
     }
     // Like `comparable`, for a number that is compared with another field.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // Whether the term lies in one of many cells, without going through them all. They come in order, and
-    // none overlaps another.
+    // Whether the term lies in one of many joined cells, without going through them all.
     virtual std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                         const ValueWriter& write) const;
     // The bare term, which an index can serve; none unless the database orders its values as the report does,
@@ -116,10 +107,6 @@ public:
 
 protected:
     static CString textLiteral(TextView text);
-    // Between commas, from the least to the greatest.
-    static CString edgesOf(std::span<const ValueCell> cells);
-    // Between commas; empty unless the column holds whole numbers and each cell is one.
-    static CString wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells);
     // "SUM(argument)"
     static Sql callOf(QESummary operation, const Sql& argument);
 

@@ -60,6 +60,9 @@ struct QEValue {
     }
 
     bool isNull() const noexcept { return kind == Kind::null; }
+    bool isNumber() const noexcept { return kind == Kind::integer || kind == Kind::real; }
+    // That of a number or a boolean.
+    double number() const noexcept { return kind == Kind::real ? real : static_cast<double>(integer); }
     bool isMoment() const noexcept { return kind >= Kind::date && kind <= Kind::dateTime; }
     friend bool operator==(const QEValue&, const QEValue&) = default;
 

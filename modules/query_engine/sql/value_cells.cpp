@@ -1,0 +1,89 @@
+#include "query_engine/sql/value_cells.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/base/exact_number.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+std::optional<ValueCell> cellOfNumber(double number) {
+    if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
+    // Keys of so many digits are compared as they are.
+    if (std::abs(number) >= exactLimit && number == std::trunc(number)) return {};
+    const double size = comparedNumber(std::abs(number));
+    // Half of the 15th digit; just below a power of ten, that digit is a place further on.
+    const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
+    // The first value that is beyond, where `guess` is few values off.
+    const auto first = [](double guess, auto isBeyond) {
+        while (isBeyond(std::nextafter(guess, 0))) guess = std::nextafter(guess, 0);
+        while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
+        return guess;
+    };
+    const double below = first(size - half(size * (1 - 4e-15)),
+                               [size](double value) { return comparedNumber(value) >= size; });
+    const double above =
+        first(size + half(size), [size](double value) { return comparedNumber(value) > size; });
+    // A value half way between two numbers is the one that is further from 0.
+    return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
+                      : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
+                                  QEValue::ofReal(std::nextafter(-below, 0))};
+}
+
+std::optional<ValueCell> cellOfWholeNumber(double number) {
+    constexpr double greatest = 9e18;
+    // Queries may name thousands, and cells take long to work out.
+    if (number == std::floor(number)) return {};
+    const std::optional<ValueCell> cell = cellOfNumber(number);
+    if (!cell || std::abs(number) > greatest) return cell;
+    const auto whole = [](const QEValue& edge) {
+        return QEValue::ofInteger(static_cast<std::int64_t>(std::ceil(edge.real)));
+    };
+    return ValueCell{whole(cell->first), whole(cell->next)};
+}
+
+std::vector<ValueCell> joinedCells(std::vector<ValueCell> cells) {
+    const auto placeOf = [](const QEValue& edge) { return std::pair(edge.number(), edge.moment); };
+    std::ranges::sort(cells, {}, [&](const ValueCell& cell) { return placeOf(cell.first); });
+    std::vector<ValueCell> joined;
+    for (ValueCell& cell : cells) {
+        const bool isEmpty =
+            cell.first.isNull() || (!cell.next.isNull() && placeOf(cell.next) <= placeOf(cell.first));
+        ValueCell* const last = joined.empty() ? nullptr : &joined.back();
+        if (isEmpty || (last && last->next.isNull())) continue;
+        if (!last || placeOf(last->next) <= placeOf(cell.first)) {
+            joined.push_back(std::move(cell));
+        } else if (cell.next.isNull() || placeOf(cell.next) > placeOf(last->next)) {
+            last->next = std::move(cell.next);
+        }
+    }
+    return joined;
+}
+
+CString edgesOf(std::span<const ValueCell> cells) {
+    CString edges;
+    for (const auto& [first, next] : cells) {
+        for (const QEValue* edge : {&first, &next}) {
+            if (edge->isNull()) continue;
+            if (!edges.empty()) edges += u',';
+            edges += edge->isMoment()                    ? isoText(*edge)
+                     : edge->kind == QEValue::Kind::real ? realText(edge->real)
+                                                         : integerText(edge->integer);
+        }
+    }
+    return edges;
+}
+
+CString wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells) {
+    CString numbers;
+    for (const auto& [first, next] : cells) {
+        const bool isOne = column.holdsWholeNumbers() && first.kind == QEValue::Kind::integer &&
+                           next.kind == QEValue::Kind::integer && next.integer == first.integer + 1;
+        if (!isOne) return {};
+        numbers += (numbers.empty() ? u"" : u",") + integerText(first.integer);
+    }
+    return numbers;
+}
+
+}  // namespace varnock::engine
