@@ -1,6 +1,7 @@
 // The ranges of levels that are read together, each with its data set. There is one range, unless the server
 // groups the records.
 #include <algorithm>
+#include <array>
 
 #include "database/definition/database_definition.h"
 #include "fields/definitions/custom_function_field.h"
@@ -43,12 +44,17 @@ ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFiel
     return error;
 }
 
-ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full) {
+// Any may be missing. While a viewer's formula selects, it is held against what the report's own one has
+// read.
+std::array<RDFormulaFieldDefinition*, 4> selectionFormulasOf(const RDReportDefinition& report) {
     using enum SpecialFormula;
-    // While a viewer's formula selects, it is held against what the report's own one has read.
-    if (ErrorNumber error = compileUsedFormula(report.ownRecordSelection(), full)) return error;
-    for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection}) {
-        if (ErrorNumber error = compileUsedFormula(report.getSpecialFormula(which), full)) return error;
+    return {report.ownRecordSelection(), report.getSpecialFormula(recordSelection),
+            report.getSpecialFormula(groupSelection), report.getSpecialFormula(additionalSelection)};
+}
+
+ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full) {
+    for (RDFormulaFieldDefinition* formula : selectionFormulasOf(report)) {
+        if (ErrorNumber error = compileUsedFormula(formula, full)) return error;
     }
     return errors::none;
 }
@@ -71,14 +77,11 @@ ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, 
 
 // A change that reached the report in the middle of a job, such as that of a linked parameter's type.
 bool lostCode(const RDReportDefinition& report) {
-    using enum SpecialFormula;
     const auto lacksCode = [](const RDFieldDefinition* field) {
         const auto* formula = static_cast<const RDFormulaFieldDefinitionBase*>(field);
         return formula && formula->useCount() > 0 && !formula->hasCode() && !isOfAlert(*formula);
     };
-    return lacksCode(report.ownRecordSelection()) || lacksCode(report.getSpecialFormula(recordSelection)) ||
-           lacksCode(report.getSpecialFormula(groupSelection)) ||
-           lacksCode(report.getSpecialFormula(additionalSelection)) ||
+    return std::ranges::any_of(selectionFormulasOf(report), lacksCode) ||
            std::ranges::any_of(report.getFieldManager()->getFields(FieldKind::formula), lacksCode);
 }
 
