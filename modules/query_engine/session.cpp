@@ -5,7 +5,6 @@
 #include <bit>
 
 #include "platform/base/byte_fields.h"
-#include "query_engine/connections/settings.h"
 #include "query_engine/failure.h"
 
 namespace varnock::engine {

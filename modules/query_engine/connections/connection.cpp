@@ -216,12 +216,12 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
     return share_ != nullptr;
 }
 
-bool Connection::isEquivalent(const QEConnection& other, QEMatchMode mode) const {
+bool Connection::hasSamePlace(const QEConnection& other) const {
     const Settings& own = settings();
     const Settings& others = of(other).settings();
     // Nobody knows yet where a connection leads whose file couldn't be looked into.
     if (unresolved_ || of(other).unresolved_) return this == &other;
-    return own.matches(others, mode);
+    return own.hasSamePlace(others);
 }
 
 QETablePtr Connection::makeTable(const CatalogueEntry& entry) {

@@ -53,7 +53,10 @@ public:
     bool hasOtherReader(QEMatchMode mode) const override {
         return share_ && pool_->hasOtherReader(*share_, settings(), mode);
     }
-    bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
+    bool hasSamePlace(const QEConnection& other) const override;
+    bool isEquivalent(const QEConnection& other) const override {
+        return hasSamePlace(other) && settings().hasSameLogon(of(other).settings());
+    }
 
     HRESULT listTables(std::vector<QETablePtr>& tables) override;
     HRESULT findTable(TextView name, QETableKind wanted, QETablePtr& table) override;

@@ -18,12 +18,11 @@ struct LinkPool::Share {
         return settings == wanted && settings.namesReader() == wanted.namesReader();
     }
     // A connection that only uses another's logon doesn't pass it on.
-    bool ownsLogon() const { return settings.matches(logon, QEMatchMode::sameLogon); }
+    bool ownsLogon() const { return settings.isEquivalent(logon); }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
         // Reports that read by a logon for all of them do so with all of its settings.
         const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
-        const bool leadsThere =
-            takesSettings ? wanted.isWithin(logon) : wanted.matches(logon, QEMatchMode::anyUser);
+        const bool leadsThere = takesSettings ? wanted.isWithin(logon) : wanted.hasSamePlace(logon);
         if (!ownsLogon() || !leadsThere) return false;
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
@@ -63,8 +62,7 @@ std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD
     }
     std::vector<Offer> offers;
     for (const SharePtr& open : lenders) {
-        if (open->logon.matches(lenders.front()->logon, QEMatchMode::sameLogon))
-            offers.push_back({open->logon, open->link});
+        if (open->logon.isEquivalent(lenders.front()->logon)) offers.push_back({open->logon, open->link});
     }
     return offers;
 }
@@ -81,7 +79,7 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
         offers, [](const Offer& one) { return one.link->isAlive() && one.link->isCurrent(); });
     Offer chosen = live == offers.end() ? offers.front() : *live;
     if (live == offers.end()) {
-        const bool isOwn = settings.matches(chosen.logon, QEMatchMode::sameLogon);
+        const bool isOwn = settings.isEquivalent(chosen.logon);
         chosen.link = isOwn ? nullptr : replaceLost(chosen);
         if (!chosen.link) return nullptr;
     }
@@ -91,13 +89,13 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
 
 bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMatchMode mode) const {
     if (!share.isFor(settings)) {
-        return !settings.matches(share.logon, QEMatchMode::anyUser) || settings.user != share.logon.user ||
+        return !settings.hasSamePlace(share.logon) || settings.user != share.logon.user ||
                (settings.hasPassword() && !settings.hasSameLogon(share.logon));
     }
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
     const std::vector<Offer> offers = offersFor(settings, share.report, mode);
-    return !offers.empty() && !offers.front().logon.matches(share.logon, QEMatchMode::sameLogon);
+    return !offers.empty() && !offers.front().logon.isEquivalent(share.logon);
 }
 
 LinkPtr LinkPool::replaceLost(const Offer& lost) {
@@ -143,8 +141,7 @@ bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
             if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->logon.user;
         }
         const bool isForAll = open->report == 0 || !open->ownsLogon();
-        const bool leadsThere =
-            isForAll ? asked.isWithin(open->logon) : asked.matches(open->logon, QEMatchMode::anyUser);
+        const bool leadsThere = isForAll ? asked.isWithin(open->logon) : asked.hasSamePlace(open->logon);
         if (!leadsThere || !asked.hasSameLogon(open->logon)) continue;
         open->link.reset();
         isAnyClosed = true;

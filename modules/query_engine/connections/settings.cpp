@@ -12,7 +12,6 @@ constexpr TextView dataSourceNames[] = {property_name::serverName, u"DSN", u"Dat
 constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
 constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
                                       u"Database Name"};
-constexpr TextView userNames[] = {property_name::userId, u"User Id", u"UID", u"User", u"UserName"};
 constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
                                   u"Database Name",        property_name::databaseName, u"Database"};
@@ -55,10 +54,10 @@ Settings odbcSettings(const QEPropertySet& properties) {
     settings.database = firstPropertyText(properties, databaseNames, &fromFile.database);
     const bool isNamed = namesDriver || !settings.database.empty();
     settings.presentDatabase = isNamed ? settings.database : odbcSourceEntry(settings.source, u"Database");
-    settings.user = firstPropertyText(properties, userNames, &fromFile.user);
+    settings.user = firstPropertyText(properties, property_name::userNames, &fromFile.user);
     settings.password = firstPropertyText(properties, passwordNames, &fromFile.password);
-    const std::span<const TextView> taken[] = {sourceNames, dataSourceNames, databaseNames,
-                                               userNames,   passwordNames,   ownNames};
+    const std::span<const TextView> taken[] = {
+        sourceNames, dataSourceNames, databaseNames, property_name::userNames, passwordNames, ownNames};
     for (const QEPropertyPtr& property : properties.items) {
         if (std::ranges::any_of(taken, [&](auto names) { return isAmongNames(names, property->name); }))
             continue;
@@ -144,12 +143,8 @@ bool Settings::isWithin(const Settings& other) const {
            });
 }
 
-bool Settings::matches(const Settings& other, QEMatchMode mode) const {
-    return isWithin(other) && others == other.others && (mode == QEMatchMode::anyUser || hasSameLogon(other));
-}
-
-bool isNameOfUser(TextView name) {
-    return isAmongNames(userNames, name);
+bool Settings::hasSamePlace(const Settings& other) const {
+    return isWithin(other) && others == other.others;
 }
 
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,

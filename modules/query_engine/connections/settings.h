@@ -11,9 +11,9 @@ inline constexpr TextView hostRowsDriver = u"qvdb_hostrows.dll";
 enum class DriverKind { sqlite, odbc, hostRows, missing };
 
 struct Settings {
-    // The same database; with `sameLogon` also the same logon.
-    bool matches(const Settings& other, QEMatchMode mode) const;
+    bool hasSamePlace(const Settings& other) const;
     bool hasSameLogon(const Settings& other) const;
+    bool isEquivalent(const Settings& other) const { return hasSamePlace(other) && hasSameLogon(other); }
     // The same database, reached by all that this names, and perhaps by further settings.
     bool isWithin(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
@@ -49,9 +49,6 @@ struct Settings {
     std::vector<Setting> others;
     std::vector<Setting> secrets;
 };
-
-// Whether a property of this name says who logs on.
-bool isNameOfUser(TextView name);
 
 // `missingFile` gets the file that would give another answer if it were there; empty for none.
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,

@@ -75,7 +75,7 @@ bool moveCubeAlong(RDOlapCubeInfo& cube, const QEObjectRef& from, const QEObject
     database.setDllName({});
     database.getProperties()->items.clear();
     passCubeSettings(logon, *database.connection());
-    if (!database.isEquivalentConnection(from, QEMatchMode::anyUser)) return false;
+    if (!database.hasSamePlace(from)) return false;
     takeCubeSettings(*to.connection(), logon);
     cube.setConnectionText(joinOlapConnectionText(logon.settings));
     return true;

@@ -49,8 +49,12 @@ ErrorNumber QEObjectRef::copy(QEObjectRef& made) const {
     return errors::none;
 }
 
-bool QEObjectRef::isEquivalentConnection(const QEObjectRef& other, QEMatchMode mode) const {
-    return isSameConnection(other) || connection_->isEquivalent(*other.connection_, mode);
+bool QEObjectRef::hasSamePlace(const QEObjectRef& other) const {
+    return isSameConnection(other) || connection_->hasSamePlace(*other.connection_);
+}
+
+bool QEObjectRef::isEquivalentConnection(const QEObjectRef& other) const {
+    return isSameConnection(other) || connection_->isEquivalent(*other.connection_);
 }
 
 ErrorNumber QEObjectRef::setConnectionString(TextView text) {

@@ -40,7 +40,9 @@ public:
     bool isSameConnection(const QEObjectRef& other) const noexcept {
         return connection_ == other.connection_;
     }
-    bool isEquivalentConnection(const QEObjectRef& other, QEMatchMode mode) const;
+    // See QEConnection.
+    bool hasSamePlace(const QEObjectRef& other) const;
+    bool isEquivalentConnection(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
     void setDllName(TextView name) { connection_->setDriverName(name); }
@@ -93,7 +95,8 @@ public:
     ErrorNumber findTable(const CString& name, QETableKind wanted, QETablePtr& table) const;
 
 private:
-    // --- For `writeLogOnInfo`.
+    // --- For `writeLogOnInfo`. `place`: the server or the file that `info` names.
+    bool isForOthers(const LogOnInfo& info, const CString& place) const;
     void moveTo(const CString& place, bool isServer);
     bool namesFile(const CString& text) const;
     bool leavesFileFor(const CString& server) const;

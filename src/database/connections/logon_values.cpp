@@ -8,10 +8,19 @@ namespace varnock {
 
 namespace {
 
-constexpr std::initializer_list<TextView> userNames = {property_name::userId, u"User Id", u"UID", u"User",
-                                                       u"UserName"};
+constexpr TextView serverNames[] = {property_name::dictionaryLocation,
+                                    property_name::serverName,
+                                    u"DSN",
+                                    u"FILEDSN",
+                                    u"Data Source",
+                                    u"Server",
+                                    u"Database Name",
+                                    u"Repository Object Name"};
+constexpr TextView databaseNames[] = {
+    property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
+    u"Initial Catalog",          u"Database Name", u"Repository URI"};
 
-CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<TextView> names) {
+CString firstPropertyOf(const QEObjectRef& connection, std::span<const TextView> names) {
     for (const TextView name : names) {
         if (CString text = connection.getProperty(name); !text.empty()) return text;
     }
@@ -20,9 +29,7 @@ CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<Tex
 
 // What says who logs on.
 bool isOfLogon(const QEPropertyPtr& property) {
-    return property->isSecret() || std::ranges::any_of(userNames, [&](TextView name) {
-               return isSameEngineName(name, property->name);
-           });
+    return property->isSecret() || isNameOfUser(property->name);
 }
 
 }  // namespace
@@ -30,11 +37,8 @@ bool isOfLogon(const QEPropertyPtr& property) {
 LogOnInfo QEObjectRef::readLogOnInfo() const {
     using namespace property_name;
     LogOnInfo info;
-    info.serverName =
-        firstPropertyOf(*this, {dictionaryLocation, serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
-                                u"Database Name", u"Repository Object Name"});
-    info.databaseName = firstPropertyOf(*this, {databaseName, u"DBQ", u"Database", u"Location", u"DB",
-                                                u"Initial Catalog", u"Database Name", u"Repository URI"});
+    info.serverName = firstPropertyOf(*this, serverNames);
+    info.databaseName = firstPropertyOf(*this, databaseNames);
     info.userId = firstPropertyOf(*this, userNames);
     if (info.serverName.empty()) info.serverName = info.databaseName;
     info.password = getProperty(password);
@@ -88,24 +92,29 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     const bool readsFile = connection_->isFileConnection();
     // Without a server, the database is the file.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
-    const LogOnInfo present = readLogOnInfo();
-    const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
-                         !info.password.empty();
-    // A name alone is that of a file, unless the host only gives back what it has read.
-    const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
-    const bool staysAtFile =
-        readsFile && !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
-    if (!staysAtFile && !place.empty() && place != getProperty(dictionaryLocation))
-        moveTo(place, !info.serverName.empty());
-    // A file that has one of these names is found by it.
-    if (!staysAtFile || !getProperty(dataFile).empty()) {
-        if (staysAtFile && !info.serverName.empty()) setProperty(serverName, info.serverName);
+    if (!readsFile || !isForOthers(info, place)) {
+        if (!place.empty() && place != getProperty(dictionaryLocation))
+            moveTo(place, !info.serverName.empty());
+        if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
+    } else if (!getProperty(dataFile).empty()) {
+        // Without that name, the file is found by one of these.
+        if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
     if (!info.userId.empty()) setProperty(userId, info.userId);
     // It may have other names, too.
     if (info.password.empty() && writeEmptyPassword) clearSecretProperties();
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
+}
+
+// Hosts log on to all tables alike, also to those that read a file.
+bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const {
+    const LogOnInfo present = readLogOnInfo();
+    const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
+                         !info.password.empty();
+    // A name alone is that of a file, unless the host only gives back what it has read.
+    const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
+    return !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
 }
 
 void QEObjectRef::moveTo(const CString& place, bool isServer) {
@@ -118,8 +127,7 @@ void QEObjectRef::moveTo(const CString& place, bool isServer) {
     changeProperty(name, change);
 }
 
-// Hosts log on to all tables alike, also to those that read a file. A missing file must not pass for the name
-// of a server, or the table would go on with the former one.
+// A missing file must not pass for the name of a server, or the table would go on with the former one.
 bool QEObjectRef::namesFile(const CString& text) const {
     const PathParts parts = splitPath(text);
     const auto isOne = [&](TextView extension) { return isSameEngineName(parts.extension, extension); };

@@ -24,16 +24,14 @@ std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
         const auto isSame = [&](const Move& other) { return other.to.isSameConnection(to); };
         if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;
         const QEConnection& now = *to.connection();
-        if (to.isEquivalentConnection(from, QEMatchMode::sameLogon) &&
-            now.namesReader() == from.connection()->namesReader())
+        if (to.isEquivalentConnection(from) && now.namesReader() == from.connection()->namesReader())
             continue;
-        moves.push_back({from, to, now.readerName() == reader && to.keepsPasswordsOf(from),
-                         to.isEquivalentConnection(from, QEMatchMode::anyUser)});
+        moves.push_back(
+            {from, to, now.readerName() == reader && to.keepsPasswordsOf(from), to.hasSamePlace(from)});
     }
     for (Move& move : moves) {
         move.leavesOthers = std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-            return table->hasOwnLogon &&
-                   table->getConnection().isEquivalentConnection(move.from, QEMatchMode::sameLogon);
+            return table->hasOwnLogon && table->getConnection().isEquivalentConnection(move.from);
         });
     }
     return moves;
@@ -44,7 +42,7 @@ std::vector<ConnectionChange::Move> ConnectionChange::departures() const {
     std::erase_if(found, [&](Move& move) {
         move.isByLocation = true;
         return std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-            return table->getConnection().isEquivalentConnection(move.from, QEMatchMode::sameLogon);
+            return table->getConnection().isEquivalentConnection(move.from);
         });
     });
     return found;

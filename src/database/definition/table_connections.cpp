@@ -47,8 +47,7 @@ std::vector<QEObjectRef> DBDatabaseDefinition::collectConnections() const {
 
 bool DBDatabaseDefinition::usesSeveralConnections() const {
     return std::ranges::any_of(tables_, [&](const auto& table) {
-        return !table->getConnection().isEquivalentConnection(tables_.front()->getConnection(),
-                                                              QEMatchMode::sameLogon);
+        return !table->getConnection().isEquivalentConnection(tables_.front()->getConnection());
     });
 }
 
@@ -60,7 +59,7 @@ QEObjectRef DBDatabaseDefinition::ownEquivalentOf(const QEObjectRef& connection)
     for (const auto& table : tables_) {
         const QEObjectRef own = table->getConnection();
         own.passReportPath();
-        if (table->needsConnection() && own.isEquivalentConnection(given, QEMatchMode::sameLogon)) return own;
+        if (table->needsConnection() && own.isEquivalentConnection(given)) return own;
     }
     return given;
 }
@@ -159,9 +158,10 @@ bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& mov
             const bool stays = table->hasOwnLogon || (move.isByLocation && table->hasOwnLocation);
             if (stays || !table->needsConnection() || present.isSameConnection(shared)) continue;
             // Without a logon, a table belongs to its database. Else it goes with those of the same logon.
-            const QEMatchMode mode =
-                present.connection()->namesReader() ? QEMatchMode::sameLogon : QEMatchMode::anyUser;
-            if (!present.isEquivalentConnection(move.from, mode)) continue;
+            const bool belongsToThem = present.connection()->namesReader()
+                                           ? present.isEquivalentConnection(move.from)
+                                           : present.hasSamePlace(move.from);
+            if (!belongsToThem) continue;
             if (!shared.connection() && move.to.copy(shared)) return isAny;
             table->table()->connection = shared.connection();
             isAny = true;
@@ -187,10 +187,8 @@ void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
         if (!database) continue;
         for (const auto& table : database->tables_) {
             const QEObjectRef own = table->getConnection();
-            if (!own.connection()->namesReader() ||
-                !own.isEquivalentConnection(connection, QEMatchMode::anyUser))
-                continue;
-            return connection.takeLogonOf(own);
+            if (own.connection()->namesReader() && own.hasSamePlace(connection))
+                return connection.takeLogonOf(own);
         }
     }
 }

@@ -34,8 +34,7 @@ struct QETableChanges {
     DWORD parameters = 0;
 };
 
-// Whether a connection without a logon of its own may use that of another. Between two connections, whether
-// only their places count.
+// Whether a connection without a logon of its own may use that of another.
 enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
 
 // Open connections with the same settings share one live link to their database. A changed property or driver
@@ -84,8 +83,10 @@ public:
     // Somebody else would read than when it was opened, or from elsewhere: it has changed since, or reads by
     // the logon for all reports, and another user has logged on.
     virtual bool hasOtherReader(QEMatchMode mode) const = 0;
-    // Whether both lead to the same place and, with `sameLogon`, log on alike.
-    virtual bool isEquivalent(const QEConnection& other, QEMatchMode mode) const = 0;
+    // Whether both lead to the same place, whoever logs on.
+    virtual bool hasSamePlace(const QEConnection& other) const = 0;
+    // Whether they also log on alike.
+    virtual bool isEquivalent(const QEConnection& other) const = 0;
 
     // Each look-up makes new tables, whose fields are known once they are checked.
     virtual HRESULT listTables(std::vector<QETablePtr>& tables) = 0;

@@ -21,6 +21,8 @@ inline constexpr TextView serverType = u"PreQEServerType";
 inline constexpr TextView serverName = u"PreQEServerName";
 inline constexpr TextView databaseName = u"PreQEDatabaseName";
 inline constexpr TextView userId = u"UserId";
+// All that say who logs on. The first that has a value counts.
+inline constexpr TextView userNames[] = {userId, u"User Id", u"UID", u"User", u"UserName"};
 inline constexpr TextView password = u"Password";
 inline constexpr TextView sessionUserId = u"Session UserID";
 inline constexpr TextView sessionPassword = u"Session Password";
@@ -34,6 +36,11 @@ inline constexpr TextView queryFile = u"Varnock SQL Query";
 inline constexpr TextView useSavedProperties = u"Use Saved Properties";
 inline constexpr TextView databaseDriver = u"Database DLL";
 }  // namespace property_name
+
+inline bool isNameOfUser(TextView name) noexcept {
+    return std::ranges::any_of(property_name::userNames,
+                               [name](TextView one) { return isSameEngineName(one, name); });
+}
 
 // A connection with this driver has one table, the query of a query file; the property "Database DLL" names
 // the driver that runs it.

@@ -48,7 +48,7 @@ void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     std::erase_if(entries_, [&](const Entry& entry) {
         const QEConnection& known = *entry.connection;
         return !known.isShared() && (known.report() == 0) == (connection->report() == 0) &&
-               known.isEquivalent(*connection, QEMatchMode::sameLogon);
+               known.isEquivalent(*connection);
     });
     entries_.push_back({connection});
 }

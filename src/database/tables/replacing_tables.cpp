@@ -203,7 +203,11 @@ ErrorNumber DBDatabaseDefinition::prepareSubreports(const QETable& oldTable, con
         const QEObjectRef own(oldTable.connection, this);
         own.passReportPath();
         table->getConnection().passReportPath();
-        if (!table->getConnection().isEquivalentConnection(own, logOnMatchMode())) continue;
+        const QEObjectRef connection = table->getConnection();
+        const bool isAlike = logOnMatchMode() == QEMatchMode::anyUser
+                                 ? connection.hasSamePlace(own)
+                                 : connection.isEquivalentConnection(own);
+        if (!isAlike) continue;
         if (ErrorNumber error = database->prepareReplacement(table->table(), newTable, options, replacements))
             return error;
     }
