@@ -37,7 +37,7 @@ ErrorNumber QEObjectRef::create(const DBDatabaseDefinition* definition, QEObject
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
     made = QEObjectRef(engine->createConnection(), definition);
-    made.passReportPath();
+    made.passReport();
     return errors::none;
 }
 
@@ -85,7 +85,7 @@ bool QEObjectRef::says(TextView name) const {
     return value;
 }
 
-void QEObjectRef::passReportPath() const {
+void QEObjectRef::passReport() const {
     if (!definition_) return;
     connection_->setReport(definition_->document().rootReport().runningNumber());
     connection_->setReportFolder(definition_->reportPath());
@@ -114,7 +114,7 @@ ErrorNumber QEObjectRef::connect(const LogOnOptions& options, bool* prompted) {
 
 ErrorNumber QEObjectRef::logOn(const LogOnOptions& options, bool& prompted) {
     prompted = false;
-    passReportPath();
+    passReport();
     if (definition_ && logOnMatchMode() == QEMatchMode::anyUser) definition_->lendLogonTo(*this);
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;

@@ -86,8 +86,8 @@ public:
     ErrorNumber testConnectivity(bool closeAfter);
     bool isOpen() const { return connection_->isOpen(); }
     void close(bool clearSecrets = false);
-    // Tells the connection where relative paths start.
-    void passReportPath() const;
+    // Tells the connection which report it serves, and where relative paths start.
+    void passReport() const;
     // Where the database is a file with a relative path, that is completed with the folder.
     void completePath(TextView folder) const;
 

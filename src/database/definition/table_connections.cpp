@@ -55,10 +55,10 @@ bool DBDatabaseDefinition::usesSeveralConnections() const {
 // on to one table of a report means them all, and no other report.
 QEObjectRef DBDatabaseDefinition::ownEquivalentOf(const QEObjectRef& connection) const {
     const QEObjectRef given(connection.connection(), this);
-    given.passReportPath();
+    given.passReport();
     for (const auto& table : tables_) {
         const QEObjectRef own = table->getConnection();
-        own.passReportPath();
+        own.passReport();
         if (table->needsConnection() && own.isEquivalentConnection(given)) return own;
     }
     return given;

@@ -201,8 +201,8 @@ ErrorNumber DBDatabaseDefinition::prepareSubreports(const QETable& oldTable, con
         const QETableRef* table = database ? database->findTableByAlias(oldTable.alias) : nullptr;
         if (!table || !readsSame(*table->table(), oldTable)) continue;
         const QEObjectRef own(oldTable.connection, this);
-        own.passReportPath();
-        table->getConnection().passReportPath();
+        own.passReport();
+        table->getConnection().passReport();
         const QEObjectRef connection = table->getConnection();
         const bool isAlike = logOnMatchMode() == QEMatchMode::anyUser
                                  ? connection.hasSamePlace(own)
