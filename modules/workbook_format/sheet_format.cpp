@@ -103,7 +103,9 @@ private:
             for (const auto& [objects, columns] : section.rows) {
                 // Where nothing stands beside it, a text may reach beyond the table.
                 std::size_t next = Workbook::columnsInSheet;
-                for (std::size_t i = objects.size(); i-- > 0; next = columns[i]) {
+                for (std::size_t i = objects.size(); i-- > 0;) {
+                    // Those that take turns in a column have the same room.
+                    if (i + 1 < objects.size() && columns[i] < columns[i + 1]) next = columns[i + 1];
                     const bool growsLeft = mayGrow && isAlignedRight(*objects[i]);
                     places_[objects[i]] = {columns[i], mayGrow && !growsLeft ? next : columns[i] + 1,
                                            growsLeft};

@@ -265,7 +265,8 @@ TEST_F(SheetCells, AreMergedForLinesThatNeedMoreThanTheirColumn) {
     const auto addText = [&](const char* text, int left, int top, int width) {
         return sectionOf(report, "PH").AddTextObject(text, left, top).Width(width).Height(500);
     };
-    addText("Harbour Lane 5\nPortsmouth", 0, 0, 2500);
+    addText("Harbour Lane 5\nPortsmouth", 0, 0, 2500).ConditionFormula("Suppress", "{Orders.Id} = 0");
+    addText("In its place\nfor others", 0, 0, 2500).ConditionFormula("Suppress", "{Orders.Id} > 0");
     addText("Delivered to\nthe back door", 2800, 0, 2500);
     addText("A title", 0, 600, 4200);
     addText("Please pay\nwithin a month", 1400, 1200, 2800).HorAlignment(host::qvRightAlign);
