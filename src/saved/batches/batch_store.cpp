@@ -116,7 +116,7 @@ ErrorNumber RecordBatchStore::finish() {
 // --- Reading
 
 BatchPlace RecordBatchStore::locate(DWORD record) const noexcept {
-    // This guess is right, unless the batches were made under another budget.
+    // Right where all batches are as full as their count of records allows.
     std::size_t batch = std::min<std::size_t>(record / recordsPerBatch_, batches_.size());
     if (record < starts_[batch] || (batch < batches_.size() && record >= starts_[batch + 1]))
         batch = static_cast<std::size_t>(std::ranges::upper_bound(starts_, record) - starts_.begin()) - 1;
