@@ -1,10 +1,11 @@
-// A report that ends tells nobody, and so needs no memory: services release reports because it is full.
+// What must need no memory, or always the same.
 #include "support/counted_memory.h"
 #include "support/full_report.h"
 
 namespace varnock {
 namespace {
 
+// Services release them because memory is full.
 TEST_F(ModelTest, ReportsAreReleasedWithoutAnyAllocation) {
     host::Report made = fullReport();
     addFormula(made, "Seen", "global numberVar ordersSeen := ordersSeen + 1");
@@ -19,6 +20,20 @@ TEST_F(ModelTest, ReportsAreReleasedWithoutAnyAllocation) {
         *report = nullptr;
         EXPECT_EQ(count.get(), 0);
     }
+}
+
+TEST_F(ModelTest, ParametersTakeTheLastOfManyValuesLikeTheFirst) {
+    const host::Report made = newReport({"Orders"});
+    const auto ids = addParameter(made, "Ids", host::qvNumberField).EnableMultipleValues(true);
+    made.RecordSelectionFormula("{Orders.Id} = {?Ids}");
+    const auto allocationsFor = [&](int id) {
+        const AllocationCount count;
+        ids.AddCurrentValue(id);
+        return count.get();
+    };
+    const int first = allocationsFor(0);
+    for (int id = 1; id < 300; ++id) ids.AddCurrentValue(id);
+    EXPECT_LT(allocationsFor(300), first + 30);
 }
 
 }  // namespace
