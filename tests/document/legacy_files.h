@@ -2,6 +2,7 @@
 #pragma once
 
 #include <bit>
+#include <cmath>
 
 #include "foundation/buffers/imploder.h"
 #include "foundation/files/memory_files.h"
@@ -158,8 +159,9 @@ inline Bytes picture() {
     return chunk(4124, dword(bitmap.size()) + dword(0) + words({1})) + text(4125, "logo.bmp") +
            chunk(4126, bitmap);
 }
+// The limits of its axis, which scales itself, may be anything.
 inline Bytes chart(int type, const Bytes& values) {
-    return chunk(4154, dword(9) + words({0, 0xFFFF, type, 0}) + real(0) + real(0)) + values +
+    return chunk(4154, dword(9) + words({0, 0xFFFF, type, 0}) + real(0) + real(std::nan(""))) + values +
            chunk(4156, imploded("settings")) + chunk(4155, padded("Harvest", 15));
 }
 

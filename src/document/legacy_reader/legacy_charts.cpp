@@ -26,8 +26,7 @@ void takeChartLimits(const Record& body, RDChartStyle& style) {
     for (const auto& [offset, limit] :
          {std::pair{12u, &style.dataAxis.minimum}, {20u, &style.dataAxis.maximum}}) {
         const double stored = body.real(offset);
-        require(std::isfinite(stored));
-        if (std::abs(stored) > nearlyZero) *limit = stored;
+        if (std::isfinite(stored) && std::abs(stored) > nearlyZero) *limit = stored;
     }
     style.dataAxis.autoScale = style.data2Axis.autoScale = style.seriesAxis.autoScale = true;
 }
