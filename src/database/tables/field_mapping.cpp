@@ -77,7 +77,12 @@ Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook(
 
 bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept {
     if (exact) {
+        // Databases differ in whether a day has a time, and so do the versions of one.
+        const auto hasDay = [](ValueType type) {
+            return type == ValueType::date || type == ValueType::dateTime;
+        };
         return reportType == databaseType || (isNumericType(reportType) && isNumericType(databaseType)) ||
+               (hasDay(reportType) && hasDay(databaseType)) ||
                (isMemoType(reportType) && plainType(databaseType) == ValueType::string);
     }
     if (isBlobType(reportType) || isBlobType(databaseType)) return reportType == databaseType;

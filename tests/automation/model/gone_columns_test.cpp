@@ -75,6 +75,24 @@ TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.z has another type now"));
 }
 
+TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
+    const auto makeDays = [&](const std::string& type, const std::string& time) {
+        runSqlite(database, "DROP TABLE IF EXISTS d; CREATE TABLE d (n INTEGER, Day " + type +
+                                "); INSERT INTO d VALUES (1, '2024-01-01" + time + "'), (2, '2024-01-02" +
+                                time + "'), (3, '2024-01-03" + time + "')");
+    };
+    makeDays("DATE", "");
+    report = newReport({"d"});
+    report.AddGroup(0, columnOf(report, "Day"), qvGCDaily, qvDescendingOrder);
+    report.RecordSelectionFormula("{d.Day} <= Date(2024, 1, 2)");
+    put("D", "{d.n}");
+    for (const auto& [type, time] : {std::pair("DATETIME", " 13:30:00"), std::pair("DATE", "")}) {
+        makeDays(type, time);
+        report.DiscardSavedData();
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("2.00", "1.00")) << type;
+    }
+}
+
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
     runSqlite(database, "ALTER TABLE t RENAME n TO gone");
     EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
