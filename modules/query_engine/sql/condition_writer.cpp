@@ -285,7 +285,9 @@ private:
         if (value.isNumber()) {
             const double number = value.number();
             if (number != latestNumber_) {
-                latestCell_ = holdsWholeNumbers(operand) ? cellOfWholeNumber(number) : cellOfNumber(number);
+                latestCell_ = holdsWholeNumbers(operand)
+                                  ? cellOfWholeNumber(number)
+                                  : cellOfNumber(number, operand.field().holdsBinaryNumbers());
                 latestNumber_ = number;
             }
             return latestCell_;

@@ -8,10 +8,18 @@
 
 namespace varnock::engine {
 
-std::optional<ValueCell> cellOfNumber(double number) {
+std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
-    // Keys of so many digits are compared as they are.
-    if (std::abs(number) >= exactLimit && number == std::trunc(number)) return {};
+    if (std::abs(number) >= exactLimit && number == std::trunc(number)) {
+        // Keys of so many digits are compared as they are. Two binary numbers may be one in a report.
+        const double reports = withPointMoved(number, 2);
+        if (!isBinary || !standsForSeveral(reports)) return {};
+        const auto isSame = [reports](double other) { return withPointMoved(other, 2) == reports; };
+        const double below = std::nextafter(number, -HUGE_VAL);
+        double next = std::nextafter(number, HUGE_VAL);
+        if (isSame(next)) next = std::nextafter(next, HUGE_VAL);
+        return ValueCell{QEValue::ofReal(isSame(below) ? below : number), QEValue::ofReal(next)};
+    }
     const double size = comparedNumber(std::abs(number));
     // Half of the 15th digit; just below a power of ten, that digit is a place further on.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
@@ -35,7 +43,7 @@ std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
     // Queries may name thousands, and cells take long to work out.
     if (number == std::floor(number)) return {};
-    const std::optional<ValueCell> cell = cellOfNumber(number);
+    const std::optional<ValueCell> cell = cellOfNumber(number, false);
     if (!cell || std::abs(number) > greatest) return cell;
     const auto whole = [](const QEValue& edge) {
         return QEValue::ofInteger(static_cast<std::int64_t>(std::ceil(edge.real)));

@@ -16,8 +16,8 @@ struct ValueCell {
     QEValue next;
 };
 
-// None where the database holds just that number.
-std::optional<ValueCell> cellOfNumber(double number);
+// None where the database holds just that number. `isBinary`: the column holds binary numbers.
+std::optional<ValueCell> cellOfNumber(double number, bool isBinary);
 // The whole numbers of a cell, as some databases refuse to hold a column of these against a fraction.
 std::optional<ValueCell> cellOfWholeNumber(double number);
 

@@ -18,6 +18,10 @@ struct QEField {
 
     // Some databases have whole numbers that are wider than any integer of a report.
     bool holdsWholeNumbers() const { return isIntegerType(type) || nativeType.find(u"int") >= 0; }
+    bool holdsBinaryNumbers() const {
+        return nativeType.find(u"real") >= 0 || nativeType.find(u"floa") >= 0 ||
+               nativeType.find(u"doub") >= 0;
+    }
     friend bool operator==(const QEField&, const QEField&) = default;
 };
 

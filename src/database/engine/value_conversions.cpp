@@ -157,7 +157,15 @@ double toEngineNumber(double value) noexcept {
 }
 
 double fromEngineNumber(double number) noexcept {
-    if (std::abs(number) >= exactLimit * 100) return std::round(number / 100);
+    if (std::abs(number) >= exactLimit * 100) {
+        const double whole = std::round(number / 100);
+        if (!standsForSeveral(number)) return whole;
+        // The last bit of a binary number may have gone astray.
+        for (const double one : {whole, std::nextafter(whole, -HUGE_VAL), std::nextafter(whole, HUGE_VAL)}) {
+            if (toEngineNumber(one) == number) return one;
+        }
+        return whole;
+    }
     return roundToExactDigits(roundToExactDigits(number) / 100) + 0.0;  // 0 has no sign outside
 }
 

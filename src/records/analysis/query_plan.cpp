@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "database/definition/database_definition.h"
+#include "database/definition/long_keys.h"
 #include "database/queries/query_builder.h"
 #include "database/queries/query_callback.h"
 #include "fields/definitions/parameter_field.h"
@@ -150,7 +151,7 @@ public:
         }
         if (!formulasAsFields_) adaptToDatabase();
         RDFieldDefinition* key = tree_.fieldOfLongKey();
-        return key && !isMeasured(*key) ? refuseLongKeys(*key) : errors::none;
+        return key ? checkLongKeys(*key) : errors::none;
     }
 
     // Nothing else would confine a drill-down that reads for itself, so these are never dropped.
@@ -163,18 +164,6 @@ public:
     }
 
 private:
-    // Binary numbers are no keys, whatever their size.
-    bool isMeasured(RDFieldDefinition& field) const {
-        QEOperand operand;
-        const DBDatabaseDefinition* database = DBDatabaseDefinition::of(context_.report());
-        const bool isColumn =
-            field.getKind() == FieldKind::database || field.getKind() == FieldKind::sqlExpression;
-        if (!database || !isColumn || database->getFieldObject(field, operand)) return false;
-        constexpr TextView types[] = {u"real", u"floa", u"doub"};
-        return std::ranges::any_of(types,
-                                   [&](TextView type) { return operand.field().nativeType.find(type) >= 0; });
-    }
-
     // A null in another field makes a specified group pass the record on to the next one, but ends a
     // selection.
     static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {

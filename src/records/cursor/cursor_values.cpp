@@ -1,4 +1,5 @@
 // The values of fields in the records that a cursor has at hand.
+#include "database/definition/long_keys.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
@@ -226,7 +227,7 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
                                              DSDataSourceParameters& parameters) {
     for (const auto& link : links.links()) {
         RDPromptingVarFieldDefinition* parameter = link->parameterField();
-        const RDFieldDefinition* field = link->mainField();
+        RDFieldDefinition* field = link->mainField();
         if (!source_ || !parameter || !field) return setError(sourceErrors::subreportSource);
 
         link->adaptParameter();
@@ -251,8 +252,8 @@ ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& lin
                 return setError(sourceErrors::subreportSource, error);
             }
             const double number = isNumber && value ? fieldValueToDouble(type, value) : 0;
-            if (standsForSeveral(number))
-                return setError(sourceErrors::subreportSource, refuseLongKeys(*field));
+            if (ErrorNumber error = standsForSeveral(number) ? checkLongKeys(*field) : errors::none)
+                return setError(sourceErrors::subreportSource, error);
             values->setParameterField(parameter);
             values->setSingleValue(isNumber && value ? &number : value);
         }

@@ -13,6 +13,7 @@ namespace varnock {
 
 class DSFieldManagerInterface;
 class RDAreaPair;
+class RDFieldDefinition;
 class RDFormulaFieldDefinition;
 class RDGridObject;
 class RDGroupAreaPair;

@@ -10,6 +10,8 @@
 
 namespace varnock {
 
+class RDFieldDefinition;
+
 // One bound: a constant of the field's type, or another column.
 struct BoundValue {
     BoundValue(ValueType valueType, const void* raw, bool isInclusive = true)

@@ -7,7 +7,6 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/values/stored_parts.h"
 #include "foundation/dates/date_periods.h"
-#include "foundation/errors/error_chain.h"
 #include "model/groups/group_options.h"
 #include "platform/base/byte_order.h"
 #include "platform/base/exact_number.h"
@@ -69,14 +68,6 @@ std::int64_t rankOfNumber(double number) noexcept {
     if (std::isnan(number)) return std::numeric_limits<std::int64_t>::min();
     const auto size = std::bit_cast<std::int64_t>(std::abs(comparedHundredfold(number)));
     return number < 0 ? -size : size;
-}
-
-ErrorNumber refuseLongKeys(const RDFieldDefinition& field) {
-    return setError(
-        errors::notSupported, errors::none,
-        field.getName() +
-            u" has whole numbers so long that several count as one. Take an SQL expression that makes "
-            u"texts of them, such as CAST(Orders.Customer AS CHAR(20)).");
 }
 
 double fieldValueToDouble(ValueType type, const void* value) noexcept {

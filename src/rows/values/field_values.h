@@ -11,7 +11,6 @@
 
 namespace varnock {
 
-class RDFieldDefinition;
 enum class QVSortDirection : LONG;
 
 constexpr bool isStringOrMemoValueType(ValueType type) {
@@ -31,9 +30,6 @@ DWORD sizeOfValue(ValueType type, const void* value) noexcept;
 // Engine numbers as integers that order as they do, and are the same for equal ones. What is no number is the
 // least.
 std::int64_t rankOfNumber(double number) noexcept;
-
-// For a field that tells records apart by whole numbers of which several count as one (`standsForSeveral`).
-[[nodiscard]] ErrorNumber refuseLongKeys(const RDFieldDefinition& field);
 
 // The engine number, which is the value times 100; 0 for what is no number.
 double fieldValueToDouble(ValueType type, const void* value) noexcept;

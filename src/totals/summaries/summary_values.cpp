@@ -3,8 +3,10 @@
 #include <cmath>
 #include <limits>
 
+#include "database/definition/long_keys.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
+#include "platform/base/exact_number.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/summaries/summary.h"
 
@@ -19,6 +21,7 @@ struct SummarySlot {
     double lost = 0;  // what the additions have rounded away, where values have more than two decimals
     DWORD count = 0;  // of the values of an average
     State state = State::empty;
+    bool mayBeLong = false;  // once `checkLongKeys` has let a value pass
     // Once frozen, it only holds a text.
     std::unique_ptr<DSSummary> summary;
 };
@@ -33,6 +36,11 @@ bool isKeptInSlot(const DSSummaryInfo& info) {
     const QVSummaryType operation = info.operation();
     return operation == sum || operation == count || operation == average ||
            ((operation == maximum || operation == minimum) && isNumericType(info.valueType()));
+}
+
+bool tellsValuesApart(QVSummaryType operation) {
+    using enum QVSummaryType;
+    return operation == distinctCount || operation == mode || operation == nthMostFrequent;
 }
 
 std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
@@ -90,8 +98,8 @@ DSSummaryValues& DSSummaryValues::operator=(const DSSummaryValues& other) {
     bind(other.infos());
     for (WORD i = 0; i < size(); ++i) {
         const SummarySlot& slot = other.slots_[i];
-        slots_[i] = {slot.number, slot.lost, slot.count, slot.state,
-                     slot.summary ? slot.summary->clone() : nullptr};
+        slots_[i] = {slot.number, slot.lost,      slot.count,
+                     slot.state,  slot.mayBeLong, slot.summary ? slot.summary->clone() : nullptr};
     }
     return *this;
 }
@@ -160,6 +168,10 @@ ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const voi
     }
     const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
     if (!fits || isBlobOrGraphicType(type)) return setError(errors::notSupported);
+    if (!slot.mayBeLong && tellsValuesApart(info.operation()) && standsForSeveral(number)) {
+        if (ErrorNumber error = checkLongKeys(*info.summarizedField())) return error;
+        slot.mayBeLong = true;
+    }
     if (!slot.summary) {
         slot.summary = makeAccumulator(info);
         slot.state = SummarySlot::State::accumulating;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "database/definition/long_keys.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/values/stored_parts.h"
 #include "platform/base/byte_order.h"
@@ -41,11 +42,13 @@ ErrorNumber GroupKeys::read(DSRecordValueBuffer& record, GroupKeyView& key) cons
         key.code = value ? groupCodeOf(value) : GroupKeyView::noCode;
         if (key.code != groupCode::ownGroup) return errors::none;
     }
-    const RDFieldDefinition* field = level_.options.conditionField();
+    RDFieldDefinition* field = level_.options.conditionField();
     if (!field) return errors::none;
     if (ErrorNumber error = record.getValue(*field, value)) return error;
-    if (type_ == ValueType::number && value && standsForSeveral(readStored<double>(value)))
-        return refuseLongKeys(*field);
+    if (!mayBeLong_ && type_ == ValueType::number && value && standsForSeveral(readStored<double>(value))) {
+        if (ErrorNumber error = checkLongKeys(*field)) return error;
+        mayBeLong_ = true;
+    }
     key.value = KeptValue::bytesOf(type_, value);
     return errors::none;
 }

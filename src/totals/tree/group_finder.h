@@ -58,6 +58,7 @@ private:
     ValueType type_;
     LONG condition_;
     QVSortDirection direction_;
+    mutable bool mayBeLong_ = false;  // once `checkLongKeys` has let one pass
 };
 
 // Knows all groups of one level, under whatever parent, for records that come in any order. The groups are

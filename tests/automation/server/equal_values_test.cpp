@@ -79,6 +79,8 @@ TEST_F(EqualValues, AreTheSameForGroupsAndLinks) {
           {'c', "'a' || char(0, 0)"}}},
         {"REAL",
          {{'a', "3 * 1.1"}, {'a', "3.3"}, {'b', "0.1 + 0.2"}, {'b', "0.3"}, {'c', "28.728054853741753"}}},
+        {"REAL",
+         {{'a', "6.02214076123456e23"}, {'b', "1.2345678901234567e17"}, {'b', "1.2345678901234567e17"}}},
         {"BIGINT", {{'a', "5411111111111111"}, {'b', "5411111111111112"}, {'b', "5411111111111112"}}},
         {"DATE",
          {{'a', "'2024-01-06'"}, {'a', "'2024-01-06' || char(160)"}, {'b', "'2024-01-07'"}},
@@ -121,7 +123,9 @@ TEST_F(EqualValues, KeysThatAreTooLongForNumbersAreRefused) {
         key.SetCurrentValue(92395783831158785.0);
         failures.push_back(failureOf([&] { printedRows(selected); }).text);
     }
-    for (const Report& other : {groupedList(), linkedList()})
+    const Report counted = newList();
+    showPlainly(counted, "RF", {"DistinctCount({K.Id})"});
+    for (const Report& other : {groupedList(), linkedList(), counted})
         failures.push_back(failureOf([&] { printedRows(other); }).text);
     EXPECT_THAT(failures, Each(HasSubstr("K.Id has whole numbers so long")));
 
