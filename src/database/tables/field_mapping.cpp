@@ -2,7 +2,7 @@
 #include "database/tables/field_mapping.h"
 
 #include "database/definition/database_definition.h"
-#include "fields/definitions/field_definition.h"
+#include "fields/definitions/summary_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
@@ -35,6 +35,18 @@ std::vector<FieldMappingEvent::Field> describeForHost(const std::vector<ColumnRe
     for (const ColumnRefPtr& field : fields)
         described.push_back({field->getTableAlias(), field->getName(), field->valueType()});
     return described;
+}
+
+// Objects show values of any type, and counts take them.
+bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& report) {
+    const auto isComputedFrom = [&](const RDFieldDefinition* each) {
+        const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(*each);
+        const std::vector<RDFieldDefinition*> used = summary.usedFields();
+        return summary.useCount() > 0 && !isCount(summary.operation()) &&
+               std::ranges::find(used, &field) != used.end();
+    };
+    return !report.reliesOnField(field) &&
+           std::ranges::none_of(report.getFieldManager()->getFields(FieldKind::summary), isComputedFrom);
 }
 
 // `mapping` comes with the automatic pairs, which stand when the host wants the default.
@@ -136,7 +148,15 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
     if (mapping.unmapped.empty()) return errors::none;
     if (fieldMappingType == FieldMappingType::event) return fireFieldMappingEvent(document_, fields, mapping);
     const auto dialog = fieldMappingType == FieldMappingType::prompt ? mapFieldsDialogHook().get() : nullptr;
-    return !dialog || (*dialog)(mapping) ? errors::none : setError(errors::userCancelled);
+    if (dialog) return (*dialog)(mapping) ? errors::none : setError(errors::userCancelled);
+    for (const ColumnRefPtr& column : std::exchange(mapping.unmapped, {})) {
+        const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
+        const bool isLinked =
+            std::ranges::any_of(links.columnsOf(column->column().table),
+                                [&](const QEColumn& other) { return other.isSame(column->column()); });
+        mapping.matchFieldNames(column, isLinked || !field || !isOnlyShown(*field, report()));
+    }
+    return errors::none;
 }
 
 // The order goes with its column, and then other records would be the first ones.

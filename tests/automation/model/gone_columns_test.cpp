@@ -75,6 +75,15 @@ TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.z has another type now"));
 }
 
+TEST_F(GoneColumn, IsNotOneThatIsShownWithAnotherType) {
+    sectionOf(report, "RF").AddSummaryFieldObject("{t.n}", qvSTDistinctCount, 0, 0);
+    const auto before = printedRows(report);
+    runSqlite(database,
+              "ALTER TABLE t RENAME n TO was; ALTER TABLE t ADD n TEXT; UPDATE t SET n = was || '.00'");
+    report.DiscardSavedData();
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
     const auto makeDays = [&](const std::string& type, const std::string& time) {
         runSqlite(database, "DROP TABLE IF EXISTS d; CREATE TABLE d (n INTEGER, Day " + type +
