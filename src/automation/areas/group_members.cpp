@@ -4,7 +4,6 @@
 #include "automation/fields/summary_fields_interfaces.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
-#include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
 
 namespace varnock {
@@ -42,23 +41,10 @@ LimitToCome& limitToComeOf(RDGroupAreaPair& group) {
     return static_cast<AreaState&>(existing(group.headerArea().getProxy(), E_OUTOFMEMORY)).limitToCome;
 }
 
-bool sumsUpGroup(const RDFieldDefinition* field, const RDGroupAreaPair& group) {
-    const auto* const summary = objectCast<RDSummaryFieldDefinition>(field);
-    return summary && summary->areaPair() == &group;
-}
-
-// None while no summary orders the groups.
-const RDSortField* sortFieldOf(const RDReportDefinition& report, const RDGroupAreaPair& group) {
-    const auto& sorts = report.groupSort().all();
-    const auto found =
-        std::ranges::find_if(sorts, [&](const auto& sort) { return sumsUpGroup(sort->getField(), group); });
-    return found == sorts.end() ? nullptr : found->get();
-}
-
 TopOrBottomN readTopOrBottomN(const RDArea& area) {
     RDGroupAreaPair& group = groupOf(area);
     const RDGroupOptions& options = group.groupOptions();
-    const RDSortField* const sort = sortFieldOf(reportOf(area), group);
+    const RDSortField* const sort = reportOf(area).sortByTotalOf(group);
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
     if (options.hasLimit()) {
         // The total that chose the groups may have gone with its column.
@@ -86,7 +72,7 @@ void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& gr
     WORD place = 0;
     for (auto left = sorts.all().size(); left > 0; --left) {
         const RDFieldDefinition* const old = sorts.at(place)->getField();
-        if (!sumsUpGroup(old, group)) {
+        if (!group.isSummedUpBy(old)) {
             ++place;
         } else if (sort || !chosen || old == chosen) {
             sorts.remove(place);
@@ -112,7 +98,7 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         require(!summaries.empty(), refusal::invalidSummaryField,
                 u"Groups are put in the order of a summary: add one to the group's header or footer first.");
         // The summary that orders the groups also chooses them.
-        const RDSortField* const present = sortFieldOf(reportOf(area), group);
+        const RDSortField* const present = reportOf(area).sortByTotalOf(group);
         if (!wanted.summary) wanted.summary = present ? present->getField() : summaries.front();
         const bool descends = isLimited ? wanted.order == host::qvTopNGroups
                                         : group.groupOptions().sortDirection() == QVSortDirection::descending;
@@ -233,7 +219,7 @@ RDFieldDefinition* GroupMembers::TopOrBottomNSortField(RDArea& area) {
 HRESULT GroupMembers::TopOrBottomNSortField(RDArea& area, ISummaryFieldDefinition* given) {
     const RDGroupAreaPair& group = groupOf(area);
     const FieldReference summary = requireField(reportOf(area), given, refusal::invalidSummaryField);
-    require(sumsUpGroup(summary.get(), group), refusal::invalidSummaryField,
+    require(group.isSummedUpBy(summary.get()), refusal::invalidSummaryField,
             u"Groups are put in the order of one of their own summaries, not of another group's.");
     return changeTopOrBottomN(area, &TopOrBottomN::summary, summary.get());
 }

@@ -239,8 +239,7 @@ void LegacyReportReader::orderGroupSortFields() {
     KeyFields<RDSortField>::List ordered;
     for (const RDGroupAreaPair* group : report().groups()) {
         for (const auto& sortField : report().groupSort().all()) {
-            const auto* summary = objectCast<RDSummaryFieldDefinition>(sortField->getField());
-            if (summary && summary->areaPair() == group)
+            if (group->isSummedUpBy(sortField->getField()))
                 ordered.push_back(std::make_unique<RDSortField>(*sortField));
         }
     }

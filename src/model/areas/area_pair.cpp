@@ -174,6 +174,11 @@ bool RDGroupAreaPair::collectOrderFormula(std::vector<RDFormulaFieldDefinition*>
     return true;
 }
 
+bool RDGroupAreaPair::isSummedUpBy(const RDFieldDefinition* field) const {
+    const auto* total = objectCast<RDSummaryFieldDefinition>(field);
+    return total && total->areaPair() == this;
+}
+
 void RDGroupAreaPair::collectSummaryFields(std::vector<RDFieldDefinition*>& fields, bool fromSections) const {
     if (fromSections) {
         headerArea().collectSummaryFields(fields);
@@ -181,7 +186,7 @@ void RDGroupAreaPair::collectSummaryFields(std::vector<RDFieldDefinition*>& fiel
         return;
     }
     for (RDFieldDefinition* field : report_->getFieldManager()->getFields(FieldKind::summary)) {
-        if (static_cast<RDSummaryFieldDefinition*>(field)->areaPair() == this) fields.push_back(field);
+        if (isSummedUpBy(field)) fields.push_back(field);
     }
 }
 

@@ -153,6 +153,8 @@ class RDGroupAreaPair : public RDAreaPair {
     CString getGroupTitle(GroupDescription form) const;
     // Adds the order formula of a group with a special order or, without `special`, of a group with none.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
+    // Whether the field is a total of this group.
+    bool isSummedUpBy(const RDFieldDefinition* field) const;
     // Those that belong to the group, or those that its sections show.
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields, bool fromSections) const;
     bool isGroupPair() const override { return true; }

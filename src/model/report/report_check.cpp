@@ -101,12 +101,8 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
 }
 
 // A total can go with its column.
-ErrorNumber checkLimit(const RDGroupAreaPair& group, const KeyFields<RDSortField>& sorts) {
-    const auto isOfGroup = [&](const auto& sort) {
-        const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
-        return total && total->areaPair() == &group;
-    };
-    if (!group.groupOptions().hasLimit() || std::ranges::any_of(sorts.all(), isOfGroup)) return errors::none;
+ErrorNumber checkLimit(const RDReportDefinition& report, const RDGroupAreaPair& group) {
+    if (!group.groupOptions().hasLimit() || report.sortByTotalOf(group)) return errors::none;
     return setError(errors::notSupported, errors::none,
                     group.getDisplayName() +
                         u" shows only the first groups by a total that is gone. Choose another total and "
@@ -180,7 +176,7 @@ ErrorNumber RDReportDefinition::checkReport() const {
     }
     for (const RDGroupAreaPair* group : groups()) {
         if (ErrorNumber error = group->groupOptions().checkSpecifiedOrder()) return error;
-        if (ErrorNumber error = checkLimit(*group, groupSort_)) return error;
+        if (ErrorNumber error = checkLimit(*this, *group)) return error;
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);

@@ -113,6 +113,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
+    // By which total the group is sorted; none while no total sorts it.
+    const RDSortField* sortByTotalOf(const RDGroupAreaPair& group) const;
     // Of `groupSort`. A group that is no longer sorted by a total has no top or bottom N any more.
     void changeGroupSort(const std::function<void()>& change);
     // At its own index in its area.

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <ranges>
 
-#include "fields/definitions/summary_field.h"
 #include "foundation/objects/observed_ptr.h"
 #include "model/analysis/analysis_object.h"
 #include "model/changes/change_records.h"
@@ -270,13 +269,14 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
     changed(ReportChange::areas);
 }
 
+const RDSortField* RDReportDefinition::sortByTotalOf(const RDGroupAreaPair& group) const {
+    const auto found = std::ranges::find_if(
+        groupSort_.all(), [&](const auto& sort) { return group.isSummedUpBy(sort->getField()); });
+    return found == groupSort_.all().end() ? nullptr : found->get();
+}
+
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
-    const auto isSorted = [this](const RDGroupAreaPair* group) {
-        return std::ranges::any_of(groupSort_.all(), [group](const auto& sort) {
-            const auto* total = objectCast<RDSummaryFieldDefinition>(sort->getField());
-            return total && total->areaPair() == group;
-        });
-    };
+    const auto isSorted = [this](const RDGroupAreaPair* group) { return sortByTotalOf(*group) != nullptr; };
     // A group that has lost its total keeps its limit, and fails the next run.
     std::vector<RDGroupAreaPair*> sorted;
     std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
