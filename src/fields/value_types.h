@@ -37,6 +37,10 @@ constexpr bool isIntegerType(ValueType type) {
 constexpr bool isNumericType(ValueType type) {
     return type <= ValueType::currency;
 }
+// Dates, times, and both in one.
+constexpr bool isMomentType(ValueType type) {
+    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+}
 constexpr bool isMemoType(ValueType type) {
     return type == ValueType::transientMemo || type == ValueType::persistentMemo;
 }

@@ -147,10 +147,6 @@ void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType ty
     if (plainType(type) == ValueType::string) visit(block.string, format.string());
 }
 
-bool isDateOrTime(ValueType type) {
-    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-}
-
 // The members of the short records that filling and applying treat alike.
 void matchMembers(auto match, ExportNumberValueRecord& r, auto& f) {
     match(r.suppressIfZero, f.suppressIfZero);
@@ -307,7 +303,7 @@ void* makeValueRecord(RecordArena& arena, RDReportObject& object) {
         record.outputType = static_cast<WORD>(format.boolean().outputType);
         return &record;
     }
-    if (!isDateOrTime(type)) return nullptr;
+    if (!isMomentType(type)) return nullptr;
     auto& record = begin(std::type_identity<ExportDateValueRecord>());
     matchMembers(RecordFiller(format.date(), &arena), record, format.date());
     return &record;
@@ -328,7 +324,7 @@ void applyValueRecord(const void* given, RDFieldFormat& format, ValueType type) 
     } else if (type == ValueType::boolean) {
         RecordApplier()(static_cast<const ExportBooleanValueRecord*>(given)->outputType,
                         format.boolean().outputType);
-    } else if (isDateOrTime(type)) {
+    } else if (isMomentType(type)) {
         ExportDateValueRecord record = *static_cast<const ExportDateValueRecord*>(given);
         matchMembers(RecordApplier(), record, format.date());
     } else if (plainType(type) == ValueType::string) {

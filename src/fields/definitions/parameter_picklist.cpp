@@ -27,15 +27,11 @@ double numberOf(const CString& text) {
     return number ? readStored<double>(number.get()) : std::numeric_limits<double>::infinity();
 }
 
-bool isMoment(ValueType type) {
-    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-}
-
 double sortNumber(const Entry& entry, ValueType type, bool byDescription) {
     if (byDescription || type == ValueType::string) return numberOf(entry.key);
     const void* const value = entry.value.value.get();
     if (!value) return std::numeric_limits<double>::infinity();
-    if (!isMoment(type)) return readStored<double>(value);
+    if (!isMomentType(type)) return readStored<double>(value);
     const double first = readStored<LONG>(value);
     return type == ValueType::dateTime ? first * secondsPerDay + readStored<LONG>(value, 1) : first;
 }
@@ -66,7 +62,7 @@ void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const Pic
     const bool hasNumbers =
         type == ValueType::string || type == ValueType::number || type == ValueType::currency;
     // The texts of dates are in no order of time.
-    if (isMoment(type) && !order.byDescription ? isByText || isByNumber : isByNumber && hasNumbers) {
+    if (isMomentType(type) && !order.byDescription ? isByText || isByNumber : isByNumber && hasNumbers) {
         for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
         std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
             return isDescending ? a.number > b.number : a.number < b.number;

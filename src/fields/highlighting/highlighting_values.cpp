@@ -69,7 +69,7 @@ auto withStored(ValueType type, const FLValue& value, Use&& use) {
     const double number = value.isNumeric() ? value.engineNumber() : 0;
     const LONG whole = wholePart(number);
     const WORD truth = value.kind() == FLValueKind::boolean && value.truth() ? 1 : 0;
-    const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+    const bool isMoment = isMomentType(type);
     const LONG moment[] = {isMoment ? value.day() : noDay, isMoment ? value.seconds() : noTime};
     switch (type) {
         case ValueType::string:

@@ -51,8 +51,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
     if (ErrorNumber error = formatValue(formatter, size)) return error;
-    const bool isMoment = !isNumericType(valueType()) && valueType() != ValueType::boolean;
-    if (isMoment && fitFont(*context, arguments, formatter.getFormattedText())) {
+    if (isMomentType(valueType()) && fitFont(*context, arguments, formatter.getFormattedText())) {
         size = {content.width(), content.height()};
         if (ErrorNumber error = formatValue(formatter, size)) return error;
     }

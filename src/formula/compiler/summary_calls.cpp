@@ -51,9 +51,7 @@ bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode
     LONG number = 0;
     if (condition) {
         const ValueType type = groupField.valueType();
-        const bool hasConditions = type == ValueType::boolean || type == ValueType::date ||
-                                   type == ValueType::time || type == ValueType::dateTime;
-        if (!hasConditions) return fail(conditionNotAllowed, condition);
+        if (type != ValueType::boolean && !isMomentType(type)) return fail(conditionNotAllowed, condition);
         if (condition->kind != FLNodeKind::string) return fail(conditionNoString, condition);
         if (!environment_.parseGroupCondition(type, condition->text, number))
             return fail(conditionUnknown, condition);

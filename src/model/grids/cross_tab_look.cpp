@@ -113,10 +113,9 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
     LONG width = std::max(summary.getWidth(), widthOfMomentAbove(column));
-    const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
     const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
     // "True" is shorter than most labels, and gets the room of a date.
-    if (isMoment || isSummedUp || type == ValueType::boolean) {
+    if (isMomentType(type) || isSummedUp || type == ValueType::boolean) {
         const ValueType widest = type == ValueType::boolean ? ValueType::date : type;
         width = std::max(width, widthOfUsualValues(summary, widest, 0));
     }

@@ -120,8 +120,7 @@ std::span<const BYTE> getNullReplacementValue(ValueType type) noexcept {
     alignas(double) static constexpr BYTE noMoment[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     if (isStringOrMemoValueType(type)) return {zeros, sizeof(char16_t)};
     if (storedLength(type) == 0) return {};
-    const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-    return {isMoment ? noMoment : zeros, storedLength(type)};
+    return {isMomentType(type) ? noMoment : zeros, storedLength(type)};
 }
 
 const void* NullConversion::replacementInRecord(FieldKind kind, ValueType type) const noexcept {

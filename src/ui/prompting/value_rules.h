@@ -6,10 +6,6 @@
 
 namespace varnock {
 
-constexpr bool isMomentType(ValueType type) {
-    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-}
-
 // A date, a time or both; what it lacks is 0.
 struct PromptMoment {
     static PromptMoment of(ValueType type, const void* value);
