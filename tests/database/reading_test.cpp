@@ -97,7 +97,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         SCOPED_TRACE(used[i]->sqlite + " / " + used[i]->postgres);
         RDFieldDefinition& field = document->field(fromUtf8("t.c" + std::to_string(i)));
         EXPECT_EQ(field.valueType(), used[i]->type);
-        EXPECT_EQ(usualLengthOf(field), used[i]->length);
+        EXPECT_EQ(field.usualLength(), used[i]->length);
         // SQLite holds texts of any length, whatever it declares.
         const bool isLimited = onServer() || used[i]->type != ValueType::string;
         EXPECT_EQ(field.valueLength(), isLimited ? used[i]->length : longestStringLength);

@@ -8,7 +8,6 @@
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
 #include "database/queries/field_reader.h"
-#include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/summary_field.h"
@@ -84,7 +83,7 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     std::unique_ptr<RDFieldObject> object = makeFieldObject(section, *field.get());
     SIZE size = isMemoType(type)
                     ? measureSample(*object, ValueType::string, memoSample)
-                    : measureSample(*object, type, std::min(usualLengthOf(*field.get()), longestTextSample));
+                    : measureSample(*object, type, std::min(field->usualLength(), longestTextSample));
     if (givesOwnNames(reportOf(section), *field.get()))
         size.cx = std::max(size.cx, measureSample(*object, ValueType::string, longestTextSample).cx);
     if (field->isEvaluatedBeforeReading()) size.cx = static_cast<LONG>(size.cx * earlyFieldRoom);

@@ -6,7 +6,6 @@
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/messages.h"
-#include "fields/definitions/database_field.h"
 
 namespace varnock {
 
@@ -14,7 +13,7 @@ struct FieldMembers {
     static host::QVFieldKind Kind(RDFieldDefinition& field);
     static auto ValueType(RDFieldDefinition& field) { return fieldValueTypeToAutomation(field.valueType()); }
     static DWORD NumberOfBytes(RDFieldDefinition& field) {
-        return std::min<DWORD>(usualLengthOf(field), INT16_MAX);
+        return std::min<DWORD>(field.usualLength(), INT16_MAX);
     }
     static CString Name(RDFieldDefinition& field) { return field.getFormulaForm(); }
     static RDReportDocument& Parent(RDFieldDefinition& field) { return documentOf(field); }

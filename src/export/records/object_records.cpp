@@ -1,7 +1,6 @@
 // Fields, and the objects of sections.
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
-#include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/summary_field.h"
@@ -48,7 +47,7 @@ const ExportDescriptorRecord* ExportRecordBuilder::describeField(const RDFieldDe
     record.name = arena_.copy(field->getFormulaForm());
     record.kindRecord = describeFieldKind(*field, record.kind);
     record.valueType = exportTypeOf(field->recordValueType());
-    setDescriptorLength(record, usualLengthOf(*field));
+    setDescriptorLength(record, field->usualLength());
     return &record;
 }
 

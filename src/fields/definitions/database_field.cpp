@@ -75,6 +75,10 @@ void RDDatabaseFieldDefinition::computeValueType() {
     storeValueLength(column_->valueLength());
 }
 
+DWORD RDDatabaseFieldDefinition::usualLength() const {
+    return column_ ? column_->usualLength() : valueLength();
+}
+
 CString RDDatabaseFieldDefinition::computeName() const {
     return column_ ? column_->qualifiedName() : storedName();
 }
@@ -147,11 +151,6 @@ ErrorNumber RDDatabaseFieldDefinition::writeDescription(TslvStream& stream) cons
         record.string(table);
         record.int8(flags);
     });
-}
-
-DWORD usualLengthOf(const RDFieldDefinition& field) {
-    const auto* column = objectCast<RDDatabaseFieldDefinition>(&field);
-    return column && column->getColumn() ? column->getColumn()->usualLength() : field.valueLength();
 }
 
 }  // namespace varnock

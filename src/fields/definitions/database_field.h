@@ -45,6 +45,7 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     bool isEvaluatedBeforeReading() const override { return knownBeforeReading_; }
     bool isEvaluatedWhileReading() const override { return !knownBeforeReading_; }
 
+    DWORD usualLength() const override;
     CString computeName() const override;
     CString getFieldDescription() const override;
     // As the database options want it: the name, the column's description or both.
@@ -64,8 +65,5 @@ private:
     CString tableName_;
     bool knownBeforeReading_ = false;
 };
-
-// The length that a field's values get room for. Some may be longer.
-DWORD usualLengthOf(const RDFieldDefinition& field);
 
 }  // namespace varnock

@@ -55,6 +55,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // The type that the field's values have in records and formulas.
     virtual ValueType recordValueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
+    // The length that its values get room for. Some may be longer.
+    virtual DWORD usualLength() const { return valueLength_; }
     bool canBeGroupField() const;
 
     // Counted claims; FieldReference takes and gives them. The first use and the end of the last one are

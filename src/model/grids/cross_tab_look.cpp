@@ -1,6 +1,5 @@
 // How the elements of a cross-tab look when they are made. Hosts can't reach them afterwards, so they must be
 // fit to print as they are.
-#include "fields/definitions/database_field.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/grids/grid_layout.h"
 #include "model/objects/field_object.h"
@@ -36,7 +35,7 @@ constexpr DWORD mostCharacters = 25;
 // About the width of the texts of a field; 0 for other values.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
     if (field.valueType() != ValueType::string) return 0;
-    const DWORD characters = usualLengthOf(field) / sizeof(char16_t);
+    const DWORD characters = field.usualLength() / sizeof(char16_t);
     return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
 }
 

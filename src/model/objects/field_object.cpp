@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "fields/definitions/database_field.h"
 #include "fields/definitions/field_collector.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/errors/error_chain.h"
@@ -140,9 +139,9 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     box.fontColour = &*fontColour_;
     ValueFormatter formatter;
     const ErrorNumber error =
-        isMemoType(type) ? formatter.formatSampleValue(ValueType::string, longest, box)
-                         : formatter.formatSampleValue(
-                               type, std::min(field_ ? usualLengthOf(*field_.get()) : 0, longest), box);
+        isMemoType(type)
+            ? formatter.formatSampleValue(ValueType::string, longest, box)
+            : formatter.formatSampleValue(type, std::min(field_ ? field_->usualLength() : 0, longest), box);
     if (error) return false;
     size = {context.getTextExtent(formatter.getFormattedText()).cx, font->height()};
     return true;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "fields/definitions/database_field.h"
 #include "fields/formats/font_colour_format.h"
 #include "model/objects/field_object.h"
 #include "model/objects/value_room.h"
@@ -39,7 +38,7 @@ LONG characterWidth(const RDFieldObject& object) {
 
 LONG characterCount(const RDFieldDefinition& field) {
     const DWORD unit = field.valueType() == ValueType::string ? sizeof(char16_t) : 1;
-    return static_cast<LONG>(std::min<DWORD>(usualLengthOf(field) / unit, longestLine));
+    return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
 }
 
 ColumnNeeds sameFor(LONG width) {
@@ -120,7 +119,7 @@ LONG widthOfAllWords(const RDReportObject& object) {
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     if (!field) return 0;
     const DWORD length =
-        field->getKind() == FieldKind::groupName ? longestLine * sizeof(char16_t) : usualLengthOf(*field);
+        field->getKind() == FieldKind::groupName ? longestLine * sizeof(char16_t) : field->usualLength();
     return widthOfUsualValues(static_cast<const RDFieldObject&>(object), typeOf(object), length);
 }
 

@@ -1,7 +1,6 @@
 // Gives each field its slot, and makes the layout and the sort keys of the items.
 #include <algorithm>
 
-#include "fields/definitions/database_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
@@ -102,7 +101,7 @@ private:
         place.presenceBit = item.layoutIndex;
         place.offset = item.valueOffset;
         if (seen_.hasNarrowTexts && place.type == ValueType::string)
-            place.length = slotLengthOf(place.type, usualLengthOf(*item.field.get()) / 2);
+            place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
     }
 
     // Long texts stay with the records only where the layout has a place for them.
