@@ -532,7 +532,7 @@ TEST(Subreports, SelectByWhatTheirLinksHandOverOrFail) {
     ParameterSettings settings;
     settings.name = u"Pm-@Key";
     settings.valueType = ValueType::number;
-    settings.reservedFlag = 1;
+    settings.madeForLink = 1;
     RDPromptingVarFieldDefinition* ofKey = nullptr;
     ASSERT_EQ(subreport.fields().createParameterField(settings, ofKey), errors::none);
     RDPromptingVarFieldDefinition& own = subreport.addParameter(u"Own", ValueType::number);

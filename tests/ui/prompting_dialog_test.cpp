@@ -61,7 +61,7 @@ TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
     auto& ofProcedure =
         add(ValueType::dateTime, [](auto& it) { it.parameterType = QVParameterFieldType::storedProcedure; });
     auto& ofReport = add(ValueType::string, [](auto&) {});
-    auto& kept = add(ValueType::number, [](auto& it) { it.reservedFlag = 1; });
+    auto& kept = add(ValueType::number, [](auto& it) { it.madeForLink = 1; });
     EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
         EXPECT_THAT(dialog.items(parameterList), testing::ElementsAre("p0", "p1"));
         dialog.click(setToNull);

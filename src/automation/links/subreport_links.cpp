@@ -60,7 +60,7 @@ RDPromptingVarFieldDefinition& createLinkParameter(RDFieldManager& fields,
         settings.name = base + u"??" + twoDigits(number);
     }
     settings.valueType = isNumericType(mainField.valueType()) ? ValueType::number : mainField.valueType();
-    settings.reservedFlag = 1;
+    settings.madeForLink = 1;
     RDPromptingVarFieldDefinition* parameter = nullptr;
     fields.createParameterField(settings, parameter).ignore();
     return existing(parameter, E_OUTOFMEMORY);
@@ -121,7 +121,7 @@ struct SubreportLinksMembers : CollectionMembers {
         FieldReference parameter(link.parameterField());
         const FieldReference compared(link.subreportField());
         const FieldReference mainField(link.mainField());
-        const bool madeParameter = parameter && link.parameterField()->options().reservedFlag != 0;
+        const bool madeParameter = parameter && link.parameterField()->options().madeForLink != 0;
         object.links()->removeLink(link);
 
         RDReportDefinition& inner = existing(subreport.reportDefinition());

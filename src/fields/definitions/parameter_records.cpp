@@ -77,7 +77,7 @@ void RDPromptingVarFieldDefinition::ownFields(RecordFields& record, PendingField
     record.int16(number);
     if (record.loading() && !record.error()) takeParameterNumber(number);
     record.string(options_.promptText);
-    record.int16(options_.reservedFlag);
+    record.int16(options_.madeForLink);
     fieldReference(record, browsedColumn(), references);
     defaultValueFields(record);
     record.int16(options_.rangeLimitEnabled);
@@ -154,7 +154,7 @@ ErrorNumber RDPromptingVarFieldDefinition::loadArchive(CArchive& archive) {
     WORD number = 0;
     fields.int16(number);
     fields.string(options_.promptText);
-    fields.int16(options_.reservedFlag);
+    fields.int16(options_.madeForLink);
     RDFieldDefinition* browsed = nullptr;
     fields.reference(browsed);
     if (browsed) setBrowseFieldName(browsed->getName());

@@ -55,7 +55,8 @@ struct ParameterOptions : ParameterLimits {
     QVParameterFieldType parameterType = QVParameterFieldType::report;
     DWORD serverTypeCode = 0;
     bool allowNull = true;
-    WORD reservedFlag = 0;
+    // 1 for a parameter that a link gives its value: nobody is asked for it. Files may have other numbers.
+    WORD madeForLink = 0;
     // The database field whose values are offered; empty for none.
     CString browseFieldName;
     bool disallowEditing = false;  // only the default values may be chosen

@@ -50,7 +50,7 @@ void takeOptionsOf(const RDPromptingVarFieldDefinition& main, RDPromptingVarFiel
 void needLink(RDPromptingVarFieldDefinition& parameter) {
     ParameterSettings settings{parameter.options(), parameter.storedName(), parameter.valueType(),
                                parameter.defaultValues()};
-    settings.reservedFlag = 1;
+    settings.madeForLink = 1;
     parameter.redefine(settings);
 }
 
@@ -93,7 +93,7 @@ void RDPromptingVarLinkItem::adaptParameter() {
     if (const auto* main = objectCast<RDPromptingVarFieldDefinition>(mainField_.get())) {
         takeOptionsOf(*main, *parameter);
     } else if (type != linkedTypeOf(*parameter) &&
-               (options.reservedFlag != 0 || options.parameterType == QVParameterFieldType::storedProcedure ||
+               (options.madeForLink != 0 || options.parameterType == QVParameterFieldType::storedProcedure ||
                 (isDateType(type) && isDateType(parameter->valueType())))) {
         parameter->setValueType(type);
     }

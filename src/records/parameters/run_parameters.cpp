@@ -16,9 +16,6 @@ namespace {
 
 std::atomic<DWORD> nextSerialNumber = 0;
 
-// A parameter's prompting state, when nobody is to be asked for it.
-constexpr WORD notPromptedFor = 1;
-
 std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
 class MissingValueError : public CZErrorInfo {
@@ -162,7 +159,7 @@ void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept {
 }
 
 bool isPromptedFor(const DSPromptingVarValue& value) {
-    return value.getParameterField()->options().reservedFlag != notPromptedFor;
+    return value.getParameterField()->options().madeForLink != 1;
 }
 
 ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& missing,
