@@ -86,10 +86,7 @@ ErrorNumber RDCrossTabObject::loadParts(TslvStream& stream, const StoredCounts& 
 }
 
 ErrorNumber RDCrossTabObject::loadArchive(CArchive& archive) {
-    const ErrorNumber error = loadGridArchive(archive, RDCrossTabGroup::runtimeClass);
-    // They stand in the other order than those of other grids.
-    if (!error) std::swap(style_.showGrid, style_.gridLinesTakeSpace);
-    return error;
+    return loadGridArchive(archive, RDCrossTabGroup::runtimeClass);
 }
 
 }  // namespace varnock

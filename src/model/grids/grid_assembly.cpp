@@ -33,9 +33,9 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
         BYTE id = 0;
         more.int8(id);
     });
-    // In the other order than in records.
-    fields.int16(style_.showGrid);
-    fields.int16(style_.gridLinesTakeSpace);
+    // Those of cross-tabs stand as in records, and those of other grids in the other order.
+    fields.int16(isOlapGrid() ? style_.showGrid : style_.gridLinesTakeSpace);
+    fields.int16(isOlapGrid() ? style_.gridLinesTakeSpace : style_.showGrid);
     fields.int32(style_.keptValue);
     fields.pair(headerExtents_.cy, headerExtents_.cx);
     fields.pair(placedOrigin_.x, placedOrigin_.y);
