@@ -42,7 +42,7 @@ HRESULT ExportRequest::run(const PageRequestContext* view, const IID& caller, co
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
     RDReportDefinition* const report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
-    std::optional<RDReportDefinition::ViewerSelection> viewers;
+    std::optional<ViewerSelection::Question> viewers;
     if (view && !view->selection.empty() &&
         view->selection != report->getSpecialFormula(SpecialFormula::recordSelection)->text())
         viewers.emplace(*report, view->selection);

@@ -191,7 +191,7 @@ HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModu
                                  const IID& caller) {
     return run(view, caller, [&] {
         const bool isPart = (view && (!view->groupPath.empty() || view->isOfSubreport())) ||
-                            document_.reportDefinition()->selectsForViewer();
+                            document_.reportDefinition()->viewerSelection().isOn();
         if (isPart && modules.format->kind == exportKindReportFile)
             return setError(errors::notSupported, errors::none,
                             u"A report file holds all records, those of all groups: give a part of them in "

@@ -169,15 +169,15 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
 }
 
 ErrorNumber RunningReport::readForViewer(bool prompt) {
-    RDReportDefinition& report = *document_.reportDefinition();
-    if (!report.selectsForViewer()) return errors::none;
-    if (ErrorNumber error = report.checkViewerSelection()) return error;
+    ViewerSelection& selection = document_.reportDefinition()->viewerSelection();
+    if (!selection.isOn()) return errors::none;
+    if (ErrorNumber error = selection.check()) return error;
     if (ErrorNumber error = prepareSource(prompt, false)) return error;
     // What a search reads goes with it.
     if (source().hasSavedRecords() || document_.dataSourceManager().isSearching()) return errors::none;
-    report.selectForViewer(false);
+    selection.turn(false);
     const ErrorNumber error = guarded([&] { return prepareSource(prompt, true); });
-    report.selectForViewer(true);
+    selection.turn(true);
     return error;
 }
 

@@ -229,18 +229,13 @@ bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
 }
 
 bool RDReportDefinition::countsInOrderOf(const RDFieldDefinition& field) const {
-    FieldCollector asked, order;
-    if (RDFieldDefinition* selection = getSpecialFormula(SpecialFormula::recordSelection))
-        selection->collectFields(asked);
+    FieldCollector order;
     for (const auto& key : recordSort_.all()) {
         if (key->getField()) key->getField()->collectFields(order);
     }
-    const auto counts = [](const RDFieldDefinition* part) {
-        return part->isFormulaBased() &&
-               static_cast<const RDFormulaFieldDefinitionBase*>(part)->reachesVariables();
-    };
-    return std::ranges::find(order.fields(), &field) != order.fields().end() &&
-           std::ranges::any_of(asked.fields(), counts);
+    RDFormulaFieldDefinition* const selection = getSpecialFormula(SpecialFormula::recordSelection);
+    return selection && dependsOnVariables(*selection) &&
+           std::ranges::find(order.fields(), &field) != order.fields().end();
 }
 
 bool RDReportDefinition::usesTotalPageCountOrAlerts() const {

@@ -42,7 +42,7 @@ RDReportDefinition::~RDReportDefinition() {
          {&recordSelection_, &groupSelection_, &recordSearch_, &groupSearch_, &additionalSelection_}) {
         formula->set(nullptr);
     }
-    viewerSelection_.reset();
+    viewerSelection_.clear();
     recordSort_.clear();
     groupSort_.clear();
     burstingFields_.clear();
@@ -163,7 +163,7 @@ DSFieldDataValue* RDReportDefinition::getObjectValueSource(ReportObject& element
 RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula which) const {
     switch (which) {
         case SpecialFormula::recordSelection:
-            return selectsForViewer_ ? viewerSelection_.get() : recordSelection_.get();
+            return viewerSelection_.isOn() ? viewerSelection_.formula() : recordSelection_.get();
         case SpecialFormula::groupSelection:
             return groupSelection_.get();
         case SpecialFormula::recordSearch:

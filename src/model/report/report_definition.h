@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "fields/manager/field_manager.h"
-#include "foundation/errors/error_chain.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/document/report_document.h"
@@ -24,10 +23,10 @@
 #include "model/report/report_database.h"
 #include "model/report/report_page.h"
 #include "model/report/subreport_registry.h"
+#include "model/report/viewer_selection.h"
 
 namespace varnock {
 
-class JoinedSelection;
 class RDHorizontalRulerDefinition;
 class RDOLAPCubeManager;
 class RDObjectLinkFormulas;
@@ -60,6 +59,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // By summaries of the groups.
     KeyFields<RDSortField>& groupSort() noexcept { return groupSort_; }
     const KeyFields<RDSortField>& groupSort() const noexcept { return groupSort_; }
+    ViewerSelection& viewerSelection() noexcept { return viewerSelection_; }
+    const ViewerSelection& viewerSelection() const noexcept { return viewerSelection_; }
     KeyFields<RDBurstingField>& burstingFields() noexcept { return burstingFields_; }
     const KeyFields<RDBurstingField>& burstingFields() const noexcept { return burstingFields_; }
     AlertList& alerts() noexcept { return alerts_; }
@@ -204,30 +205,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // The record selection, joined with an additional one where there is one; `joined` keeps what had to be
     // made. When both don't compile together, the answer is the error, and the formula still has both texts.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
-    // While it lives, a viewer's formula selects among the records that the report's own selection leaves.
-    // That must be a condition by itself, and reach no variables of the report: see `checkViewerSelection`.
-    class ViewerSelection {
-    public:
-        ViewerSelection(RDReportDefinition& report, const CString& text);
-        ~ViewerSelection();
-        ViewerSelection(const ViewerSelection&) = delete;
-        ViewerSelection& operator=(const ViewerSelection&) = delete;
-
-    private:
-        ErrorNumber join(const CString& text, CString& joined);
-
-        RDReportDefinition& report_;
-        std::unique_ptr<JoinedSelection> own_;
-        FieldReference use_;
-    };
-    // Both selections in one formula, as long as a viewer's question lasts; none otherwise.
-    RDFormulaFieldDefinition* viewerSelection() const noexcept;
-    // During the question, whether that formula is the record selection, or only has its fields read.
-    void selectForViewer(bool on);
-    bool selectsForViewer() const noexcept { return selectsForViewer_; }
-    // Without a viewer's formula. None before the report is made or loaded.
+    // Without a viewer's condition. None before the report is made or loaded.
     RDFormulaFieldDefinition* ownRecordSelection() const noexcept { return recordSelection_.get(); }
-    ErrorNumber checkViewerSelection() const;
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
@@ -386,9 +365,7 @@ private:
     ExchangeRegistry exchange_;
     SubreportRegistry subreports_{[this](ReportChange change) { changed(change); }};
     OwnFormula recordSelection_;
-    std::unique_ptr<RDFormulaFieldDefinition> viewerSelection_;
-    bool selectsForViewer_ = false;
-    CZErrorInfoPtr viewerSelectionError_;
+    ViewerSelection viewerSelection_{*this};
     OwnFormula groupSelection_;
     OwnFormula additionalSelection_;
     OwnFormula recordSearch_;

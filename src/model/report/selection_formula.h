@@ -1,4 +1,4 @@
-// Two selections in one formula, for as long as it is needed.
+// What selections of records may depend on, and two of them in one formula, for as long as it is needed.
 #pragma once
 
 #include <vector>
@@ -8,6 +8,9 @@
 namespace varnock {
 
 class RDFieldManager;
+
+// Global and shared ones, also in formulas that it uses.
+bool dependsOnVariables(RDFormulaFieldDefinition& formula);
 
 // For a formula's text. A comment at its end reaches up to the next line, so the bracket goes there.
 CString inParentheses(const CString& text);

@@ -123,12 +123,12 @@ private:
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;
         // What a viewer selects among must be there before it selects.
-        return std::ranges::all_of(
-            std::array{report_.getSpecialFormula(SpecialFormula::recordSelection), report_.viewerSelection()},
-            [](const RDFormulaFieldDefinition* selection) {
-                SelectionConditionTree tree;
-                return !selection || analyzeSelectionFormula(*selection, {}, tree);
-            });
+        return std::ranges::all_of(std::array{report_.getSpecialFormula(SpecialFormula::recordSelection),
+                                              report_.viewerSelection().formula()},
+                                   [](const RDFormulaFieldDefinition* selection) {
+                                       SelectionConditionTree tree;
+                                       return !selection || analyzeSelectionFormula(*selection, {}, tree);
+                                   });
     }
 
     WORD levelOf(const RDAreaPair& pair) const {

@@ -179,7 +179,7 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
         ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
     // A viewer's formula may need the details of groups that the server has made. Those groups stay where
     // there are none to be had.
-    if (report().selectsForViewer() && !fitsRecords(ranges) && hasRecords()) {
+    if (report().viewerSelection().isOn() && !fitsRecords(ranges) && hasRecords()) {
         if (ErrorNumber error = DBDatabaseDefinition::of(report())->openConnections()) return error;
     }
     setLevelRanges(std::move(ranges));

@@ -76,7 +76,7 @@ bool DSDataSource::isWaiting() const noexcept {
 
 void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
     // What was read for a viewer goes with its question, and the report has its own records again.
-    if (context_->report().selectsForViewer() && !evenForViewer) return;
+    if (context_->report().viewerSelection().isOn() && !evenForViewer) return;
     // A report without columns reads nothing that could take the place of records.
     const bool hasRead = !run_.layout->places(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();

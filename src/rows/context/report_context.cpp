@@ -134,7 +134,7 @@ void DSReportContext::registerFields() {
     // Searches and viewers ask about records that have been read, also about columns that the report doesn't
     // show.
     if (includesDetails_) add(getRecordSearchFormula());
-    if (includesDetails_) add(report_.viewerSelection());
+    if (includesDetails_) add(report_.viewerSelection().formula());
 
     for (const auto& sort : report_.recordSort().all()) {
         if (!includesDetails_) break;

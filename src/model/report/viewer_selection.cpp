@@ -1,0 +1,93 @@
+#include "model/report/viewer_selection.h"
+
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber viewersVariables{31445};
+
+// The fields of a viewer's formula are in use for its question alone. That is no change of the report: hosts
+// don't hear of it, and pages stay.
+class Unannounced {
+public:
+    explicit Unannounced(RDReportDocument& document)
+        : document_(document), wasSilent_(document.areNotificationsSuppressed()) {
+        document.suppressNotifications(true);
+    }
+    ~Unannounced() { document_.suppressNotifications(wasSilent_); }
+    Unannounced(const Unannounced&) = delete;
+    Unannounced& operator=(const Unannounced&) = delete;
+
+private:
+    RDReportDocument& document_;
+    const bool wasSilent_;
+};
+
+std::unique_ptr<RDFormulaFieldDefinition> makeSelection(const RDReportDefinition& report) {
+    return std::make_unique<RDFormulaFieldDefinition>(report.getFieldManager(), CString(),
+                                                      FormulaKind::recordSelection);
+}
+
+}  // namespace
+
+ViewerSelection::Question::Question(RDReportDefinition& report, const CString& condition)
+    : report_(report), own_(std::make_unique<JoinedSelection>()) {
+    ViewerSelection& selection = report.viewerSelection();
+    if (!selection.formula_) selection.formula_ = makeSelection(report);
+    const Unannounced quiet(*report.document());
+    CString joined;
+    const ErrorNumber error = guarded([&] { return selection.join(condition, *own_, joined); });
+    selection.error_ = ensureCurrentError(error);
+    selection.formula_->setFormulaText(error ? CString(u"false") : joined, QVFormulaSyntax::varnock);
+    use_.set(selection.formula_.get());
+    selection.turn(true);
+}
+
+ViewerSelection::Question::~Question() {
+    report_.viewerSelection().turn(false);
+    const Unannounced quiet(*report_.document());
+    use_.set(nullptr);
+    own_.reset();
+}
+
+ErrorNumber ViewerSelection::join(const CString& condition, JoinedSelection& own, CString& joined) const {
+    // By itself: a text with brackets of its own could otherwise lead out of the report's selection.
+    OwnFormula viewers;
+    viewers.set(makeSelection(report_));
+    viewers->setFormulaText(condition, QVFormulaSyntax::varnock);
+    if (ErrorNumber error = viewers->compile()) return error;
+    // The report may select by them, or show more where one has a certain value.
+    if (viewers->facts().usesNonLocalVariables || viewers->facts().usesSharedVariables)
+        return setError(viewersVariables);
+    joined = viewers->code() ? condition : u"true";
+
+    // One that is only a comment has no code, and selects nothing.
+    RDFormulaFieldDefinition* const selection = report_.ownRecordSelection();
+    if (!selection) return errors::none;
+    if (ErrorNumber error = selection->isCompiled() ? errors::none : selection->compile()) return error;
+    if (!selection->code()) return errors::none;
+    // A formula of the report that the viewer names may set those by which the report selects.
+    if (dependsOnVariables(*viewers.get()) && dependsOnVariables(*selection))
+        return setError(viewersVariables);
+    CString reports;
+    if (ErrorNumber error = own.takeCondition(*report_.getFieldManager(), *selection, reports)) return error;
+    joined = reports + u" AND " + inParentheses(joined);
+    return errors::none;
+}
+
+RDFormulaFieldDefinition* ViewerSelection::formula() const noexcept {
+    return formula_ && formula_->useCount() > 0 ? formula_.get() : nullptr;
+}
+
+void ViewerSelection::turn(bool on) {
+    isOn_ = on;
+    report_.document()->markDataSourcesChanged();
+}
+
+ErrorNumber ViewerSelection::check() const {
+    return setCurrentError(error_);
+}
+
+}  // namespace varnock
