@@ -67,8 +67,8 @@ public:
     void takeLogonOf(const QEObjectRef& other) const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
-    // Changes the named property. A file connection may name its file under two names: the new value counts
-    // for both.
+    // Changes the named property. Where the same thing has other names, too, such as a user or a file, the
+    // new value counts for all.
     void changeProperty(TextView name, const std::function<void()>& change);
     void setServerType(TextView type) { setProperty(property_name::serverType, type); }
     CString getSessionUserId() const { return getProperty(property_name::sessionUserId); }

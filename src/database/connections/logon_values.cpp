@@ -19,6 +19,10 @@ constexpr TextView serverNames[] = {property_name::dictionaryLocation,
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
+constexpr TextView sourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
+// Where a driver is named in place of a data source.
+constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
+constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 
 CString firstPropertyOf(const QEObjectRef& connection, std::span<const TextView> names) {
     for (const TextView name : names) {
@@ -149,19 +153,34 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     // Between two names of a file, one of them would seem to be a server.
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
-    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && connection_->isFileConnection();
-    const CString oldPath = getProperty(name);
+    const bool wasFile = connection_->isFileConnection();
+    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && wasFile;
+    const CString former = getProperty(name);
     change();
-    const CString path = getProperty(name);
-    if (!readsFile || path.empty()) return;
-    for (const TextView other : namesOfFile) {
-        // One that isn't there stays away, since the connection would seem to lead to another place.
-        QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
-        if (property && !property->text().empty()) property->setValue(Variant(path));
+    const CString now = getProperty(name);
+    if (now.empty()) return;
+    // One that isn't there stays away, since the connection would seem to lead to another place.
+    const auto setOthers = [&](std::span<const TextView> names) {
+        for (const TextView other : names) {
+            QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
+            if (property && !property->text().empty()) property->setValue(Variant(now));
+        }
+    };
+    if (!wasFile) {
+        // A former value under another name would count in place of the new one.
+        const bool namesDriver = !getProperty(u"Driver").empty() && getProperty(u"DSN").empty();
+        const std::span<const TextView> all[] = {
+            userNames, passwordNames, databaseNames,
+            namesDriver ? std::span<const TextView>(machineNames) : sourceNames};
+        for (const std::span<const TextView> names : all) {
+            if (std::ranges::any_of(names, isChanged)) setOthers(names);
+        }
     }
+    if (!readsFile) return;
+    setOthers(namesOfFile);
     // The name of a server's database stays beside the file.
     QEProperty* database = getProperties()->find(databaseName);
-    if (database && !oldPath.empty() && database->text() == oldPath) database->setValue(Variant(path));
+    if (database && !former.empty() && database->text() == former) database->setValue(Variant(now));
 }
 
 void QEObjectRef::setSessionInfo(TextView userId, TextView password) {

@@ -180,6 +180,22 @@ bool DBDatabaseDefinition::closeForNextReader() {
     return isAny;
 }
 
+void DBDatabaseDefinition::uniteLogons(const std::vector<DBDatabaseDefinition*>& databases) {
+    std::vector<QETableRef*> tables;
+    for (const DBDatabaseDefinition* database : databases) {
+        for (const auto& table : database->tables_) tables.push_back(table.get());
+    }
+    for (QETableRef* table : tables) {
+        if (!table->hasOwnLogon) continue;
+        const QEObjectRef own = table->getConnection();
+        table->hasOwnLogon = std::ranges::any_of(tables, [&](const QETableRef* other) {
+            const QEObjectRef others = other->getConnection();
+            return other->needsConnection() && others.hasSamePlace(own) &&
+                   !others.isEquivalentConnection(own);
+        });
+    }
+}
+
 void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
     const RDReportDefinition* main = document_.rootReport().reportDefinition();
     if (connection.connection()->isFileConnection() || connection.connection()->namesReader()) return;

@@ -117,12 +117,16 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
 void RunningReport::followLogon() {
     std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
     documents.push_back(&document_.rootData());
+    std::vector<DBDatabaseDefinition*> databases;
     for (DataDocument* each : documents) {
         DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
-        if (!database || !database->closeForNextReader()) continue;
+        if (!database) continue;
+        databases.push_back(database);
+        if (!database->closeForNextReader()) continue;
         each->dataSourceManager().endTableChange(true);
         each->dataSourceManager().discardCubeData();
     }
+    DBDatabaseDefinition::uniteLogons(databases);
 }
 
 ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {

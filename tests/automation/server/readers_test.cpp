@@ -156,9 +156,18 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     show(inner, "D", {"{ado.owner}"});
     const auto stock = tablesOf(report)[1];
     const std::function<void(const std::string& user)> ways[] = {
+        [&](const std::string& user) {
+            for (const host::Report& part : {report, report.OpenSubreport("Inner"), inner})
+                logOn(part, user, user);
+        },
         [&](const std::string& user) { logOn(report, user, user); },
         [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
-        [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); }};
+        [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); },
+        // Under other names than those of the logon before it.
+        [&](const std::string& user) {
+            for (const char* name : {"UID", "PWD"})
+                stock.ConnectionProperties()[name].as<host::ConnectionProperty>().Value(user);
+        }};
     for (const auto& logOnAs : ways) {
         for (const std::string user : {"bob", "ann"}) {
             logOnAs(user);
