@@ -45,8 +45,11 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
         return summary.useCount() > 0 && !isCount(summary.operation()) &&
                std::ranges::find(used, &field) != used.end();
     };
-    return !report.reliesOnField(field) &&
-           std::ranges::none_of(report.getFieldManager()->getFields(FieldKind::summary), isComputedFrom);
+    const auto isComputed = [&](FieldKind kind) {
+        return std::ranges::any_of(report.getFieldManager()->getFields(kind), isComputedFrom);
+    };
+    return !report.reliesOnField(field) && !isComputed(FieldKind::summary) &&
+           !isComputed(FieldKind::runningTotal);
 }
 
 // `mapping` comes with the automatic pairs, which stand when the host wants the default.

@@ -18,6 +18,12 @@ bool comparesAlike(ValueType one, ValueType other) noexcept {
     return plainType(one) == plainType(other) || (isNumericType(one) && isNumericType(other));
 }
 
+// Hardly any rows of such columns match.
+bool isDayWithMoment(ValueType one, ValueType other) noexcept {
+    return (one == ValueType::date && other == ValueType::dateTime) ||
+           (one == ValueType::dateTime && other == ValueType::date);
+}
+
 }  // namespace
 
 LONG QELinkList::getLinkJoinType() const noexcept {
@@ -83,8 +89,17 @@ void TableLinks::removeBetween(const QETablePtr& a, const QETablePtr& b) {
 
 void TableLinks::replaceColumn(const QEColumn& old, const QEColumn& present) {
     for (QELink& link : links_) {
-        for (QEColumn* end : {&link.from, &link.to}) {
-            if (end->isSame(old)) *end = present;
+        for (const auto& [end, other] : {std::pair(&link.from, &link.to), std::pair(&link.to, &link.from)}) {
+            if (!end->isSame(old)) continue;
+            const ValueType former = end->field.type;
+            *end = present;
+            const QEField* opposite = other->table->findField(other->field.name);
+            if (!opposite) continue;
+            if (isDayWithMoment(present.field.type, opposite->type)) {
+                if (former == other->field.type) end->field.type = former;
+            } else if (isDayWithMoment(present.field.type, other->field.type)) {
+                other->field.type = opposite->type;
+            }
         }
     }
 }
@@ -110,6 +125,17 @@ ErrorNumber TableLinks::checkColumns() const {
         }
     }
     return errors::none;
+}
+
+const QEColumn* TableLinks::findLostMatch() const {
+    for (const QELink& link : links_) {
+        const QEField* from = link.from.table->findField(link.from.field.name);
+        const QEField* to = link.to.table->findField(link.to.field.name);
+        if (!from || !to || !isDayWithMoment(from->type, to->type)) continue;
+        if (link.from.field.type != link.to.field.type) continue;
+        return from->type == link.from.field.type ? &link.to : &link.from;
+    }
+    return nullptr;
 }
 
 }  // namespace varnock

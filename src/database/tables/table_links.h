@@ -37,6 +37,8 @@ public:
     ErrorNumber add(QELink link);
     void removeTable(const QETablePtr& table) { removeBetween(table, table); }
     void removeBetween(const QETablePtr& a, const QETablePtr& b);
+    // A link between days keeps the type of a column that has times now until the other one has them, too, so
+    // that `checkColumns` fails meanwhile. The same goes for times that a column loses.
     void replaceColumn(const QEColumn& old, const QEColumn& present);
     // Columns that the new table lacks stay in their links, too.
     void replaceTable(const QETablePtr& old, const QETablePtr& present);
@@ -44,6 +46,8 @@ public:
     // Fails for a link whose column has gone from its table, or has another type there. Without the link,
     // each record of one table would come with all of the other.
     ErrorNumber checkColumns() const;
+    // Once the tables have changed in the database: the first column whose type `replaceColumn` would keep.
+    const QEColumn* findLostMatch() const;
 
 private:
     std::vector<QELink> links_;

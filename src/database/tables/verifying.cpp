@@ -105,6 +105,12 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         error = verifyTable(table, options, found);
     }
     differences |= found.differences;
+    const QEColumn* unmatched =
+        !error && options.isForRun && !options.checkOnly ? links.findLostMatch() : nullptr;
+    if (unmatched) {
+        error = setError(errors::fieldsNotInResult, errors::none,
+                         unmatched->fullName() + u" has another type now");
+    }
     // The run also fails for lost columns of subreports: these must be found before any document gives its
     // columns up.
     if (!error && options.isForRun && !options.checkOnly &&

@@ -102,9 +102,53 @@ TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
     }
 }
 
+// Hardly any day meets a moment, so most records would go without a word.
+TEST_F(GoneColumn, FailsALinkBetweenDaysOnceOnlyOneHasTimes) {
+    const auto makeDays = [&](const std::string& table, const std::string& type) {
+        const std::string time = type == "DATE" ? "" : " 13:30:00";
+        runSqlite(database, "DROP TABLE IF EXISTS " + table + "; CREATE TABLE " + table +
+                                " (n INTEGER, Day " + type + "); INSERT INTO " + table +
+                                " VALUES (1, '2024-01-01" + time + "'), (2, '2024-01-02" + time + "')");
+    };
+    for (const char* table : {"a", "b"}) makeDays(table, "DATE");
+    makeDays("a2", "DATETIME");
+    makeDays("b2", "DATETIME");
+    report = newReport({"a", "b"});
+    report.Database().Links().Add(tablesOf(report)[1], tablesOf(report)[2], columnOf(report, "Day"),
+                                  columnOf(report, "Day", 2), qvJTEqual, qvLTLookupParallel, false, 0);
+    put("D", "{b.n}");
+    const auto before = printedRows(report);
+    const auto moved = reopened(report);
+    const auto complaint = [&](Report of) {
+        of.DiscardSavedData();
+        return failureOf([&] { exportTo(of, pdf); }).text;
+    };
+    for (const char* type : {"DATETIME", "DATE"}) {
+        makeDays("a", type);
+        EXPECT_THAT(complaint(report), HasSubstr("a.Day has another type now"));
+        makeDays("b", type);
+        report.DiscardSavedData();
+        EXPECT_EQ(printedRows(report), before) << type;
+    }
+    tablesOf(moved)[1].SetTableLocation(database, "a2", "");
+    for (const auto& each : {moved, reopened(moved)})
+        EXPECT_THAT(complaint(each), HasSubstr("needs a.Day, which has another type now"));
+    tablesOf(moved)[2].SetTableLocation(database, "b2", "");
+    EXPECT_EQ(printedRows(moved), before);
+}
+
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
-    runSqlite(database, "ALTER TABLE t RENAME n TO gone");
-    EXPECT_THAT(printedRows(report), testing::ElementsAre("one", "one", "two", "three", "three", "three"));
+    report.RunningTotalFields().Add("Sum").SetSummarizedField("{t.n}");
+    put("D", "{#Sum}");
+    for (const char* change :
+         {"ALTER TABLE t RENAME n TO was; ALTER TABLE t ADD n TEXT", "ALTER TABLE t RENAME n TO gone"}) {
+        const auto changed = reopened(report);
+        runSqlite(database, change);
+        changed.DiscardSavedData();
+        EXPECT_THAT(printedRows(changed),
+                    testing::ElementsAre("one", "one", "two", "three", "three", "three"))
+            << change;
+    }
 }
 
 TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
