@@ -359,6 +359,15 @@ TEST(Pages, AskTheFormatsOfWhatStandsOnTheNextPageOnlyThere) {
                         static_cast<const PFFormattedFieldObject&>(*object).fontColour().colour);
     });
     EXPECT_THAT(colours, ElementsAre(0xFFFFFF, 0xC0C0C0, 0xFFFFFF, 0xC0C0C0));
+
+    // Where it is hidden, no page is for it, whether others count or not.
+    const auto hides = addCondition(report.fields(), ConditionId::objectVisibility, u"{Orders.Id} < 0");
+    low.setConditionFormula(hides, static_cast<LONG>(ConditionId::objectVisibility));
+    report.startAnew();
+    const std::vector<std::string> pages = report.texts();
+    low.setConditionFormula(nullptr, static_cast<LONG>(ConditionId::fontColour));
+    report.startAnew();
+    EXPECT_EQ(pages, report.texts());
 }
 
 // A form in one section, whose lines may overlap a little.

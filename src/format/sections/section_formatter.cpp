@@ -1,6 +1,7 @@
 #include "format/sections/section_formatter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "format/objects/object_factory.h"
 #include "foundation/errors/error_chain.h"
@@ -158,6 +159,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
     section_->objects_.reserve(request_.entry.objects.size());
     leftObjectsOut_ = false;
     std::size_t usualCount = 0;
+    std::vector<RDReportObject*> below;
     FormatArguments arguments = argumentsFor(nullptr);
     for (std::size_t index = 0; index < request_.entry.objects.size(); ++index) {
         RDReportObject* const object = request_.entry.objects[index];
@@ -170,10 +172,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
             // The object has ended on an earlier page.
             if (top < 0) continue;
             if (top >= limit_ && (top + object->getHeight() > limit_ || remaining_ > limit_)) {
-                // What changes variables does so only where it is shown.
-                leftObjectsOut_ |= request_.entry.hasCountingFormats || object->isSubreportObject();
-                if (leftObjectsOut_) continue;
-                if (ErrorNumber error = findIfSeen(*object, leftObjectsOut_)) return error;
+                below.push_back(object);
                 continue;
             }
         }
@@ -181,6 +180,18 @@ ErrorNumber PFSectionFormatter::formatObjects() {
         if (isPlanned && arguments.plan->isFound && !arguments.plan->needsLines) ++usualCount;
     }
     section_->hasUsualFormats_ = usualCount == request_.entry.objects.size();
+    return findLeftOut(below);
+}
+
+ErrorNumber PFSectionFormatter::findLeftOut(const std::vector<RDReportObject*>& below) {
+    if (below.empty() || leftObjectsOut_) return errors::none;
+    const auto atStart = std::exchange(variables_, {});
+    if (ErrorNumber error = keepVariables()) return error;
+    for (auto object = below.begin(); object != below.end() && !leftObjectsOut_; ++object) {
+        if (ErrorNumber error = findIfSeen(**object, leftObjectsOut_)) return error;
+    }
+    if (ErrorNumber error = restoreVariables()) return error;
+    variables_ = atStart;
     return errors::none;
 }
 

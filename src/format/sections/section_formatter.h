@@ -60,6 +60,8 @@ private:
     bool hasOwnLook() const noexcept;
     bool isSeen(const PFFormattedReportObject& object) const;
     ErrorNumber findIfSeen(RDReportObject& object, bool& isSeen);
+    // Whether any of these shows something below the slice. What changes variables does so only there.
+    ErrorNumber findLeftOut(const std::vector<RDReportObject*>& below);
     // Lowers the limit until all objects above it can stay; to 0 when none can.
     ErrorNumber fillSlice();
     ErrorNumber formatObjects();
