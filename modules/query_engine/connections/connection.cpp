@@ -216,6 +216,17 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
     return share_ != nullptr;
 }
 
+CString Connection::readerName() const {
+    const Settings& own = settings();
+    const Settings& logon = share_ ? pool_->logonOf(*share_, own) : own;
+    CString name = logon.user;
+    // One user may read as several, by what a logon for all reports sets besides.
+    for (const Setting& setting : logon.others) {
+        if (!own.find(setting.name)) name += u"\n" + setting.name + u"=" + setting.value;
+    }
+    return name;
+}
+
 bool Connection::hasSamePlace(const QEConnection& other) const {
     const Settings& own = settings();
     const Settings& others = of(other).settings();

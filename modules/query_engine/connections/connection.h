@@ -46,10 +46,7 @@ public:
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool namesReader() const override { return settings().namesReader(); }
-    CString readerName() const override {
-        const Settings& own = settings();
-        return (share_ ? pool_->logonOf(*share_, own) : own).user;
-    }
+    CString readerName() const override;
     bool hasOtherReader(QEMatchMode mode) const override {
         return share_ && pool_->hasOtherReader(*share_, settings(), mode);
     }

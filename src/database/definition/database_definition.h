@@ -154,9 +154,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
     // opened. Answers whether there are any.
     bool closeForNextReader();
-    // A report with its subreports has run: where all tables of a database have one logon by then, the next
-    // one to any of them is for all.
-    static void uniteLogons(const std::vector<DBDatabaseDefinition*>& databases);
+    // The report runs. A logon that a host has given both to a table and to another one, or to the main
+    // report, is one from now on: the next one to either is for both. Any other stays the table's own.
+    void uniteLogons();
     // A table or subreport that comes later reads by the logon that the report has for its database.
     void lendLogonTo(const QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;

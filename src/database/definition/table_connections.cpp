@@ -132,6 +132,7 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
     if (index >= tables_.size()) return setError(errors::tableNotFound);
     QETableRef& table = *tables_[index];
     table.hasOwnLogon = true;
+    table.hasLogonApart = false;
     connection = table.getConnection();
     const bool isCopyNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
         return other->table() != table.table() && other->hasOwnLogon &&
@@ -180,20 +181,30 @@ bool DBDatabaseDefinition::closeForNextReader() {
     return isAny;
 }
 
-void DBDatabaseDefinition::uniteLogons(const std::vector<DBDatabaseDefinition*>& databases) {
-    std::vector<QETableRef*> tables;
-    for (const DBDatabaseDefinition* database : databases) {
-        for (const auto& table : database->tables_) tables.push_back(table.get());
+void DBDatabaseDefinition::uniteLogons() {
+    const RDReportDefinition* main = document_.rootReport().reportDefinition();
+    // Those whose next logon could be for a table of this database, too.
+    std::vector<const QETableRef*> leading;
+    for (const DBDatabaseDefinition* database : {this, main ? of(*main) : this}) {
+        if (!database) continue;
+        for (const auto& table : database->tables_) {
+            if (table->getConnection().connection()->namesReader()) leading.push_back(table.get());
+        }
     }
-    for (QETableRef* table : tables) {
-        if (!table->hasOwnLogon) continue;
-        const QEObjectRef own = table->getConnection();
-        table->hasOwnLogon = std::ranges::any_of(tables, [&](const QETableRef* other) {
-            const QEObjectRef others = other->getConnection();
-            return other->needsConnection() && others.hasSamePlace(own) &&
-                   !others.isEquivalentConnection(own);
-        });
+    std::vector<QETableRef*> united;
+    for (const auto& table : tables_) {
+        if (!table->hasOwnLogon || table->hasLogonApart) continue;
+        const auto isOther = [&](const QETableRef* one) { return one != table.get(); };
+        const auto isAlike = [&](const QETableRef* one) {
+            return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
+        };
+        table->hasLogonApart =
+            std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
+        const bool isGivenToBoth = std::ranges::any_of(
+            leading, [&](const QETableRef* one) { return one->hasOwnLogon && isAlike(one); });
+        if (isGivenToBoth) united.push_back(table.get());
     }
+    for (QETableRef* table : united) table->hasOwnLogon = false;
 }
 
 void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {

@@ -40,6 +40,8 @@ public:
 
     // A host has logged on to this very table, or set its location.
     bool hasOwnLogon = false;
+    // The report has run while no other table read by that logon. It stays whatever others get.
+    bool hasLogonApart = false;
     bool hasOwnLocation = false;
 
 private:

@@ -220,9 +220,10 @@ ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const Re
     const bool isOutermost = !report().isChangingStructure();
     report().beginChangingReportStructure();
     QETableRef& place = *tables_[static_cast<std::size_t>(index)];
-    const bool hasOwnLogon = place.hasOwnLogon;
+    const bool hasOwnLogon = place.hasOwnLogon, hasLogonApart = place.hasLogonApart;
     place = replacement.mapping.newTable;
     place.hasOwnLogon = hasOwnLogon;
+    place.hasLogonApart = hasLogonApart;
     applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
     const ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.

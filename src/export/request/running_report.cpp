@@ -117,16 +117,15 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
 void RunningReport::followLogon() {
     std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
     documents.push_back(&document_.rootData());
-    std::vector<DBDatabaseDefinition*> databases;
+    // The main report comes last: subreports look at its logon.
     for (DataDocument* each : documents) {
         DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
         if (!database) continue;
-        databases.push_back(database);
+        database->uniteLogons();
         if (!database->closeForNextReader()) continue;
         each->dataSourceManager().endTableChange(true);
         each->dataSourceManager().discardCubeData();
     }
-    DBDatabaseDefinition::uniteLogons(databases);
 }
 
 ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {

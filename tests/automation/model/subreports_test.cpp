@@ -117,6 +117,23 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
     EXPECT_EQ(inner.RecordSelectionFormula(), "");
 }
 
+TEST_F(HostSubreports, StayAtTheFileThatTheyWereGiven) {
+    const auto fileOf = [&](const std::string& place) { return folder.path(place + ".db"); };
+    for (const std::string place : {"north", "south"})
+        runSqlite(fileOf(place), "CREATE TABLE Places AS SELECT '" + place + "' AS Name");
+    const Report report = newReport({});
+    const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    for (const Report& part : {report, inner}) {
+        tablesOf(part).Add(fileOf("north"), "Places");
+        show(part, "D", {"{Places.Name}"});
+    }
+    tablesOf(inner)[1].SetLogOnInfo("", fileOf("north"));
+    for (const std::string place : {"south", "north", "south"}) {
+        tablesOf(report)[1].SetLogOnInfo("", fileOf(place));
+        EXPECT_EQ(printedRows(report), std::vector<std::string>({place, "north"}));
+    }
+}
+
 TEST_F(HostSubreports, TakeThePreviewPictureAwayWithTheirRecords) {
     const Report report = newReport({"Customers"}).SavePreviewPicture(true);
     const Report inner = addSubreport(report, "RH", "Inner").OpenSubreport();

@@ -36,11 +36,11 @@ protected:
         tablesOf(to).Add(name, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
                          Server::database, user, user);
     }
-    // The stock, and in a subreport the items.
-    host::Report made(const std::string& designer) const {
+    // A table, and in a subreport the items.
+    host::Report made(const std::string& designer, const std::string& table = "stock") const {
         const auto report = newReport({});
-        addTable(report, "stock", designer);
-        show(report, "D", {"{stock.owner}"});
+        addTable(report, table.c_str(), designer);
+        show(report, "D", {("{" + table + ".owner}").c_str()});
         const auto inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
         addTable(inner, "items", designer);
         show(inner, "D", {"{items.owner}"});
@@ -94,14 +94,17 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
 
 // With one user for all, a service tells them apart by settings of its logon.
 TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
-    const host::Report made = newReport({});
-    addTable(made, "stock", "ann");
-    show(made, "D", {"{stock.owner}"});
-    made.Save(folder.path("stock.rpt"));
+    const host::Report stock = newReport({});
+    addTable(stock, "stock", "ann");
+    show(stock, "D", {"{stock.owner}"});
+    stock.Save(folder.path("stock.rpt"));
     const host::Report held = opened("stock.rpt");
-    for (const std::string of : {"bob", "ann", "bob"}) {
+    const auto logOnSetting = [&](const std::string& what) {
         application.LogOnServerEx("qvdb_odbc.dll", Server::dataSource, Server::database, Server::user,
-                                  Server::password, omitted, "ConnSettings=set search_path=of_" + of);
+                                  Server::password, omitted, "ConnSettings=set " + what);
+    };
+    for (const std::string of : {"bob", "ann", "bob"}) {
+        logOnSetting("search_path=of_" + of);
         for (const host::Report& report : {held, opened("stock.rpt")})
             EXPECT_EQ(printedRows(report), std::vector{of});
     }
@@ -110,6 +113,14 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     };
     logOff();
     EXPECT_NE(failureOf(logOff).text, "");
+
+    // Whoever logs on to a report reads it without them, as that very user.
+    made("ann", "items").Save(folder.path("items.rpt"));
+    const host::Report items = opened("items.rpt");
+    logOnSetting("role bob");
+    EXPECT_THAT(printedRows(items), testing::AllOf(Each("bob"), SizeIs(6)));
+    logOn(items, Server::user, Server::password);
+    EXPECT_THAT(printedRows(items), SizeIs(12));
 }
 
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
@@ -176,6 +187,16 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
         // Also where the password has another name.
         logOn(report, "ann", "");
         EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"));
+    }
+}
+
+// While the report goes from reader to reader, and for a moment to theirs.
+TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
+    const host::Report report = made("ann");
+    logOn(report.OpenSubreport("Inner"), "ann", "ann");
+    for (const std::string user : {"bob", "ann", "bob"}) {
+        logOn(report, user, user);
+        EXPECT_EQ(printedRows(report), std::vector<std::string>({user, "ann", "ann", "ann"}));
     }
 }
 
