@@ -205,7 +205,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
                               {drawing->getPosition().x + soundLength(width), drawing->endPoint().y});
     RECT rect = object.getRect();
     rect.right = rect.left + soundLength(width);
-    if (auto* text = objectCast<RDTextObject>(&object)) rect.bottom = rect.top + heightForWidth(*text, width);
+    if (auto* text = objectCast<RDTextObject>(&object)) keepLinesWithin(*text, width);
     moveObject(object, rect);
 }
 
@@ -216,6 +216,12 @@ void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
                               {drawing->endPoint().x, drawing->getPosition().y + soundLength(height)});
+    if (auto* text = objectCast<RDTextObject>(&object); text && text->growsForLines()) {
+        const ObservedPtr<RDTextObject> living(text);
+        text->setGrowsForLines(false);
+        CanGrow(object, false);
+        if (!living) return;
+    }
     RECT rect = object.getRect();
     rect.bottom = rect.top + soundLength(height);
     moveObject(object, rect);

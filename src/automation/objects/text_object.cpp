@@ -53,7 +53,16 @@ struct IndentOfText {
     TextIndent which;
 };
 
+struct GrowthOfText {
+    bool operator()(RDTextObject& text) const { return ReportObjectMembers::CanGrow(text); }
+    void operator()(RDTextObject& text, bool grows) const {
+        text.setGrowsForLines(false);
+        ReportObjectMembers::CanGrow(text, grows);
+    }
+};
+
 struct TextObjectMembers : ReportObjectMembers {
+    static constexpr GrowthOfText CanGrow{};
     static constexpr ObjectConditions ConditionFormula{[](LONG type) {
         return isObjectCondition(type) && type != host::qvHorizontalAlignmentConditionFormulaType;
     }};

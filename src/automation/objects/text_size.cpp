@@ -129,6 +129,21 @@ bool hasLines(const RDTextObject& text) {
            !isTurned(text) && !text.isInFormatEvent();
 }
 
+// Nobody has set its height.
+bool hasHeightOfLines(const RDTextObject& text) {
+    const SIZE size = text.getSize();
+    return hasLines(text) &&
+           (size.cy == text.sizeFromWords().cy || size.cy == heightWithin(text, rulerOf(text), size.cx));
+}
+
+void letLinesGrow(RDTextObject& text, SIZE room) {
+    const RDReportObjectFormat& format = text.getObjectFormat();
+    if (format.canGrow || format.getConditionFormula(ConditionId::expand)) return;
+    if (heightWithin(text, rulerOf(text), room.cx) <= room.cy) return;
+    text.formatToChange().canGrow = true;
+    text.setGrowsForLines(true);
+}
+
 // From the size of the object to that of its lines, and back.
 SIZE turnedWith(const RDTextObject& text, SIZE size) {
     return isTurned(text) ? SIZE{size.cy, size.cx} : size;
@@ -156,15 +171,8 @@ bool isAsLargeAsWords(const RDTextObject& text) {
     return size == text.sizeFromWords() || size == sizeOfWords(text, true);
 }
 
-LONG heightForWidth(RDTextObject& text, LONG width) {
-    const SIZE size = text.getSize();
-    if (!hasLines(text)) return size.cy;
-    const bool isOwn =
-        size.cy != text.sizeFromWords().cy && size.cy != heightWithin(text, rulerOf(text), size.cx);
-    if (isOwn) return size.cy;
-    const LONG height = std::max(size.cy, heightWithin(text, rulerOf(text), width));
-    text.setSizeFromWords({text.sizeFromWords().cx, height});
-    return height;
+void keepLinesWithin(RDTextObject& text, LONG width) {
+    if (hasHeightOfLines(text)) letLinesGrow(text, {width, text.getSize().cy});
 }
 
 bool changeWords(RDTextObject& text, const std::function<void()>& change) {
@@ -175,16 +183,16 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
     // A text from a file may have had its size from its words, too.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = turnedWith(text, text.getSize());
-    const bool hadLines = hasLines(text);
+    const bool hadHeightOfLines = hasHeightOfLines(text);
     change();
     // Nobody knows how wide fields will be.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
-    SIZE after = sizeOfWords(text, fitsWidth);
-    if (hadLines && !fitsWidth) after.cy = heightWithin(text, rulerOf(text), size.cx);
+    const SIZE after = sizeOfWords(text, fitsWidth);
     SIZE fitted{-1, -1};
     if (fitsWidth) fitted.cx = std::max(size.cx, after.cx);
     if (size.cy == before.cy || size.cy == given.cy) fitted.cy = std::max(size.cy, after.cy);
     if (!text.isInFormatEvent()) text.setSizeFromWords(fitted);
+    if (hadHeightOfLines && !fitsWidth) letLinesGrow(text, {size.cx, std::max(size.cy, fitted.cy)});
     const SIZE shown =
         turnedWith(text, {fitted.cx >= 0 ? fitted.cx : size.cx, fitted.cy >= 0 ? fitted.cy : size.cy});
     const POINT start = text.getPosition();

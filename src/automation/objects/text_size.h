@@ -13,8 +13,9 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 // With its left edge there. Where the text is as wide as its words, these wrap anew.
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
 
-// Within another width. A text of several lines stays as high as these, unless somebody has set its height.
-LONG heightForWidth(RDTextObject& text, LONG width);
+// Before it has that width. What had room for its lines may grow with them on paper, until somebody sets its
+// height.
+void keepLinesWithin(RDTextObject& text, LONG width);
 
 // Nobody has given it another size.
 bool isAsLargeAsWords(const RDTextObject& text);

@@ -76,6 +76,9 @@ class RDTextObject : public RDReportObject {
     // somebody.
     const SIZE& sizeFromWords() const noexcept { return sizeFromWords_; }
     void setSizeFromWords(const SIZE& size) noexcept { sizeFromWords_ = size; }
+    // It has CanGrow only because its lines need more than its height; not stored.
+    bool growsForLines() const noexcept { return growsForLines_; }
+    void setGrowsForLines(bool grows) noexcept { growsForLines_ = grows; }
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
 
@@ -141,6 +144,7 @@ private:
     mutable CountedPtr<const RDTextLayout> layout_;
     LONG reservedValue_ = 0;  // kept for other readers of the report
     SIZE sizeFromWords_{-1, -1};
+    bool growsForLines_ = false;
     Temporary temporary_;
     // A host has changed the looks of a field for the current record.
     bool hasShadowedElements_ = false;

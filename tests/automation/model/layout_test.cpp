@@ -282,13 +282,6 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     std::istringstream page(textOfPdf(pdf, "-raw"));
     const std::vector<std::string> words{std::istream_iterator<std::string>(page), {}};
     for (const char* word : {"w100", "w150", "w199"}) EXPECT_EQ(std::ranges::count(words, word), 3) << word;
-    // Narrower, it has more lines, and so it has with larger letters; a height that was set stays.
-    const auto narrow = header.AddTextObject(paragraph, 0, 0).Width(5000);
-    EXPECT_GE(narrow.Height(), added.Height() * 3 / 2);
-    const LONG before = narrow.Height();
-    narrow.Font().Size(14);
-    EXPECT_GE(narrow.Height(), before * 3 / 2);
-    EXPECT_EQ(header.AddTextObject(paragraph, 0, 0).Height(700).Width(5000).Height(), 700);
     std::string letter;
     for (int line = 0; line < 100; ++line) letter += "line " + std::to_string(line) + "\n";
     EXPECT_GE(header.AddTextObject(letter, 0, 0).Height(), 100 * oneLine);
@@ -299,6 +292,29 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     // A long one is broken.
     const std::string address = "Write to customer.service@example-company.com for any question";
     EXPECT_GT(header.AddTextObject(address, 9300, 0).Height(), 2 * oneLine);
+}
+
+// It grows on paper: its section stays as high as the host has made it.
+TEST_F(HostLayout, ANarrowerParagraphStaysWholeUntilItsHeightIsSet) {
+    report = newReport({});
+    std::string paragraph;
+    for (int word = 100; word < 200; ++word) paragraph += "w" + std::to_string(word) + " ";
+    const auto isWhole = [&] {
+        exportTo(report, pdf);
+        return textOfPdf(pdf).find("w199") != std::string::npos;
+    };
+    const auto header = sectionOf(report, "RH");
+    const auto text = header.AddTextObject(paragraph, 0, 0);
+    const LONG height = header.Height();
+    text.Width(7000).Font().Size(14);
+    EXPECT_TRUE(isWhole());
+    text.Height(600);
+    EXPECT_FALSE(isWhole());
+    EXPECT_EQ(header.Height(), height);
+    text.Width(3000);
+    EXPECT_FALSE(isWhole());
+    text.CanGrow(true).Height(700);
+    EXPECT_TRUE(isWhole());
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
