@@ -154,7 +154,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
 
 void PageBuilder::askForNewPage() noexcept {
     if (!page_->hasBody()) return;
-    if (!pendingPage_) pendingPage_.emplace();
+    if (!pendingPage_) pendingPage_ = PendingPage{};
     pendingPage_->mayStartColumn = false;
 }
 
