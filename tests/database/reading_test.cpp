@@ -174,6 +174,26 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     EXPECT_EQ(sortedLines(document->rows({u"names.name", u"orders.due"})), "Bo|2024-05-01\nCy|\n");
 }
 
+TEST_P(Reading, ADayJoinsItsFirstMoment) {
+    run("CREATE TABLE days (day date); INSERT INTO days VALUES ('2024-05-01'), ('2024-05-02'), (NULL);"
+        "CREATE TABLE events (id integer, at timestamp); INSERT INTO events VALUES (1, '2024-05-01 "
+        "00:00:00'),"
+        "(2, '2024-05-01'), (3, '2024-05-02 12:00:00'), (4, NULL);");
+    add(u"days");
+    add(u"events");
+    const std::tuple<CString, CString, QEJoinType, QELinkOperator, std::string> cases[] = {
+        {u"days.day", u"events.at", QEJoinType::inner, QELinkOperator::equal, "2024-05-01|1\n2024-05-01|2\n"},
+        {u"events.at", u"days.day", QEJoinType::leftOuter, QELinkOperator::equal,
+         "2024-05-01|1\n2024-05-01|2\n|3\n|4\n"},
+        {u"days.day", u"events.at", QEJoinType::inner, QELinkOperator::less, "2024-05-01|3\n2024-05-02|3\n"},
+    };
+    for (const auto& [from, to, join, comparison, expected] : cases) {
+        database().links = {};
+        document->link(from, to, join, comparison);
+        EXPECT_EQ(sortedLines(document->rows({u"days.day", u"events.id"})), expected) << expected;
+    }
+}
+
 TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     run("CREATE TABLE orders (id integer, amount real); INSERT INTO orders VALUES (1, 5), (2, NULL);"
         "CREATE TABLE lines (id integer); INSERT INTO lines VALUES (1), (2);"

@@ -91,11 +91,7 @@ Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString&
 
 // The store compares moments as texts. Where links join dates with date-times, all linked dates have a time.
 void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, const QETablePtr& table) {
-    const auto joinsBoth = [](const QELink& link) {
-        return std::minmax({link.from.field.type, link.to.field.type}) ==
-               std::pair(ValueType::date, ValueType::dateTime);
-    };
-    if (std::ranges::none_of(query.links, joinsBoth)) return;
+    if (std::ranges::none_of(query.links, joinsDayWithMoment)) return;
     for (QEField& column : columns) {
         const auto isLinked = [&](const QELink& link) {
             const QEColumn own{table, column};
@@ -109,7 +105,7 @@ void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, 
 void setSelect(Request& request, const QEQuery& query, SelectStatement statement) {
     request.conditionsEnd = statement.conditionsEnd;
     request.selectsAsReport = statement.selectsAsReport;
-    if (statement.conditionsEnd != 0 && !statement.nestsJoins && query.textRules)
+    if (statement.conditionsEnd != 0 && !statement.hidesRowids && query.textRules)
         request.lookups = lookupsOf(query);
     request.statement = std::move(statement);
 }

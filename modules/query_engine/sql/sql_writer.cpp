@@ -119,6 +119,11 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query) {
     return tables;
 }
 
+bool joinsDayWithMoment(const QELink& link) {
+    return std::minmax({link.from.field.type, link.to.field.type}) ==
+           std::pair(ValueType::date, ValueType::dateTime);
+}
+
 CString storedTableName(std::size_t place) {
     return u"rows" + integerText(static_cast<std::int64_t>(place));
 }
@@ -170,6 +175,23 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
+Sql SqlWriter::linkCondition(const QELink& link, const QETable& joined, Sql& keys) const {
+    Sql from = column(link.from), to = column(link.to);
+    if (joinsDayWithMoment(link) && dialect_.moment(from)) {
+        from = *dialect_.moment(from);
+        to = *dialect_.moment(to);
+        if (link.comparison == QELinkOperator::equal) {
+            // SQLite makes an index for a column of its own, but none for a computed value.
+            const bool isFrom = link.from.table.get() == &joined;
+            Sql& own = isFrom ? from : to;
+            const CString key = dialect_.quoted(u"{" + (isFrom ? link.from : link.to).field.name + u"}");
+            keys += u", " + own + u" AS " + key;
+            own = dialect_.quoted(joined.alias) + u"." + key;
+        }
+    }
+    return from + comparisonSign(link.comparison) + to;
+}
+
 SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     const std::vector<QETablePtr> tables = tablesOf(query);
     struct LinkedTables {
@@ -184,15 +206,31 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;
     std::vector<LinkedTables> groups;
+    JoinedTables all;
     for (const JoinStep& step : planJoins(query, tables)) {
         const QETable& table = *step.table;
         const auto place = static_cast<std::size_t>(std::ranges::find(tables, step.table) - tables.begin());
         if (step.words.empty()) groups.emplace_back();
         Sql& text = groups.back().text;
         if (step.words == fullJoin || step.words == rightJoin) groups.back().joinsRight = true;
+        Sql conditions, keys;
+        for (const QELink* link : step.links) {
+            const Sql condition =
+                fromCopies ? column(link->from) + comparisonSign(link->comparison) + column(link->to)
+                           : linkCondition(*link, table, keys);
+            conditions.add(
+                mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
+                u" AND ");
+        }
         text += step.words;
-        text += fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
-        text += u" " + dialect_.quoted(table.alias);
+        Sql rows = fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
+        const Sql alias = u" " + dialect_.quoted(table.alias);
+        if (!keys.empty()) {
+            // With a limit, SQLite works the keys out once.
+            rows = u"(SELECT *" + keys + u" FROM " + rows + alias + u" LIMIT -1 OFFSET 0)";
+            all.hidesRowids = true;
+        }
+        text += rows + alias;
         Sql names;
         // A function that gives single values would name its column after the alias.
         if (table.kind == QETableKind::procedure && table.fields.size() == 1)
@@ -201,21 +239,13 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             for (const CString& name : own->second) names.add(dialect_.quoted(name));
         }
         if (!fromCopies && !names.empty()) text += u"(" + names + u")";
-        Sql conditions;
-        for (const QELink* link : step.links) {
-            const Sql condition = column(link->from) + comparisonSign(link->comparison) + column(link->to);
-            conditions.add(
-                mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
-                u" AND ");
-        }
         if (!conditions.empty()) text += u" ON " + conditions;
     }
-    JoinedTables all;
     for (const auto& [text, joinsRight] : groups) {
         // In parentheses, such a join leaves the rows of the groups before it whole.
         const bool isNested = joinsRight && !all.empty();
         all.add(isNested ? u"(" + text + u")" : text, u" CROSS JOIN ");
-        all.nestsJoins |= isNested;
+        all.hidesRowids |= isNested;
     }
     if (!readsMissingRow_) return all;
     // A count is one row on any server.
@@ -286,7 +316,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
     SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
-    statement.nestsJoins = tables.nestsJoins;
+    statement.hidesRowids = tables.hidesRowids;
     statement.holdsSelection = extent.isWhole;
     statement.selectsAsReport = extent.isReports;
     if (!tables.empty()) statement += u" FROM " + tables;

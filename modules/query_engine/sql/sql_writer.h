@@ -18,11 +18,13 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query);
 // place.
 CString storedTableName(std::size_t place = 0);
 
+bool joinsDayWithMoment(const QELink& link);
+
 struct SelectStatement : Sql {
     // The place in the text behind the WHERE clause; 0 where it has none.
     std::size_t conditionsEnd = 0;
-    // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
-    bool nestsJoins = false;
+    // Whether tables stand in parentheses, out of which SQLite passes no rowids.
+    bool hidesRowids = false;
     // Whether it names all conditions of the selection.
     bool holdsSelection = false;
     // Whether it gives just those rows that pass the report's own test.
@@ -57,8 +59,10 @@ public:
 
 private:
     struct JoinedTables : Sql {
-        bool nestsJoins = false;
+        bool hidesRowids = false;
     };
+    // Of a link that joins its table. `keys`: columns that the table must have for it.
+    Sql linkCondition(const QELink& link, const QETable& joined, Sql& keys) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;
     Sql valueOf(const QEOperand& operand) const;
 
