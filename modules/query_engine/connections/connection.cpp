@@ -134,9 +134,13 @@ CString Connection::descriptiveName() const {
 
 bool Connection::isFileConnection() const {
     if (isSameEngineName(driverName_, queryFileDriver)) return false;
-    const DriverKind kind = settings().kind;
-    return kind == DriverKind::sqlite ||
-           (kind == DriverKind::missing && properties_->find(property_name::dataFile));
+    const Settings& own = settings();
+    // Without its file, it would pass for the connection to a server, and keep to that when a host names
+    // another file.
+    const bool lacksFile = own.kind == DriverKind::odbc && !missingFile_.empty() && !own.driver() &&
+                           (own.source.empty() || own.source[0] == u'/');
+    return lacksFile || own.kind == DriverKind::sqlite ||
+           (own.kind == DriverKind::missing && properties_->find(property_name::dataFile));
 }
 
 CString Connection::connectionString() const {

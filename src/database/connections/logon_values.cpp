@@ -154,7 +154,7 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
     const bool wasFile = connection_->isFileConnection();
-    const bool readsFile = std::ranges::any_of(namesOfFile, isChanged) && wasFile;
+    const bool namesPlace = std::ranges::any_of(namesOfFile, isChanged);
     const CString former = getProperty(name);
     change();
     const CString now = getProperty(name);
@@ -176,7 +176,15 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
             if (std::ranges::any_of(names, isChanged)) setOthers(names);
         }
     }
-    if (!readsFile) return;
+    // Some drivers would go on with the file beside a data source that is named later.
+    const auto leavesFile = [&] {
+        QEObjectRef moved;
+        if (now == former || !connection_->isFileConnection() || copy(moved)) return false;
+        for (const TextView one : namesOfFile) moved.setProperty(one, now);
+        return !moved.connection_->isFileConnection() || (!isChanged(u"DSN") && namesFile(now));
+    };
+    const bool isSource = std::ranges::any_of(sourceNames, isChanged);
+    if (!wasFile || (!namesPlace && !(isSource && leavesFile()))) return;
     setOthers(namesOfFile);
     // The name of a server's database stays beside the file.
     QEProperty* database = getProperties()->find(databaseName);

@@ -777,20 +777,24 @@ TEST_F(ReportForHosts, MovesFromFileToFileWithADriverForServers) {
     expectRows(archive);
     table.SetLogOnInfo(database);
     expectRows(database);
+    std::filesystem::remove(database);
+    table.SetLogOnInfo(other);
+    expectRows(other);
 }
 
 TEST_F(ReportForHosts, MovesFromAFileToAServer) {
     using Server = PostgresCluster;
     sharedPostgresCluster().run("CREATE TABLE \"Orders\" AS SELECT 7 AS \"Id\"");
-    for (const bool namesTheSource : {false, true}) {
+    for (const auto& [driver, namesTheSource] :
+         {std::pair("qvdb_odbc.dll", false), {"qvdb_odbc.dll", true}, {"qvdb_ado.dll", true}}) {
         report = newReport({"Orders"});
         show(report, "D", {"{Orders.Id}"});
-        report.Database().ConvertDatabaseDriver("qvdb_odbc.dll", false);
+        report.Database().ConvertDatabaseDriver(driver, false);
         const auto table = tablesOf(report).Item(1);
         if (namesTheSource) table.ConnectionProperties().Add("DSN", Server::dataSource);
         table.SetLogOnInfo(namesTheSource ? "" : Server::dataSource, Server::database, Server::user,
                            Server::password);
-        EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << namesTheSource;
+        EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << driver << namesTheSource;
     }
     // Also where only another driver takes it there, and it has records from the file.
     for (const bool isForAll : {false, true}) {
