@@ -262,6 +262,15 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     expectSameSelection(u"{t.at} >= '2024/02/29 10:00:00.50'");
 }
 
+TEST_P(PushDown, FindsDaysOutsideTheCalendarAsNulls) {
+    run("INSERT INTO t (id, d, at) VALUES (60, '12024-01-01', '12024-01-01'), (61, '-infinity', "
+        "'-infinity');");
+    setRules(false);
+    for (const char16_t* selection :
+         {u"IsNull({t.d})", u"not IsNull({t.d})", u"IsNull({t.at})", u"not IsNull({t.at})"})
+        expectSameSelection(selection);
+}
+
 // Values as programs work them out or measure them, many of which lie half way between two numbers of 15
 // digits, and keys of 16 digits.
 TEST_P(PushDown, FindsEachNumberByItsOwnValue) {

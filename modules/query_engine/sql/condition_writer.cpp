@@ -84,9 +84,9 @@ public:
             case QEOperator::notStartsWith:
                 return negated(matching(&Dialect::startsWith));
             case QEOperator::isNull:
-                return Terms{dialect_.nullable(term_) + u" IS NULL"};
+                return Terms{dialect_.isNull(term_)};
             case QEOperator::isNotNull:
-                return Terms{dialect_.nullable(term_) + u" IS NOT NULL"};
+                return Terms{dialect_.isNotNull(term_)};
         }
         return {};
     }
@@ -239,7 +239,7 @@ private:
 
     std::optional<Terms> within(const QERange& range) const {
         const auto& [low, high] = range;
-        if (low.isOpen() && high.isOpen()) return Terms{dialect_.nullable(term_) + u" IS NOT NULL"};
+        if (low.isOpen() && high.isOpen()) return Terms{dialect_.isNotNull(term_)};
         Terms terms{roughTest(low, high)};
         if (isBare_ && high.isOpen() && !low.field) terms.push_back(dialect_.openEnd(term_));
         for (const QEBound* bound : {&low, &high}) {

@@ -65,6 +65,8 @@ public:
     virtual std::optional<Sql> distinguishing(const Term&) const { return {}; }
     // Null just where the report reads a null.
     virtual Sql nullable(const Term& term) const { return term.sql; }
+    virtual Sql isNull(const Term& term) const { return nullable(term) + u" IS NULL"; }
+    virtual Sql isNotNull(const Term& term) const { return nullable(term) + u" IS NOT NULL"; }
     // Compares as the report's value does.
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
     // Less than 0, 0 or more where the comparable term comes before the value, is the same or comes behind

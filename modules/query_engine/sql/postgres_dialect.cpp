@@ -47,6 +47,17 @@ Sql postgresNumberAsRead(const Term& term) {
     return isBinary(term) ? u"NULLIF(" + number + u", 'NaN')" : number;
 }
 
+bool holdsDays(const Term& term) {
+    const ValueType type = term.operand.field().type;
+    return type == ValueType::date || type == ValueType::dateTime;
+}
+
+// The report has no such days. An infinite one is its last.
+Sql isBehindCalendar(const Term& term) {
+    return u"(" + term.sql + u" = '-infinity' OR (" + term.sql + u" >= '10000-01-01' AND " + term.sql +
+           u" < 'infinity'))";
+}
+
 // A day may end at 24:00, which the report reads as its last second.
 Sql postgresTimeAsRead(const Term& term) {
     const Sql time = u"CAST(" + term.sql + u" AS time)";
@@ -119,8 +130,20 @@ Sql PostgresDialect::inReportOrder(const Sql& text, bool matchCase) const {
 }
 
 Sql PostgresDialect::nullable(const Term& term) const {
+    if (holdsDays(term)) return u"CASE WHEN NOT " + isBehindCalendar(term) + u" THEN 1 END";
     const bool mayBeNaN = isBinary(term) || term.operand.field().nativeType == u"numeric";
     return mayBeNaN ? u"NULLIF(" + term.sql + u", 'NaN')" : term.sql;
+}
+
+// The bare test beside the other lets an index serve them.
+Sql PostgresDialect::isNull(const Term& term) const {
+    if (!holdsDays(term)) return Dialect::isNull(term);
+    return u"(" + term.sql + u" IS NULL OR " + isBehindCalendar(term) + u")";
+}
+
+Sql PostgresDialect::isNotNull(const Term& term) const {
+    if (!holdsDays(term)) return Dialect::isNotNull(term);
+    return u"(" + term.sql + u" IS NOT NULL AND NOT " + isBehindCalendar(term) + u")";
 }
 
 std::optional<Sql> PostgresDialect::comparable(const Term& term) const {

@@ -21,6 +21,8 @@ public:
 
     Sql selected(const Term& term) const override;
     Sql nullable(const Term& term) const override;
+    Sql isNull(const Term& term) const override;
+    Sql isNotNull(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> rounded(const Term& term) const override;
     std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
