@@ -84,6 +84,21 @@ TEST(SqlClauses, KeyWordsCountOnlyWhereTheyAreSuch) {
     EXPECT_EQ(clauses.orderBy, u"b");
 }
 
+TEST(SqlClauses, TheServerSaysWhatIsAComment) {
+    const CString text =
+        u"SELECT a FROM `t` # ORDER BY a\nWHERE b = 'it\\'s' # AND c = 1 OR d = 2\nAND e #> 3\nORDER BY f";
+    ASSERT_TRUE(isForMySql(u"SELECT `t`.`a` FROM `t` `t`"));
+    const SQLClauses own = splitClauses(u"SELECT a FROM `t` WHERE b = 'it\\'s'", true);
+    bool replacesSelection = true;
+    const SQLQueryChangeRecord changes =
+        compareSqlStatements(splitClauses(text, true), own, replacesSelection);
+    EXPECT_FALSE(replacesSelection);
+    EXPECT_EQ(changes.where.text, u"e");
+    EXPECT_EQ(changes.orderBy.text, u"f");
+    ASSERT_FALSE(isForMySql(u"SELECT \"t\".\"a\" FROM \"t\" \"t\""));
+    EXPECT_EQ(splitClauses(u"SELECT a FROM t WHERE b #>> c = d ORDER BY f").orderBy, u"f");
+}
+
 TEST(SqlClauses, ConditionsStandBesideTheReportsOrTakeTheirPlace) {
     const SQLClauses own = splitClauses(u"SELECT a FROM t WHERE (a > 1) AND b = 2");
     const std::tuple<CString, CString, bool> cases[] = {

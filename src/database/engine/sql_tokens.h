@@ -71,4 +71,17 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     return {Kind::code, text.substr(0, endOfRun(0, [&](char16_t c) { return isInWord(c) || c == u'$'; }))};
 }
 
+// The same for MySQL and MariaDB. `backslashes`: they escape in literals; `quotesNames`: double quotes do.
+inline SqlToken firstMySqlToken(TextView text, bool backslashes = true, bool quotesNames = false) noexcept {
+    using Kind = SqlToken::Kind;
+    const char16_t first = text.front();
+    if (first == u'\'' || (first == u'"' && !quotesNames))
+        return quotedSqlToken(Kind::literal, text, 0, backslashes);
+    if (first == u'#') return lineCommentToken(text);
+    // Two minus signs need a blank behind them, and some comments hold code for certain versions.
+    const bool isCode = (text.starts_with(u"--") && text.size() > 2 && text[2] > u' ') ||
+                        text.starts_with(u"/*!") || text.starts_with(u"/*M!");
+    return isCode ? SqlToken{Kind::code, text.substr(0, 1)} : firstSqlToken(text);
+}
+
 }  // namespace varnock

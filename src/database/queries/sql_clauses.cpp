@@ -25,10 +25,10 @@ bool isSqlFiller(const SqlToken& token) {
 }
 
 // The code, literals and names outside all parentheses, with these themselves.
-std::vector<TextView> outerSqlTokens(TextView text) {
+std::vector<TextView> outerSqlTokens(TextView text, bool forMySql = false) {
     std::vector<TextView> tokens;
     for (std::ptrdiff_t depth = 0; !text.empty();) {
-        const SqlToken token = firstSqlToken(text);
+        const SqlToken token = forMySql ? firstMySqlToken(text) : firstSqlToken(text);
         text.remove_prefix(token.text.size());
         depth -= token.text == u")";
         if (depth == 0 && !isSqlFiller(token) && token.text != u";") tokens.push_back(token.text);
@@ -38,8 +38,9 @@ std::vector<TextView> outerSqlTokens(TextView text) {
 }
 
 // What AND joins; where OR joins some of it, the whole.
-std::vector<TextView> conditionsOf(TextView where) {
-    const std::vector<TextView> tokens = outerSqlTokens(where);
+std::vector<TextView> conditionsOf(const SQLClauses& clauses) {
+    const TextView where = clauses.where;
+    const std::vector<TextView> tokens = outerSqlTokens(where, clauses.areForMySql);
     const auto isWord = [](TextView word) {
         return [word](TextView token) { return isSameEngineName(token, word); };
     };
@@ -76,9 +77,10 @@ SQLQueryChangeRecord::Entry changeOf(const CString& given, const CString& own) {
 
 }  // namespace
 
-SQLClauses splitClauses(TextView statement) {
+SQLClauses splitClauses(TextView statement, bool forMySql) {
     SQLClauses clauses;
-    const std::vector<TextView> tokens = outerSqlTokens(statement);
+    clauses.areForMySql = forMySql;
+    const std::vector<TextView> tokens = outerSqlTokens(statement, forMySql);
     const auto isWord = [&](std::size_t at, TextView word) {
         return at < tokens.size() && isSameEngineName(tokens[at], word);
     };
@@ -109,10 +111,15 @@ SQLClauses splitClauses(TextView statement) {
     return clauses;
 }
 
+// Only they quote names so.
+bool isForMySql(TextView ownStatement) {
+    return splitClauses(ownStatement).from.view().starts_with(u'`');
+}
+
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
                                           bool& replacesSelection) {
-    std::vector<TextView> added = conditionsOf(given.where);
-    replacesSelection = std::ranges::any_of(conditionsOf(own.where), [&](TextView condition) {
+    std::vector<TextView> added = conditionsOf(given);
+    replacesSelection = std::ranges::any_of(conditionsOf(own), [&](TextView condition) {
         const auto kept = std::ranges::find(added, condition);
         if (kept == added.end()) return true;
         added.erase(kept);

@@ -14,11 +14,15 @@ struct SQLClauses {
     CString where;
     CString groupBy;
     CString orderBy;
+    // Whether MySQL or MariaDB reads them.
+    bool areForMySql = false;
 };
 
 // Key words count outside parentheses, literals, quoted names and comments only. None is there where
 // more decides about the rows, as in "WITH ... SELECT" and "SELECT TOP 10".
-SQLClauses splitClauses(TextView statement);
+SQLClauses splitClauses(TextView statement, bool forMySql = false);
+// Whether a report's own statement is for MySQL or MariaDB.
+bool isForMySql(TextView ownStatement);
 
 struct SQLQueryChangeRecord {
     struct Entry {

@@ -119,7 +119,8 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
     clauses = former;
     if (failure) return failure;
 
-    const SQLClauses given = splitClauses(text), own = splitClauses(ownText);
+    const bool forMySql = isForMySql(ownText);
+    const SQLClauses given = splitClauses(text, forMySql), own = splitClauses(ownText, forMySql);
     // The report's own query has groups where the server makes them.
     const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
     if (given.from.empty() || groupsOtherwise)
