@@ -232,6 +232,17 @@ TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
     EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
 }
 
+TEST_F(MariaDbTest, WhatGivesNoRowsIsRefusedBeforeItRuns) {
+    run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");
+    add(u"t");
+    for (const char16_t* text : {u"DELETE FROM t", u"/* old */ drop table t", u"INSERT INTO t SELECT 3"}) {
+        EXPECT_NE(document->addCommand(u"change", text), errors::none);
+        EXPECT_THAT(lastErrorText(), HasSubstr("gives no rows"));
+    }
+    EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
+    EXPECT_EQ(document->addCommand(u"change", u"DELETE FROM t RETURNING id"), errors::none);
+}
+
 // Its driver would read a statement that it has prepared before by the columns of that time.
 TEST_F(MariaDbTest, CommandsReadTablesThatHaveChangedSinceTheLastRun) {
     run("CREATE TABLE t (id int, sold int); INSERT INTO t VALUES (1, 10);");

@@ -152,13 +152,16 @@ void executeOdbc(const OdbcHandle& statement, const std::u16string& text,
     SQLFreeStmt(statement, SQL_RESET_PARAMS);
 }
 
+void failWithoutRows() {
+    fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
+}
+
 std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
     SQLSMALLINT count = 0;
     do {
         statement.check(SQLNumResultCols(statement, &count));
     } while (count == 0 && statement.check(SQLMoreResults(statement)));
-    if (count <= 0)
-        fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
+    if (count <= 0) failWithoutRows();
     std::vector<OdbcColumn> columns(static_cast<std::size_t>(count));
     SQLUSMALLINT number = 0;
     for (OdbcColumn& column : columns) {

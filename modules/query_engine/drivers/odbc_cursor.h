@@ -14,6 +14,7 @@ struct OdbcColumn {
     SQLSMALLINT sqlType = 0;
     SQLULEN size = 0;  // characters or bytes; 0 where the driver can't tell
 };
+[[noreturn]] void failWithoutRows();
 // Of a statement that has run. Results without columns, such as a procedure's counts of rows, are passed
 // over.
 std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement);

@@ -40,6 +40,9 @@ public:
     // Whether texts go to it and come from it as the bytes of UTF-8, since it miscounts the units of UTF-16.
     virtual bool usesUtf8() const { return false; }
 
+    // False for a statement that only changes the database. It mustn't run to have its columns known.
+    virtual bool mayGiveRows(TextView /*statement*/) const { return true; }
+
     virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
                                                    const Ask& ask) const;
     // Gives the schemas in which the server looks for a name that has none, in this order. Empty where the

@@ -425,8 +425,10 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     // Most commands needn't run to have their columns known.
     SQLSMALLINT columns = 0;
     if (!runsWhole || !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
-        !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0)
+        !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0) {
+        if (!driver().mayGiveRows(statement.text)) failWithoutRows();
         executeOdbc(described, statement.text, statement.values);
+    }
     std::vector<QEField> fields;
     for (const OdbcColumn& column : describeOdbcResult(described)) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);

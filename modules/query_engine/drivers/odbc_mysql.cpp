@@ -14,15 +14,7 @@ public:
           quotesNames_(mode.find(u"ANSI_QUOTES") >= 0) {}
 
     SqlToken firstToken(TextView text) const override {
-        using Kind = SqlToken::Kind;
-        const char16_t first = text.front();
-        if (first == u'\'' || (first == u'"' && !quotesNames_))
-            return quotedSqlToken(Kind::literal, text, 0, hasBackslashes_);
-        if (first == u'#') return lineCommentToken(text);
-        // Two minus signs need a blank behind them, and some comments hold code for certain versions.
-        const bool isCode = (text.starts_with(u"--") && text.size() > 2 && text[2] > u' ') ||
-                            text.starts_with(u"/*!") || text.starts_with(u"/*M!");
-        return isCode ? SqlToken{Kind::code, text.substr(0, 1)} : Dialect::firstToken(text);
+        return firstMySqlToken(text, hasBackslashes_, quotesNames_);
     }
 
     CString literal(const QEValue& value) const override {
@@ -61,6 +53,20 @@ class MySqlOdbcDriver : public OdbcDriver {
 public:
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
+    // Asked where preparing the statement has shown no columns, as for a procedure.
+    bool mayGiveRows(TextView statement) const override {
+        constexpr TextView changes[] = {u"ALTER", u"CREATE", u"DELETE",  u"DROP",   u"GRANT",    u"INSERT",
+                                        u"LOAD",  u"RENAME", u"REPLACE", u"REVOKE", u"TRUNCATE", u"UPDATE"};
+        std::vector<TextView> words;
+        while (!statement.empty()) {
+            words.push_back(firstMySqlToken(statement).text);
+            statement.remove_prefix(words.back().size());
+        }
+        const auto has = [](std::span<const TextView> some, TextView word) {
+            return std::ranges::any_of(some, [&](TextView one) { return isSameEngineName(one, word); });
+        };
+        return words.empty() || !has(changes, words.front()) || has(words, u"RETURNING");
+    }
 
     std::shared_ptr<const Dialect> dialect(char16_t quote, const CString&, const Ask& ask) const override {
         return std::make_shared<MySqlDialect>(quote, TextView(ask(u"SELECT @@sql_mode").text));
