@@ -129,6 +129,8 @@ constexpr UnboundKind unboundKinds[] = {{ValueType::number, u"Number", u"0.0"},
                                         {ValueType::string, u"String", u"Space(10)"},
                                         {ValueType::dateTime, u"DateTime", u"DateTime(0, 0, 0, 0, 0, 0)"}};
 
+constexpr TextView unboundName = u"Unbound";
+
 CString textOfUnbound(const UnboundKind& kind) {
     return CString(u"WhileReadingRecords; \n") + kind.constant;
 }
@@ -137,7 +139,7 @@ CString textOfUnbound(const UnboundKind& kind) {
 CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kind) {
     constexpr DWORD firstUntried = 16000;
     for (DWORD number = 1; number < firstUntried; ++number) {
-        CString name = numberedName(CString(u"Unbound") + kind.word, number);
+        CString name = numberedName(CString(unboundName) + kind.word, number);
         if (!report.document()->findNamedObject(name) &&
             !report.getFieldManager()->findFormulaFieldByName(name))
             return name;
@@ -151,9 +153,10 @@ bool isUnbound(const RDFormulaFieldDefinition& formula) {
     const TextView text = trimmed(formula.text());
     const bool isColumn = text.starts_with(u'{') && text.find(u'}') == text.size() - 1 &&
                           text.find(u'.') != text.npos && TextView(u"@?#%").find(text[1]) == text.npos;
-    return isColumn || std::ranges::any_of(unboundKinds, [&](const UnboundKind& kind) {
-               return formula.text() == textOfUnbound(kind);
-           });
+    // An author's own formula may be just a column, too.
+    if (isColumn) return TextView(formula.storedName()).starts_with(unboundName);
+    return std::ranges::any_of(
+        unboundKinds, [&](const UnboundKind& kind) { return formula.text() == textOfUnbound(kind); });
 }
 
 AddedObject AddingMembers::AddFieldObject(RDSection& section, Argument given, LONG left, LONG top) {

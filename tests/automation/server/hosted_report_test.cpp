@@ -499,13 +499,16 @@ TEST_F(ReportForHosts, HasItsPicturesAsBitmapsInPageData) {
 TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
     report = newReport({"Customers"});
     report.FormulaFields().Add("Short", "{Customers.Name}[1]");
+    report.FormulaFields().Add("Home", "{Customers.Town}");
     const auto details = sectionOf(report, "D");
     const auto bound = details.AddUnboundFieldObject(qvStringField, 0, 0).Name("Region").Width(3000);
     details.AddFieldObject("{@Short}", 4000, 0).Name("Name");
-    for (const char* column : {"Region", "Town"}) {
-        report.AutoSetUnboundFieldSource(qvBMTNameAndValue);
+    details.AddFieldObject("{@Home}", 6000, 0).Name("Id").Width(3000);
+    for (const auto& [column, match] :
+         {std::pair("Region", qvBMTNameAndValue), std::pair("Town", qvBMTName)}) {
+        report.AutoSetUnboundFieldSource(match);
         EXPECT_EQ(printedRows(report),
-                  sqlRows("SELECT " + std::string(column) + ", substr(Name, 1, 1) FROM Customers"));
+                  sqlRows("SELECT " + std::string(column) + ", substr(Name, 1, 1), Town FROM Customers"));
         bound.Name("Town");
     }
 }
