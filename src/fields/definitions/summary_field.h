@@ -1,6 +1,8 @@
 // Fields whose values sum up those of another field.
 #pragma once
 
+#include <optional>
+
 #include "fields/definitions/field_definition.h"
 #include "fields/definitions/summary_operations.h"
 #include "fields/manager/field_manager_base.h"
@@ -71,6 +73,13 @@ protected:
 private:
     void computeValueType();
     bool suitOperationTo(ValueType type);
+
+    // Counts stand in for it while the values don't suit it.
+    struct Operation {
+        QVSummaryType type;
+        WORD parameter;
+    };
+    std::optional<Operation> interrupted_;
 };
 
 // Where in a run record processing asks for a summary.

@@ -8,6 +8,16 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 
+namespace {
+
+// What has no numbers can still be counted, and memos and blobs can only be counted.
+bool suits(QVSummaryType operation, ValueType type) {
+    if (isMemoType(type) || isBlobOrGraphicType(type)) return operation == QVSummaryType::count;
+    return isNumericType(type) || !needsNumbers(operation);
+}
+
+}  // namespace
+
 RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner,
                                                            const SummarySettings& settings)
     : RDFieldDefinition(owner) {
@@ -27,6 +37,7 @@ SummarySettings RDSummaryFieldDefinitionBase::settings() const {
 }
 
 void RDSummaryFieldDefinitionBase::take(const SummarySettings& settings) {
+    interrupted_.reset();
     operation_ = settings.operation;
     operationParameter_ = settings.operationParameter;
     percentageOfLevel_ = settings.percentageOfLevel;
@@ -46,11 +57,9 @@ void RDSummaryFieldDefinitionBase::change(const SummarySettings& settings) {
     announceChange(oldType, oldLength);
 }
 
-// What has no numbers can still be counted, and memos and blobs can only be counted. True when the operation
-// has changed.
+// True when the operation has changed.
 bool RDSummaryFieldDefinitionBase::suitOperationTo(ValueType type) {
-    const bool isOnlyCounted = isMemoType(type) || isBlobOrGraphicType(type);
-    if (!isOnlyCounted && (isNumericType(type) || !needsNumbers(operation_))) return false;
+    if (suits(operation_, type)) return false;
     operationParameter_ = 0;
     secondaryField_.set(nullptr);
     return std::exchange(operation_, QVSummaryType::count) != QVSummaryType::count;
@@ -133,7 +142,17 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
         const ValueType oldType = valueType();
         const DWORD oldLength = valueLength();
-        const bool isOther = suitOperationTo(changed->valueType());
+        const Operation former{operation_, operationParameter_};
+        const bool hadSecondField = static_cast<bool>(secondaryField_);
+        bool isOther = suitOperationTo(changed->valueType());
+        if (isOther) {
+            if (!hadSecondField) interrupted_ = former;
+        } else if (interrupted_ && suits(interrupted_->type, changed->valueType())) {
+            operation_ = interrupted_->type;
+            operationParameter_ = interrupted_->parameter;
+            interrupted_.reset();
+            isOther = true;
+        }
         computeValueType();
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);

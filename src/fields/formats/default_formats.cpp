@@ -214,8 +214,32 @@ SavedFormat::~SavedFormat() {
 bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const {
     const auto isText = [](ValueType type) { return type == ValueType::string || isMemoType(type); };
     if (isText(oldType) && isText(newType)) return true;
-    if (!convertFormatForValueType(format, oldType, newType)) return true;
+    RDNumericFieldFormat& number = format.number();
+    RDCommonFieldFormat& common = format.common();
+    const bool wasWhole = isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit;
+    const std::optional<RDFieldFormat::Former> former =
+        std::exchange(format.former, {{.type = oldType,
+                                       .useSystemDefaults = common.useSystemDefaults,
+                                       .decimalPlaces = number.decimalPlaces(),
+                                       .roundingType = number.roundingType(),
+                                       .currencySymbolType = number.currencySymbolType}});
+    if (!convertFormatForValueType(format, oldType, newType)) {
+        if (!wasWhole || !former || former->type != newType || newType != ValueType::number) return true;
+        number.setDecimalPlaces(former->decimalPlaces);
+        number.setRoundingType(former->roundingType);
+        if (number.currencySymbolType == integer_.number().currencySymbolType)
+            number.currencySymbolType = former->currencySymbolType;
+        return true;
+    }
+    // The options for values of the old type are still there.
+    if (former && (former->type == newType || (isText(former->type) && isText(newType)) ||
+                   !convertFormatForValueType(format, former->type, newType))) {
+        common.useSystemDefaults = common.useSystemDefaults && former->useSystemDefaults;
+        return true;
+    }
+    const bool suppressIfDuplicated = common.suppressIfDuplicated;
     applyDefaults(format, newType);
+    common.suppressIfDuplicated = suppressIfDuplicated;
     return false;
 }
 

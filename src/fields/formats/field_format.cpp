@@ -95,6 +95,7 @@ RDFieldFormat& RDFieldFormat::operator=(const RDFieldFormat& other) {
     time() = other.time();
     dateTime() = other.dateTime();
     string() = other.string();
+    former = other.former;
     return *this;
 }
 

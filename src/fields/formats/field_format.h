@@ -2,6 +2,8 @@
 // types.
 #pragma once
 
+#include <optional>
+
 #include "fields/formats/boolean_format.h"
 #include "fields/formats/common_format.h"
 #include "fields/formats/date_format.h"
@@ -95,6 +97,16 @@ class RDFieldFormat : public RDFieldFormatInstance {
     // Each part that the outside format has replaces the one here, whose formulas go; answers how the last
     // request ended.
     HRESULT importFromObject(IOutsideFieldFormat& source);
+
+    // What a change of the values' type took from the format, in case they get the old type back.
+    struct Former {
+        ValueType type = ValueType::none;
+        bool useSystemDefaults = true;
+        WORD decimalPlaces = 0;
+        RoundingType roundingType{};
+        CurrencySymbolType currencySymbolType{};
+    };
+    std::optional<Former> former;
 
     ErrorNumber save(TslvStream& stream) const override;
     // Formulas are looked up in the manager of the report's fields.

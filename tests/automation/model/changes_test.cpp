@@ -290,6 +290,22 @@ TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     expectPrinted(testing::ElementsAre(testing::StartsWith("$2.500|")));
 }
 
+TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeOnceTheyAreNoTextsAnyMore) {
+    const auto formula = addFormula(report, "Figure", "{L.Amount}");
+    put("D", "{@Figure}").DecimalPlaces(3).SuppressIfDuplicated(true);
+    const auto elements = sectionOf(report, "D").AddTextObject("", 6000, 0).Width(6000).FieldElements();
+    elements.Add(0, "{@Figure}");
+    elements.Item(1).DecimalPlaces(1);
+    sectionOf(report, "RF").AddSummaryFieldObject("{@Figure}", qvSTSum, 0, 0).DecimalPlaces(4);
+    const Rows before = printedRows(report);
+    for (const char* text : {"{L.Region}", "{L.Day}"}) {
+        formula.Text(text);
+        EXPECT_NE(printedRows(report), before);
+        formula.Text("{L.Amount}");
+        EXPECT_EQ(printedRows(report), before) << text;
+    }
+}
+
 TEST_F(ChangedReport, ShowsTheUsersCurrencySymbolWhereTheHostNamesNone) {
     runSqlite(database, "DELETE FROM L WHERE Id > 1");
     put("D", "{L.Amount}").DecimalPlaces(1).CurrencySymbolType(qvCSTFloatingSymbol);
