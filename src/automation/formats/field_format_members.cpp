@@ -7,6 +7,21 @@
 
 namespace varnock {
 
+namespace {
+
+bool endsDefaults(Defaults defaults, ValueType type) {
+    return defaults == Defaults::end || (defaults == Defaults::endForCurrency && type == ValueType::currency);
+}
+
+template <class Part>
+bool isUsedBy(ValueType type) {
+    if (std::is_same_v<Part, RDNumericFieldFormat>) return isNumericType(type);
+    return type == ValueType::dateTime ||
+           type == (std::is_same_v<Part, RDDateFieldFormat> ? ValueType::date : ValueType::time);
+}
+
+}  // namespace
+
 template <class Part>
 Part& FormatPart<Part>::of(RDFieldFormat& format, ValueType type) {
     RDNumericFieldFormat& numeric = type == ValueType::currency ? format.currency() : format.number();
@@ -19,10 +34,19 @@ void FormatPart<Part>::change(Owner& owner, const std::function<void(Part&)>& ap
     const ValueType type = owner.formattedType();
     owner.changeFormat([&](RDFieldFormat& format) {
         apply(of(format, type));
-        if (defaults == Defaults::end ||
-            (defaults == Defaults::endForCurrency && type == ValueType::currency))
-            applyEditedFieldFormat(format, type);
+        if (endsDefaults(defaults, type)) applyEditedFieldFormat(format, type);
     });
+}
+
+template <class Part>
+void FormatPart<Part>::confirm(Owner& owner) const {
+    const ValueType type = owner.formattedType();
+    if (!endsDefaults(whenConfirmed, type) || !isUsedBy<Part>(type) ||
+        !owner.formatInEffect().common().useSystemDefaults)
+        return;
+    const RDSection& section = owner.owningSection();
+    if (section.state() != RDSection::State::design || documentOf(section).isInOperation()) return;
+    owner.changeFormat([&](RDFieldFormat& format) { applyEditedFieldFormat(format, type); });
 }
 
 template struct FormatPart<RDCommonFieldFormat>;
@@ -92,12 +116,9 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
 
 void Members::CurrencySymbol(FieldFormatOwner& owner, TextView given) {
     Option{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol}(owner, given);
-    // A host's symbol stays also where it is the user's: another user's would change what the amount is
-    // worth.
+    // Another user's symbol would change what the amount is worth.
     const CString& users = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
-    const bool followsUser = common.read(owner).useSystemDefaults && isNumericType(owner.formattedType());
-    if (followsUser && !given.empty() && trimmed(given) == trimmed(users))
-        owner.changeFormat([](RDFieldFormat& format) { format.common().useSystemDefaults = false; });
+    if (!given.empty() && trimmed(given) == trimmed(users)) numberSign.confirm(owner);
 }
 
 void Members::DateCalendarType(FieldFormatOwner& owner, host::QVDateCalendarType calendar) {

@@ -39,8 +39,11 @@ struct FormatPart {
         return of(const_cast<RDFieldFormat&>(owner.formatInEffect()), owner.formattedType());
     }
     void change(Owner& owner, const std::function<void(Part&)>& apply) const;
+    void confirm(Owner& owner) const;
 
     Defaults defaults;
+    // The same for a host that sets what the user has just then. Most options go on following other users.
+    Defaults whenConfirmed = Defaults::stay;
 };
 
 // Line spacing as it is stored: multiples have 16 bits behind the point.
@@ -58,11 +61,16 @@ using Text = RDStringFieldFormatInstance;
 
 inline constexpr FormatPart<RDCommonFieldFormat> common{Defaults::stay};
 inline constexpr FormatPart<RDNumericFieldFormat> number{Defaults::end};
+// Another user's would cut or round the amounts.
+inline constexpr FormatPart<RDNumericFieldFormat> decimals{Defaults::end, Defaults::endForCurrency};
+inline constexpr FormatPart<RDNumericFieldFormat> numberSign{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDNumericFieldFormat> symbol{Defaults::endForCurrency};
 inline constexpr FormatPart<RDNumericFieldFormat> symbolOnPage{Defaults::stay};
 inline constexpr FormatPart<RDBooleanFieldFormat> boolean{Defaults::stay};
 inline constexpr FormatPart<RDDateFieldFormat> date{Defaults::end};
+inline constexpr FormatPart<RDDateFieldFormat> dateForm{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
+inline constexpr FormatPart<RDTimeFieldFormat> timeForm{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
 // The type or the place of the currency symbol, which the symbol itself may follow.
@@ -89,14 +97,14 @@ struct Members {
                                                 Id::thousandsSeparators};
     static constexpr Option UseLeadingZero{number, Plain{&Number::useLeadingZero}, Id::useLeadingZero};
     static constexpr Option DecimalPlaces{
-        number, Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces},
+        decimals, Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces},
         Id::decimalPlaces};
-    static constexpr Option RoundingType{number,
+    static constexpr Option RoundingType{decimals,
                                          Accessed{&Number::roundingType, &Number::setRoundingType,
                                                   host::qvRoundToTenBillionth, host::qvRoundToMillion},
                                          Id::roundingType};
-    static constexpr Option ThousandSymbol{number, Plain{&Number::thousandSymbol}, Id::thousandSymbol};
-    static constexpr Option DecimalSymbol{number, Plain{&Number::decimalSymbol}, Id::decimalSymbol};
+    static constexpr Option ThousandSymbol{numberSign, Plain{&Number::thousandSymbol}, Id::thousandSymbol};
+    static constexpr Option DecimalSymbol{numberSign, Plain{&Number::decimalSymbol}, Id::decimalSymbol};
     static constexpr Option DisplayReverseSign{number, Plain{&Number::displayReverseSign},
                                                Id::displayReverseSign};
     static constexpr Option ZeroValueString{number, Plain{&Number::zeroValueString}};
@@ -118,7 +126,7 @@ struct Members {
     }
     // The user's long or short date takes the place of all options of dates, and of their formulas.
     static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form);
-    static constexpr Option DateOrder{date, Plain{&Date::dateOrder}, Id::dateOrder};
+    static constexpr Option DateOrder{dateForm, Plain{&Date::dateOrder}, Id::dateOrder};
     static constexpr Option YearType{date, Plain{&Date::yearType}, Id::yearType};
     static constexpr Option MonthType{date, Plain{&Date::monthType}, Id::monthType};
     static constexpr Option DayType{date, Plain{&Date::dayType}, Id::dayType};
@@ -126,8 +134,10 @@ struct Members {
     static constexpr Option LeadingDayPosition{date, Plain{&Date::leadingDayPosition}, Id::dayOfWeekPosition};
     static constexpr Option LeadingDaySeparator{date, Plain{&Date::leadingDaySeparator},
                                                 Id::dayOfWeekSeparator};
-    static constexpr Option DateFirstSeparator{date, Plain{&Date::firstSeparator}, Id::dateFirstSeparator};
-    static constexpr Option DateSecondSeparator{date, Plain{&Date::secondSeparator}, Id::dateSecondSeparator};
+    static constexpr Option DateFirstSeparator{dateForm, Plain{&Date::firstSeparator},
+                                               Id::dateFirstSeparator};
+    static constexpr Option DateSecondSeparator{dateForm, Plain{&Date::secondSeparator},
+                                                Id::dateSecondSeparator};
     static constexpr Option DatePrefixSeparator{date, Plain{&Date::prefixSeparator}, Id::datePrefixSeparator};
     static constexpr Option DateSuffixSeparator{date, Plain{&Date::suffixSeparator}, Id::dateSuffixSeparator};
     static constexpr Option DateEraType{date, Plain{&Date::eraType}, Id::eraType};
@@ -135,16 +145,16 @@ struct Members {
     static void DateCalendarType(FieldFormatOwner& owner, host::QVDateCalendarType calendar);
 
     // --- Times
-    static constexpr Option TimeBase{time, Plain{&Time::timeBase}, Id::timeBase};
+    static constexpr Option TimeBase{timeForm, Plain{&Time::timeBase}, Id::timeBase};
     static constexpr Option AmPmType{time, Plain{&Time::amPmType}, Id::amPmType};
     static constexpr Option HourType{time, Plain{&Time::hourType}, Id::hourType};
     static constexpr Option MinuteType{time, Plain{&Time::minuteType}, Id::minuteType};
     static constexpr Option SecondType{time, Plain{&Time::secondType}, Id::secondType};
-    static constexpr Option PmString{time, Plain{&Time::pmString}, Id::pmString};
-    static constexpr Option AmString{time, Plain{&Time::amString}, Id::amString};
-    static constexpr Option MinuteSecondSeparator{time, Plain{&Time::minuteSecondSeparator},
+    static constexpr Option PmString{timeForm, Plain{&Time::pmString}, Id::pmString};
+    static constexpr Option AmString{timeForm, Plain{&Time::amString}, Id::amString};
+    static constexpr Option MinuteSecondSeparator{timeForm, Plain{&Time::minuteSecondSeparator},
                                                   Id::minuteSecondSeparator};
-    static constexpr Option HourMinuteSeparator{time, Plain{&Time::hourMinuteSeparator},
+    static constexpr Option HourMinuteSeparator{timeForm, Plain{&Time::hourMinuteSeparator},
                                                 Id::hourMinuteSeparator};
 
     // --- Texts

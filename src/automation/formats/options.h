@@ -9,6 +9,7 @@
 //     void admit(Owner&) const;                 // may refuse a put before anything is compared
 //     const Record& read(Owner&) const;
 //     void change(Owner&, Change&& apply) const;  // calls apply(Record&), and makes the change known
+//     void confirm(Owner&) const;                 // if there is one: hears of a put of the present value
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -94,7 +95,10 @@ struct Option {
         const auto value = form.accepted(given);
         kind.admit(owner);
         const auto& now = kind.read(owner);
-        if (form.stored(now) == value && !now.getConditionFormula(condition)) return;
+        if (form.stored(now) == value && !now.getConditionFormula(condition)) {
+            if constexpr (requires { kind.confirm(owner); }) kind.confirm(owner);
+            return;
+        }
         kind.change(owner, [&](auto& record) {
             form.store(record, value);
             if (condition != ConditionId::none) record.setConditionFormula(nullptr, condition);

@@ -110,11 +110,15 @@ TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
     addFormula(report, "Costs", "CCur(10)");
     for (const char* field : {"{@Loss}", "{@Costs}"})
         put("RF", field).Width(3000).CurrencySymbolType(qvCSTFloatingSymbol).CurrencySymbol("€");
+    // The user has two, too.
+    put("RF", "{@Costs}").Width(3000).DecimalPlaces(2);
     areaOf(report, "D").Suppress(true);
     const Rows before = printedRows(report);
     EXPECT_THAT(before, testing::Each(testing::HasSubstr("€")));
-    setUserLocale("en-US");
-    EXPECT_EQ(printedRows(reopened(report)), before);
+    for (const char* locale : {"en-US", "ja-JP"}) {
+        setUserLocale(locale);
+        EXPECT_EQ(printedRows(reopened(report)), before) << locale;
+    }
 }
 
 // A Swede finds "Ö" behind "Z".
