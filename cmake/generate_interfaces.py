@@ -307,13 +307,16 @@ class Descriptions:
                         f'extern const CoclassDescription describe{type_.name};']
             elif type_.kind != 'block':
                 base = 'IUnknown' if type_.kind == 'custom' else 'IDispatch'
-                out += [f'class {type_.name} : public {base} {{', 'public:',
+                # The remarks of other interfaces stand at the classes of hosts.
+                remarks = comment_lines if type_.kind == 'custom' else lambda *_: []
+                out += [*remarks(type_.comment), f'class {type_.name} : public {base} {{', 'public:',
                         f'    static constexpr IID iid{type_.guid};',
                         '    static const InterfaceDescription description;', '']
                 if type_.kind == 'events':
                     out += [f'    static constexpr DISPID {m.name} = {m.id};' for m in type_.members]
                 else:
-                    out += [f'    virtual {self.signature(member, type_)} = 0;' for member in type_.members]
+                    for member in type_.members:
+                        out += [*remarks(member.comment, '    '), f'    virtual {self.signature(member, type_)} = 0;']
                 out.append('};')
         return out + ['', '}  // namespace varnock', '']
 
