@@ -224,6 +224,21 @@ TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "67.5|1\n");
 }
 
+TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
+    run("CREATE TABLE t (name varchar(9)); INSERT INTO t VALUES ('al'), ('AL'), ('Bo');"
+        "CREATE TABLE u (name varchar(9), code varchar(9) COLLATE utf8mb4_bin, cased varchar(9) CHARACTER "
+        "SET latin1 COLLATE latin1_general_cs); INSERT INTO u VALUES ('AL', 'AL', 'AL');");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"c", u"SELECT name, code, cased, UPPER(name) AS made FROM u"),
+              errors::none);
+    for (const auto& [column, expected] :
+         {std::pair(u"c.name", "al\nAL\n"), {u"c.code", "AL\n"}, {u"c.cased", "AL\n"}, {u"c.made", "AL\n"}}) {
+        database().links = {};
+        document->link(u"t.name", column);
+        EXPECT_EQ(document->rows({u"t.name"}), expected) << narrow(column);
+    }
+}
+
 // Its driver takes this for a statement without rows, and leaves them for the next one to read.
 TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");

@@ -62,6 +62,9 @@ public:
     // A column of which the database can't tell the type keeps the one that it has in `known`.
     virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;
 
+    // Whether the database takes the column's texts for equal that differ in case only.
+    virtual bool ignoresCase(const Sql& /*statement*/, TextView /*column*/) { return false; }
+
     virtual std::unique_ptr<Cursor> open(const Request& request) = 0;
 
 private:

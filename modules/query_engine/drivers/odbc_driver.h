@@ -40,6 +40,9 @@ public:
     // Whether texts go to it and come from it as the bytes of UTF-8, since it miscounts the units of UTF-16.
     virtual bool usesUtf8() const { return false; }
 
+    // Gives a row for the schema, table and name of a column whose collation ignores case. Empty where that
+    // can't be asked.
+    virtual TextView caseQuestion() const { return {}; }
     // False for a statement that only changes the database. It mustn't run to have its columns known.
     virtual bool mayGiveRows(TextView /*statement*/) const { return true; }
 

@@ -57,6 +57,13 @@ QEField fieldOfOdbcType(SQLLEN sqlType, std::uint64_t size, bool isUnsigned) {
     }
 }
 
+// Empty where the driver doesn't know the attribute.
+CString columnText(const OdbcHandle& statement, SQLUSMALLINT column, SQLUSMALLINT attribute) {
+    char16_t text[256] = {};
+    SQLColAttributeW(statement, column, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
+    return text;
+}
+
 // Places in the results of ODBC's catalogue functions.
 namespace catalogue_column {
 constexpr std::size_t catalogue = 0, schema = 1, name = 2, tableType = 3, tableRemarks = 4,
@@ -117,6 +124,7 @@ public:
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
+    bool ignoresCase(const Sql& statement, TextView column) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
 
 private:
@@ -417,6 +425,24 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
     return parameters;
 }
 
+bool OdbcLink::ignoresCase(const Sql& statement, TextView column) {
+    Sql question = driver().caseQuestion();
+    if (question.empty()) return false;
+    const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
+    SQLSMALLINT columns = 0;
+    if (!SQL_SUCCEEDED(SQLPrepareW(prepared, odbcText(statement.text.c_str()), SQL_NTS)) ||
+        !SQL_SUCCEEDED(SQLNumResultCols(prepared, &columns)) || columns == 0)
+        return false;
+    const std::vector<OdbcColumn> described = describeOdbcResult(prepared);
+    const auto place = std::ranges::find(described, CString(column), &OdbcColumn::name) - described.begin();
+    if (place == std::ssize(described)) return false;
+    for (const SQLUSMALLINT part :
+         {SQL_DESC_CATALOG_NAME, SQL_DESC_BASE_TABLE_NAME, SQL_DESC_BASE_COLUMN_NAME})
+        question.values.push_back(
+            QEValue::ofText(columnText(prepared, static_cast<SQLUSMALLINT>(place + 1), part)));
+    return !firstValue(question).isNull();
+}
+
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     const bool runsWhole = !dialect()->nestsQueries();
     // A text that is computed with untyped values has the length that a null gives it.
@@ -434,13 +460,7 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
         const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
         SQLLEN isUnsigned = SQL_FALSE;
         SQLColAttributeW(described, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
-        // Empty where the driver doesn't know the attribute.
-        const auto answer = [&](SQLUSMALLINT attribute) {
-            char16_t text[256] = {};
-            SQLColAttributeW(described, number, attribute, text, sizeof text - sizeof *text, nullptr,
-                             nullptr);
-            return CString(text);
-        };
+        const auto answer = [&](SQLUSMALLINT attribute) { return columnText(described, number, attribute); };
         fields.push_back(
             fieldOf(answer(SQL_DESC_TYPE_NAME), column.sqlType, column.size, isUnsigned == SQL_TRUE));
         fields.back().name = column.name;

@@ -53,6 +53,10 @@ class MySqlOdbcDriver : public OdbcDriver {
 public:
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
+    TextView caseQuestion() const override {
+        return u"SELECT 1 FROM information_schema.columns WHERE table_schema = ? AND table_name = ? AND "
+               u"column_name = ? AND RIGHT(collation_name, 3) = '_ci'";
+    }
     // Asked where preparing the statement has shown no columns, as for a procedure.
     bool mayGiveRows(TextView statement) const override {
         constexpr TextView changes[] = {u"ALTER", u"CREATE", u"DELETE",  u"DROP",   u"GRANT",    u"INSERT",

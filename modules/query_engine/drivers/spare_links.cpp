@@ -117,6 +117,9 @@ public:
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override {
         return Loan(*this, statement.isOfAuthor)->describe(statement, known);
     }
+    bool ignoresCase(const Sql& statement, TextView column) override {
+        return Loan(*this, statement.isOfAuthor)->ignoresCase(statement, column);
+    }
     std::unique_ptr<Cursor> open(const Request& request) override {
         return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request);
     }

@@ -110,6 +110,26 @@ void setSelect(Request& request, const QEQuery& query, SelectStatement statement
     request.statement = std::move(statement);
 }
 
+// `links`: the databases of the tables.
+void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::vector<QETablePtr>& tables,
+                          const std::vector<LinkPtr>& links, ValueForm form) {
+    const auto databaseOf = [&](const QEColumn& end) {
+        return links[static_cast<std::size_t>(std::ranges::find(tables, end.table) - tables.begin())];
+    };
+    const auto ignoresCase = [&](const QEColumn& end) {
+        const LinkPtr database = databaseOf(end);
+        const std::shared_ptr<const Dialect> dialect = database->dialect();
+        return plainType(end.field.type) == ValueType::string &&
+               database->ignoresCase(SqlWriter(*dialect, form).describe(*end.table, query.arguments),
+                                     end.field.name);
+    };
+    for (const QELink& link : query.links) {
+        if (link.comparison == QELinkOperator::equal && query.textRules &&
+            databaseOf(link.from) == databaseOf(link.to) && ignoresCase(link.from) && ignoresCase(link.to))
+            joining.joinWithoutCase(link);
+    }
+}
+
 // Whether the rows of the query's one table are all that it asks for. Sorts and selection are only wishes.
 bool takesRowsAsTheyAre(const QEQuery& query) {
     const auto isPlain = [](const QEOperand& field) {
@@ -180,6 +200,7 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
                                     : u"(SELECT " + name + u" FROM " +
                                           sqliteDialect()->quoted(storedTableName(tables.size())) + u")");
     }
+    joinTextsAsServersDo(joining, query, tables, links, form);
     const bool joinsOuter = std::ranges::any_of(
         query.links, [](const QELink& link) { return link.joinType != QEJoinType::inner; });
     std::vector<Copy> missingRows;

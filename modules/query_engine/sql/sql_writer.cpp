@@ -175,18 +175,20 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
-Sql SqlWriter::linkCondition(const QELink& link, const QETable& joined, Sql& keys) const {
+Sql SqlWriter::linkCondition(const QELink& link, const QETable* joined, Sql& keys) const {
     Sql from = column(link.from), to = column(link.to);
-    if (joinsDayWithMoment(link) && dialect_.moment(from)) {
+    if (std::ranges::find(linksWithoutCase_, &link) != linksWithoutCase_.end())
+        from += u" COLLATE report_order_nocase";
+    if (joined && joinsDayWithMoment(link) && dialect_.moment(from)) {
         from = *dialect_.moment(from);
         to = *dialect_.moment(to);
         if (link.comparison == QELinkOperator::equal) {
             // SQLite makes an index for a column of its own, but none for a computed value.
-            const bool isFrom = link.from.table.get() == &joined;
+            const bool isFrom = link.from.table.get() == joined;
             Sql& own = isFrom ? from : to;
             const CString key = dialect_.quoted(u"{" + (isFrom ? link.from : link.to).field.name + u"}");
             keys += u", " + own + u" AS " + key;
-            own = dialect_.quoted(joined.alias) + u"." + key;
+            own = dialect_.quoted(joined->alias) + u"." + key;
         }
     }
     return from + comparisonSign(link.comparison) + to;
@@ -215,9 +217,7 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         if (step.words == fullJoin || step.words == rightJoin) groups.back().joinsRight = true;
         Sql conditions, keys;
         for (const QELink* link : step.links) {
-            const Sql condition =
-                fromCopies ? column(link->from) + comparisonSign(link->comparison) + column(link->to)
-                           : linkCondition(*link, table, keys);
+            const Sql condition = linkCondition(*link, fromCopies ? nullptr : &table, keys);
             conditions.add(
                 mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
                 u" AND ");

@@ -42,6 +42,8 @@ public:
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }
+    // The link of copies then joins texts that differ in case only.
+    void joinWithoutCase(const QELink& link) { linksWithoutCase_.push_back(&link); }
     // Queries of one table then give one row: that of nulls which an outer join has where it finds none.
     void readMissingRow() { readsMissingRow_ = true; }
 
@@ -61,8 +63,9 @@ private:
     struct JoinedTables : Sql {
         bool hidesRowids = false;
     };
-    // Of a link that joins its table. `keys`: columns that the table must have for it.
-    Sql linkCondition(const QELink& link, const QETable& joined, Sql& keys) const;
+    // `joined`: the table that the link joins; none for a copy, where days already have a time. `keys`:
+    // columns that the table must have for it.
+    Sql linkCondition(const QELink& link, const QETable* joined, Sql& keys) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;
     Sql valueOf(const QEOperand& operand) const;
 
@@ -71,6 +74,7 @@ private:
     ValueWriter write_;
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
     std::unordered_map<CString, Sql> places_;
+    std::vector<const QELink*> linksWithoutCase_;
     bool readsMissingRow_ = false;
 };
 
