@@ -53,6 +53,8 @@ function(varnock_install_header file destination)
 endfunction()
 
 varnock_install_header(${PROJECT_SOURCE_DIR}/include/varnock.h include/varnock)
+# For hosts that hear of changes, or show pages as a viewer control.
+varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/interface_object.h include/varnock/platform/com)
 # For hosts in other languages, and for the authors of export modules.
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h include/varnock/platform/com)
 install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_MATCHING PATTERN *.h)

@@ -126,13 +126,14 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
 TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
     writeSnippets("README.md", "host.cpp");
+    writeSnippets("docs/viewers.md", "viewer.cpp");
     // Where releases call the second compiler by number, its folder has the plain name.
     const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
     for (const std::string compiler : {"g++", "clang++"}) {
         if (!tryShell(path + "command -v " + compiler).succeeded)
             GTEST_SKIP() << compiler << " isn't installed";
         runShell(path + compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " +
-                 folder.path("host.cpp") + " $(PKG_CONFIG_PATH=" + prefix +
+                 folder.path("host.cpp") + " " + folder.path("viewer.cpp") + " $(PKG_CONFIG_PATH=" + prefix +
                  "/lib/varnock pkg-config --cflags varnock)");
     }
 }
