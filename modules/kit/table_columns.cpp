@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 #include "kit/plain_values.h"
 #include "kit/table_design.h"

@@ -12,6 +12,7 @@
 #include "foundation/modules/application.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
+#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 

@@ -8,6 +8,7 @@
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
+#include "rows/values/text_order.h"
 
 namespace varnock {
 
