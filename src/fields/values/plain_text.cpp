@@ -20,4 +20,13 @@ std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room)
     return count;
 }
 
+bool hasEvenDigits(CZDrawContext& context, TextView text) {
+    constexpr TextView digits = u"0123456789";
+    const ScaledFont* const font = context.measuringFont();
+    return font && isPlainText(*font, text) && isPlainText(*font, digits) &&
+           std::ranges::all_of(digits, [&](char16_t digit) {
+               return font->face->plainGlyph(digit).advance == font->face->plainGlyph(u'0').advance;
+           });
+}
+
 }  // namespace varnock

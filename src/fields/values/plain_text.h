@@ -30,4 +30,7 @@ private:
 // simply set side by side. The context has the font selected.
 std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room);
 
+// Whether the text would be as wide with other digits. The context has the font selected.
+bool hasEvenDigits(CZDrawContext& context, TextView text);
+
 }  // namespace varnock

@@ -52,14 +52,19 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (!context.getCharacterPositions(date, ends, size)) return true;
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
-    const std::size_t other = showsEnd ? at + 1 : at - 1;
-    if (at >= date.size() || other >= date.size() || !isDigitChar(date[at]) || !isDigitChar(date[other]))
-        return false;
-    // A day before the name of its month isn't taken for a date: "Friday, 1".
+    const auto isDigit = [&](std::size_t place) { return place < date.size() && isDigitChar(date[place]); };
+    if (!isDigit(at)) return false;
+    const LONG start = at > 0 ? ends[at - 1] : 0;
+    const LONG shown = showsEnd ? ends[at] - cut : cut - start;
+    const bool losesDigits = isDigit(showsEnd ? at + 1 : at - 1);
+    // Half a digit is read as a whole one.
+    const bool looksWhole = 2 * shown >= ends[at] - start && isDigit(showsEnd ? at - 1 : at + 1);
+    if (showsEnd) return losesDigits || looksWhole;
     std::size_t first = at;
     while (first > 0 && isDigitChar(date[first - 1])) --first;
-    return showsEnd || std::ranges::any_of(date.substr(0, first), isDigitChar) ||
-           std::ranges::none_of(date.substr(at), isAlphaChar);
+    if (std::ranges::any_of(date.substr(0, first), isDigitChar)) return losesDigits || looksWhole;
+    // A day before the name of its month isn't taken for a date: "Friday, 1".
+    return losesDigits && std::ranges::none_of(date.substr(at), isAlphaChar);
 }
 
 CString valueMarks(CZDrawContext& context, LONG room) {

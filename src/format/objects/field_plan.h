@@ -2,6 +2,8 @@
 // common, found with the first of them, or those that a divided object keeps for its next piece.
 #pragma once
 
+#include <vector>
+
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/values/plain_dates.h"
@@ -9,6 +11,16 @@
 #include "format/objects/formatted_object.h"
 
 namespace varnock {
+
+// How a date or time that was too wide for the field fits into it. Those that have other digits in the same
+// places take as much room.
+struct FittedMoment {
+    CString text;
+    CountedPtr<const RDFontColourInstance> fontColour;
+    LONG lowered;
+    LONG anchor;
+    bool endsAtAnchor;
+};
 
 struct FieldPlan {
     // For all records of a page, it stays false where a formula decides any of the formats. What a divided
@@ -24,6 +36,9 @@ struct FieldPlan {
     std::optional<PlainNumbers> numbers{};
     std::optional<PlainDates> dates{};
     BYTE valuesSeen = 0;
+    std::vector<FittedMoment> fittedMoments{};
+    // The last value was written in smaller letters than the field's.
+    bool hasSmallerFont = false;
 };
 
 }  // namespace varnock

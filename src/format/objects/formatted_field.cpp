@@ -151,9 +151,13 @@ bool PFFormattedFieldObject::mustStayWhole() const {
 }
 
 void PFFormattedFieldObject::setFont(LogicalFont& font, const FormatArguments& arguments) {
-    fontColour_ = makeCounted<RDFontColourInstance>(&font, fontColour_->colour);
-    // The next value has the field's own look again.
-    if (arguments.plan) arguments.plan->isFound = false;
+    setFont(makeCounted<RDFontColourInstance>(&font, fontColour_->colour), arguments);
+}
+
+void PFFormattedFieldObject::setFont(CountedPtr<const RDFontColourInstance> font,
+                                     const FormatArguments& arguments) {
+    fontColour_ = std::move(font);
+    if (arguments.plan) arguments.plan->hasSmallerFont = true;
 }
 
 const CString* PFFormattedFieldObject::displayString() const noexcept {

@@ -70,6 +70,8 @@ protected:
     void allowCut() noexcept { mayBeCut_ = true; }
     // For this value alone.
     void setFont(LogicalFont& font, const FormatArguments& arguments);
+    void setFont(CountedPtr<const RDFontColourInstance> font, const FormatArguments& arguments);
+    const CountedPtr<const RDFontColourInstance>& sharedFont() const noexcept { return fontColour_; }
     // What a formula puts in the value's place, if one does.
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.
@@ -134,6 +136,9 @@ private:
     // Smaller letters for a date or time that lacks a little room. False when it keeps its own.
     bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
+    // False unless an earlier value of the field was fitted in the same way.
+    bool fitLikeOther(const FormatArguments& arguments, TextView text);
+    void keepFitted(FieldPlan& plan, CZDrawContext& context) const;
 
     // The text that is shown. A value that is shown as several texts keeps a formatter instead.
     ShortText text_;

@@ -18,6 +18,15 @@
 
 namespace varnock {
 
+namespace {
+
+bool differOnlyInDigits(TextView one, TextView other) {
+    return std::ranges::equal(
+        one, other, [](char16_t a, char16_t b) { return a == b || (isAsciiDigit(a) && isAsciiDigit(b)); });
+}
+
+}  // namespace
+
 PFFormattedOtherFieldObject::PFFormattedOtherFieldObject(RDReportObject& object) noexcept
     : PFFormattedFieldObject(object) {}
 
@@ -51,7 +60,10 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
     if (ErrorNumber error = formatValue(formatter, size)) return error;
-    if (isMomentType(valueType()) && fitFont(*context, arguments, formatter.getFormattedText())) {
+    const bool isMoment = isMomentType(valueType());
+    if (isMoment && fitLikeOther(arguments, formatter.parts().text)) return errors::none;
+    const bool isFitted = isMoment && fitFont(*context, arguments, formatter.getFormattedText());
+    if (isFitted) {
         size = {content.width(), content.height()};
         if (ErrorNumber error = formatValue(formatter, size)) return error;
     }
@@ -67,7 +79,29 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     endsAtAnchor_ = one.endsAtAnchor;
     // Display strings keep no room for signs, and numbers of another type have another format.
     isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
+    if (isFitted && isPlain_ && arguments.plan && arguments.plan->isFound && size.cy == content.height())
+        keepFitted(*arguments.plan, *context);
     return errors::none;
+}
+
+bool PFFormattedOtherFieldObject::fitLikeOther(const FormatArguments& arguments, TextView text) {
+    if (!arguments.plan || !arguments.plan->isFound) return false;
+    const std::vector<FittedMoment>& known = arguments.plan->fittedMoments;
+    const auto other = std::ranges::find_if(
+        known, [&](const FittedMoment& fitted) { return differOnlyInDigits(fitted.text, text); });
+    if (other == known.end()) return false;
+    text_.assign(text);
+    setFont(other->fontColour, arguments);
+    lowered_ = other->lowered;
+    anchor_ = other->anchor;
+    endsAtAnchor_ = other->endsAtAnchor;
+    isPlain_ = true;
+    return true;
+}
+
+void PFFormattedOtherFieldObject::keepFitted(FieldPlan& plan, CZDrawContext& context) const {
+    if (!hasEvenDigits(context, text_.view())) return;
+    plan.fittedMoments.push_back({text_.view(), sharedFont(), lowered_, anchor_, endsAtAnchor_});
 }
 
 void PFFormattedOtherFieldObject::planText(FieldPlan& plan, CZDrawContext& context) const {

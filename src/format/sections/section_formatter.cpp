@@ -176,8 +176,9 @@ ErrorNumber PFSectionFormatter::formatObjects() {
                 continue;
             }
         }
+        if (arguments.plan) arguments.plan->hasSmallerFont = false;
         if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
-        if (isPlanned && arguments.plan->isFound && !arguments.plan->needsLines) ++usualCount;
+        if (isPlanned && !arguments.plan->hasSmallerFont && !arguments.plan->needsLines) ++usualCount;
     }
     section_->hasUsualFormats_ = usualCount == request_.entry.objects.size();
     return findLeftOut(below);

@@ -81,8 +81,13 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
     text.Width(400);
     name.Width(400).Height(600);
     for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
+    // With most of the first digit, "11/2" and "8/2024" would be others, too.
+    fields[1].Width(360);
+    EXPECT_THAT(pages()[0], Not(HasSubstr("11/")));
+    fields[1].Width(580).HorAlignment(qvRightAlign);
+    EXPECT_THAT(pages()[0], Not(HasSubstr("8/2024")));
     // Between the month and the year, or in a word, nobody takes them for whole.
-    fields[1].Width(600);
+    fields[1].Width(600).HorAlignment(qvLeftAlign);
     EXPECT_THAT(pages()[0], HasSubstr("11/28/"));
     for (const FieldObject& field : fields)
         field.DateWindowsDefaultType(qvUseWindowsLongDate).Width(1900).Height(460);
@@ -124,6 +129,26 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
         EXPECT_THAT(text, testing::ContainsRegex(std::string(date) + "(.|\n)*" + date + " +" + date +
                                                  "(.|\n)*" + date));
     }
+}
+
+// Where a formula has a say, each date is fitted alone.
+TEST_F(HostFigures, OfDatesLookAmongOthersAsTheyDoAlone) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Day", "Date(2024, 9, 1) + Remainder({Orders.Id}, 100) * 4");
+    addFormula(report, "Moment", "DateTime({@Day}, Time(9, 59, 50) + {Orders.Id})");
+    const auto details = sectionOf(report, "D");
+    const FieldObject fields[] = {
+        details.AddFieldObject("{@Day}", 0, 0).Width(700),
+        details.AddFieldObject("{@Day}", 2000, 0).Width(760).HorAlignment(qvRightAlign),
+        details.AddFieldObject("{@Moment}", 4000, 0).Width(1500).HorAlignment(qvHorCenterAlign)};
+    report.ExportOptions().HTMLFileName(folder.path("dates.html"));
+    const auto page = [&] {
+        exportTo(report, folder.path("dates.html"), qvEFTHTML40);
+        return folder.read("dates.html");
+    };
+    const std::string together = page();
+    for (const FieldObject& field : fields) field.ConditionFormula(qvColorConditionFormulaType, "qvBlack");
+    EXPECT_EQ(page(), together);
 }
 
 TEST_F(HostFigures, StandInsideTheRightMargin) {
