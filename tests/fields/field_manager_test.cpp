@@ -113,6 +113,8 @@ TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
     } cases[] = {
         {FieldKind::formula, u"Total", u"Sum", u"{@Total} + {@total} + {@Totals}",
          u"{@Sum} + {@Sum} + {@Totals}"},
+        {FieldKind::formula, u"Sum", u"Total", u"\"{@Sum}\" + {@Sum} ' \"{@Sum}\"",
+         u"\"{@Sum}\" + {@Total} ' \"{@Total}\""},
         {FieldKind::parameter, u"Rate", u"Rates", u"{?RATE} * {?Rate} // {?Rate}",
          u"{?Rates} * {?Rates} // {?Rates}"},
         {FieldKind::runningTotal, u"T", u"U", u"{#T} + {#t}", u"{#U} + {#t}"},

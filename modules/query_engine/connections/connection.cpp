@@ -198,6 +198,10 @@ HRESULT Connection::getInformation(TextView name, bool& value) {
     });
 }
 
+HRESULT Connection::quoteName(TextView name, CString& quoted) {
+    return answering([&] { quoted = link()->dialect()->quoted(name); });
+}
+
 HRESULT Connection::open() {
     return answering([&] {
         if (isOpen()) return;

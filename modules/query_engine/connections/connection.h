@@ -34,6 +34,7 @@ public:
     QEPropertySetPtr dialogProperties() const override;
     QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message, QEPropertySet& dialogSet) override;
     HRESULT getInformation(TextView name, bool& value) override;
+    HRESULT quoteName(TextView name, CString& quoted) override;
 
     HRESULT open() override;
     void close() override { share_.reset(); }

@@ -85,6 +85,13 @@ bool QEObjectRef::says(TextView name) const {
     return value;
 }
 
+CString QEObjectRef::quoteName(TextView name) const {
+    CString quoted;
+    if (!failed(connection_->quoteName(name, quoted))) return quoted;
+    toleratedFailure().ignore();
+    return name;
+}
+
 void QEObjectRef::passReport() const {
     if (!definition_) return;
     connection_->setReport(definition_->document().rootReport().runningNumber());

@@ -80,6 +80,9 @@ public:
     bool canHandleParameterizedCommand() const { return says(u"Can Handle Parameterized Command"); }
     bool canShowSqlQuery() const { return says(u"Can Show Sql Query"); }
 
+    // As SQL names a table or column; while the connection is closed, the bare name.
+    CString quoteName(TextView name) const;
+
     // --- Opening takes a share of a matching open connection where there is one.
     ErrorNumber connect(const LogOnOptions& options = {}, bool* prompted = nullptr);
     ErrorNumber logOn(const LogOnOptions& options, bool& prompted);

@@ -135,6 +135,8 @@ ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CStri
 
     oldAlias = std::exchange(table->table()->alias, newAlias);
     parameterSets.renameTable(oldAlias, newAlias);
+    // Expressions are checked again once their columns have the new name.
+    renameTableInExpressions(*table, oldAlias);
     if (fieldManager()) fieldManager()->renameInFormulas(oldAlias, newAlias, FieldKind::database);
     return errors::none;
 }

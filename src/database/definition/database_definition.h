@@ -221,6 +221,7 @@ private:
     ErrorNumber makeExpression(const CString& name, const CString& text,
                                const std::vector<RDFieldDefinition*>& fields, QEExpression& expression) const;
     ErrorNumber explainTableNames(TextView expression, ErrorNumber failure) const;
+    void renameTableInExpressions(const QETableRef& table, TextView oldAlias);
 
     bool usesSeveralConnections() const;
     bool allowsPushDown() const;

@@ -5,6 +5,7 @@
 #include "database/engine/session_cache.h"
 #include "database/engine/sql_tokens.h"
 #include "database/queries/field_reader.h"
+#include "database/tables/expression_tables.h"
 #include "database/tables/table_aliases.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/parameter_field.h"
@@ -210,6 +211,19 @@ ErrorNumber DBDatabaseDefinition::explainTableNames(TextView expression, ErrorNu
         return explained == failure ? failure : setError(failure, explained);
     }
     return failure;
+}
+
+void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, TextView oldAlias) {
+    if (!fieldManager()) return;
+    const auto quotedAlias = [&] {
+        if (openTableConnection(table)) clearCurrentError();
+        return table.getConnection().quoteName(table.getAlias());
+    };
+    for (RDFieldDefinition* field : fieldManager()->getFields(FieldKind::sqlExpression)) {
+        auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
+        expression.setSQLText(
+            renameTableInExpression(expression.sqlText(), oldAlias, table.getAlias(), quotedAlias));
+    }
 }
 
 ErrorNumber DBDatabaseDefinition::checkSQLExpression(const CString& expression,

@@ -69,6 +69,8 @@ public:
                                                 QEPropertySet& dialogSet) = 0;
     // "Can Push Down Sorting" and the like. What a server can do is known only while it is open.
     virtual HRESULT getInformation(TextView name, bool& value) = 0;
+    // As its SQL names a table or column. It must be open.
+    virtual HRESULT quoteName(TextView name, CString& quoted) = 0;
 
     virtual HRESULT open() = 0;
     // Gives up this connection's share of the link; open rowsets have their own.

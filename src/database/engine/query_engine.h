@@ -60,7 +60,7 @@ using QEEnginePtr = CountedPtr<QEEngine>;
 
 // The module's one entry point. It hands out a reference, or none to a library of another version.
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
-inline constexpr DWORD queryEngineVersion = 3;
+inline constexpr DWORD queryEngineVersion = 4;
 using QueryEngineEntry = QEEngine*(DWORD version);
 
 }  // namespace varnock

@@ -12,9 +12,33 @@
 
 namespace varnock {
 
-bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite) {
+namespace {
+
+// The text with blanks in its strings, which end on their line.
+std::u16string blankStrings(TextView text, QVFormulaSyntax syntax) {
+    const bool isBasic = syntax == QVFormulaSyntax::basic;
+    std::u16string code(text);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char16_t first = text[i];
+        if (isBasic ? first == u'\'' : text.substr(i).starts_with(u"//")) {
+            i = std::min(text.find_first_of(u"\r\n", i), text.size());
+        } else if (first == u'{' || first == u'"' || first == u'\'') {
+            const char16_t last = first == u'{' ? u'}' : first;
+            const std::size_t end = text.find_first_of(std::u16string{last, u'\r', u'\n'}, i + 1);
+            if (end == TextView::npos || text[end] != last) continue;
+            if (first != u'{') std::fill(code.begin() + i, code.begin() + end, u' ');
+            i = end;
+        }
+    }
+    return code;
+}
+
+}  // namespace
+
+bool rewriteReferences(CString& text, QVFormulaSyntax syntax, const ReferenceRewrite& rewrite) {
     constexpr std::size_t longestReference = 256;
-    const TextView old = text.view();
+    const std::u16string code = blankStrings(text, syntax);
+    const TextView old = code;
     CString result;
     std::size_t copied = 0;
     std::size_t from = 0;
@@ -23,13 +47,13 @@ bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite) {
         TextView before = old.substr(from, end - from);
         if (const std::size_t line = before.find_last_of(u"\r\n"); line != TextView::npos)
             before.remove_prefix(line + 1);
-        // Strings may have braces of their own before that of the reference, and so may names of columns.
+        // Names of columns may have braces of their own.
         for (std::size_t brace = before.size(); brace-- > 0;) {
             if (before[brace] != u'{') continue;
             const TextView reference = before.substr(brace + 1);
             const std::optional<CString> replacement = rewrite(reference);
             if (!replacement) continue;
-            result += old.substr(copied, end - reference.size() - copied);
+            result += text.view().substr(copied, end - reference.size() - copied);
             result += *replacement;
             copied = end;
             break;
@@ -37,7 +61,7 @@ bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite) {
         from = end + 1;
     }
     if (copied == 0) return false;
-    result += old.substr(copied);
+    result += text.view().substr(copied);
     text = result;
     return true;
 }
@@ -65,7 +89,8 @@ std::vector<RDFormulaFieldDefinition*> RDFieldManager::formulasWithText() const 
 void RDFieldManager::rewriteFormulas(const ReferenceRewrite& rewrite) {
     for (RDFormulaFieldDefinition* formula : formulasWithText()) {
         CString text = formula->text();
-        if (rewriteReferences(text, rewrite)) formula->setFormulaText(text, formula->syntax());
+        if (rewriteReferences(text, formula->syntax(), rewrite))
+            formula->setFormulaText(text, formula->syntax());
     }
     if (getReport()) getReport()->rewriteSpecifiedGroups(rewrite);
 }

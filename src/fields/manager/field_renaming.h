@@ -1,10 +1,11 @@
-// References to fields in formula texts: {Orders.Amount}, {@Total}. The texts aren't parsed, so references
-// are found inside strings and comments as well.
+// References to fields in formula texts: {Orders.Amount}, {@Total}. Those in comments follow, too, since the
+// line may be brought back; in strings they are just text.
 #pragma once
 
 #include <functional>
 #include <optional>
 
+#include "fields/value_types.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -13,7 +14,7 @@ namespace varnock {
 using ReferenceRewrite = std::function<std::optional<CString>(TextView reference)>;
 
 // False when nothing changed.
-bool rewriteReferences(CString& text, const ReferenceRewrite& rewrite);
+bool rewriteReferences(CString& text, QVFormulaSyntax syntax, const ReferenceRewrite& rewrite);
 
 struct ColumnReference {
     TextView table;

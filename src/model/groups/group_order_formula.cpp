@@ -118,7 +118,8 @@ std::unique_ptr<RDFormulaFieldDefinition> RDGroupOptions::makeSpecifiedGroupsFil
 void RDGroupOptions::rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite) {
     if (!specifiedGroups_) return;
     bool changed = false;
-    for (RDValueRange& range : specifiedGroups_->ranges) changed |= rewriteReferences(range.formula, rewrite);
+    for (RDValueRange& range : specifiedGroups_->ranges)
+        changed |= rewriteReferences(range.formula, QVFormulaSyntax::varnock, rewrite);
     if (changed) updateOrderFormula();
 }
 

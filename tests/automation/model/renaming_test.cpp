@@ -56,6 +56,10 @@ TEST_F(RenamedParts, ATableIsFoundUnderEachSpelling) {
     addFormula(report, "Amount", "{ORDERS.Quantity} * { Orders .Price}");
     report.RecordSelectionFormula("{orders.Quantity} > 20");
     put("D", "{@Amount}");
+    // The query inside reads the table itself.
+    report.SQLExpressionFields().Add(
+        "Text", "'Orders.Id ' || Orders.Id || (SELECT min(Orders.Id) FROM Orders) || \"Orders\".\"Price\"");
+    put("D", "{%Text}");
     const auto before = printedRows(report);
     const auto table = tablesOf(report).Item(2);
     const struct {
