@@ -40,7 +40,9 @@ ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordC
             return error;
         }
         case QVRunningTotalCondition::changeOfGroup:
-            holds = cursor.startsGroups() && cursor.startLevel() <= condition->groupLevel();
+            // The view of a group begins inside all groups around it.
+            holds = !cursor.hasPreviousRecord() ||
+                    (cursor.startsGroups() && cursor.startLevel() <= condition->groupLevel());
             break;
         case QVRunningTotalCondition::formula:
             if (condition->formula() && condition->formula()->code()) {

@@ -114,6 +114,19 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(groups(), testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Vanilla"))));
 }
 
+TEST_F(Viewers, BeginAnInnerGroupWithAChangeOfThoseAroundIt) {
+    report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
+    report.RunningTotalFields()
+        .Add("Products")
+        .SetSummarizedField("{Orders.Product}")
+        .SummaryType(qvSTCount)
+        .EvaluateGroupNumber(1);
+    report.FormulaFields().Add("Seen", "'seen ' & ToText({#Products}, 0)");
+    sectionOf(report, "D").AddFieldObject("{@Seen}", 0, 0).Width(3000);
+    for (const int inner : {0, 1})
+        EXPECT_THAT(firstPageOf(engine.CreatePageGenerator(arrayOf(1, inner))), HasSubstr("seen 1"));
+}
+
 TEST_F(Viewers, ShowAndFindTheSameGroupsWhoeverMakesThem) {
     report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
     const PageGenerator second = engine.CreatePageGenerator(arrayOf(1));
