@@ -159,6 +159,19 @@ TEST_F(ChartValues, OfEqualGroupsInOneColumnAreNeverAddedUp) {
     }
 }
 
+TEST_F(ChartValues, OfNullAndOfAnEmptyTextHaveTheirOwnSeries) {
+    addOrder(u"N", nullptr, 3);
+    addOrder(u"S", u"", 5);
+    addOrder(u"W", nullptr, 7);
+    auto& details = addChart<RDDetailValueGridDefinition>(0);
+    for (const char16_t* name : {u"Orders.Region", u"Orders.City"}) details.addGroupOptions(groupsOf(name));
+    ASSERT_EQ(details.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    EXPECT_EQ(describeGrid(*build()), "N S W | : 3 . 7 | : . 5 . | Oslo: 20 . 6 | Rome: 15 5 4");
+    details.groupOptions()[1]->setSortDirection(QVSortDirection::descending);
+    EXPECT_EQ(describeGrid(*build()), "N S W | Rome: 15 5 4 | Oslo: 20 . 6 | : . 5 . | : 3 . 7");
+}
+
 TEST_F(ChartValues, OfACrossTabKeepGroupsApartThatShareTheirName) {
     addOrder(u"N", u"Oslo", 1, 2450000 - 366);
     RDCrossTabObject& crossTab =

@@ -13,8 +13,8 @@ void sortPoints(std::vector<ChartPoint*>& points, const RDGroupOptions& options,
     const bool descends = options.sortDirection() == QVSortDirection::descending;
     const RDValueRangeList* const specified = options.specifiedGroups();
     for (ChartPoint* point : points) {
-        // The group of null has only a name, and comes before all values.
-        if (point->item->valueType() == ValueType::string) point->place = descends ? 1 : -1;
+        // The group of null comes before all values.
+        if (!point->item->getFieldDefinition()) point->place = descends ? 1 : -1;
         if (!specified) continue;
         const auto isNamed = [&](const RDValueRange& range) {
             return !texts.compare(range.name, point->name);

@@ -117,6 +117,9 @@ std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CStr
 }
 
 bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
+    // The name of a group without a value is no value, and may be that of another group.
+    const bool hasValue = value->getFieldDefinition() != nullptr;
+    if (hasValue != (other.value->getFieldDefinition() != nullptr)) return !hasValue;
     if (value->valueType() != other.value->valueType()) return value->valueType() < other.value->valueType();
     return compareFieldValues(value->get(), other.value->get(), value->valueType(), condition,
                               QVSortDirection::ascending, texts) < 0;

@@ -286,7 +286,7 @@ ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value
         if (beginning[0] != noDay) beginning[1] = std::max<LONG>(beginning[1], 0);
         raw = beginning;
     }
-    item = DSCachedDataValue::create(options ? options->conditionField() : nullptr, type,
+    item = DSCachedDataValue::create(raw && options ? options->conditionField() : nullptr, type,
                                      raw ? raw : name.c_str());
     return errors::none;
 }
