@@ -299,8 +299,10 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
             // The report may be ending, too, and can't be used any more.
             report_ = nullptr;
             replaceFieldReference(conditionField_, nullptr);
-        } else if (hint1 == hint::groupOptionsChanged && groupNameField_) {
-            groupNameField_->notifyDependants(hint1);
+        } else if ((hint1 == hint::groupOptionsChanged || hint1 == hint::groupNumberChanged) &&
+                   groupNameField_) {
+            // Another group by the same column may be the outermost now.
+            groupNameField_->notifyDependants(hint::groupOptionsChanged);
         }
         return;
     }

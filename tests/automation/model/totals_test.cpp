@@ -150,6 +150,18 @@ TEST_F(HostTotals, AreThoseOfTheOutermostGroupByTheColumnWhateverWasPrintedBefor
     expectTotals("City, Kind, Weight, Region", "City");
 }
 
+TEST_F(HostTotals, AGroupsNameIsThatOfTheOutermostGroupByTheColumn) {
+    groupBy({"Region", "Region", "City"});
+    const auto names = report.GroupNameFields();
+    names.Item(1).GroupNameConditionFormula("'first'");
+    names.Item(2).GroupNameConditionFormula("'second'");
+    addFormula(report, "Name", "GroupName({L.Region})");
+    put("GH1", "{@Name}");
+    EXPECT_EQ(printedRows(report).front(), "first");
+    report.SwapGroups(1, 3);
+    EXPECT_EQ(printedRows(report).front(), "second");
+}
+
 TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
     groupBy({"Region", "City"});
     for (const int level : {0, 1, 2}) summarize(level, "{L.Amount}", qvSTSum);
