@@ -113,7 +113,12 @@ ErrorNumber DSDataSource::evaluateGroupAlerts() {
                 if (!error) error = selectForPrinting(*currentRecord_, true, keep);
                 if (error) return error;
             }
-            if (!keep) continue;
+            if (!keep) {
+                // Without any group, the whole report still prints its totals.
+                if (level > 0 || group->recordCount() == 0) continue;
+                currentRecord_->releaseRecord();
+                currentRecord_->setAtEnd(true);
+            }
             if (ErrorNumber error = evaluateAlerts(run_.plan.alertsByLevel[level])) return error;
         }
     }

@@ -307,6 +307,18 @@ TEST_F(Figures, AnAlertCountsItsRecordsWhateverChangesAfterARun) {
     }
 }
 
+TEST_F(Figures, AnAlertOnTheReportsTotalFiresAlsoWithoutAnyGroup) {
+    groupBy("Product");
+    showPlainly(report, "RF", {"Sum({Orders.Quantity})"});
+    const auto alert = report.ReportAlerts().Add("Total", "", true, "Sum({Orders.Quantity}) > 0");
+    const auto total = printedRows(report);
+    for (const char* selection : {"Sum({Orders.Quantity}, {Orders.Product}) < 0", ""}) {
+        report.GroupSelectionFormula(selection);
+        EXPECT_EQ(printedRows(report), total);
+        EXPECT_EQ(alert.AlertInstances().Count(), 1) << selection;
+    }
+}
+
 TEST_F(Figures, AFormulaAsksTheAlertThatHasTheNameNow) {
     const auto alerts = report.ReportAlerts();
     alerts.Add("Some", "", true, "True");
