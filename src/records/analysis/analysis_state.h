@@ -45,6 +45,7 @@ struct SeenReport {
     std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
     // Those whose changes running totals watch, in the order of evaluation.
     std::vector<FieldReference> watchedFormulas;
+    bool watchedShareVariables = false;
     std::vector<AnalysisSummaryFieldItem> summaryItems;
     // What the server has totalled for each of its groups and no summary shows any more. They have no field.
     std::vector<AnalysisSummaryFieldItem> spareSummaryItems;

@@ -206,6 +206,10 @@ const std::vector<FieldReference>& FirstPassAnalysisObject::watchedFormulas() co
     return state_->seen.watchedFormulas;
 }
 
+bool FirstPassAnalysisObject::watchedShareVariables() const noexcept {
+    return state_->seen.watchedShareVariables;
+}
+
 bool FirstPassAnalysisObject::hasPrintTimeFormulas(const RDSection& section) const {
     return state_->seen.printTimeOrder.contains(&section);
 }

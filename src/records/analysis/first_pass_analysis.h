@@ -130,6 +130,9 @@ public:
     // Those whose changes running totals watch run when a record arrives. Sections run them again, but for
     // those that assign variables.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
+    // Other formulas use their variables, too, so all run in their sections, and what they assign when a
+    // record arrives doesn't last.
+    bool watchedShareVariables() const noexcept;
 
     // --- For the totallers, which share one info. It is made when it is first asked for after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);

@@ -218,7 +218,7 @@ private:
         }
         seen_.watchedFormulas.clear();
         const auto& watched = order.formulas();
-        // Where others use the same variables, a header may set them first, and all keep their places.
+        // Where others use the same variables, a header may set them first.
         const auto isUsedElsewhere = [&](const FLFormulaVariable* variable) {
             return std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* other) {
                 return runsWithSections(*other) && std::ranges::find(watched, other) == watched.end() &&
@@ -228,7 +228,7 @@ private:
         const auto sharesVariables = [&](const RDFormulaFieldDefinition* formula) {
             return runsWithSections(*formula) && std::ranges::any_of(formula->variables(), isUsedElsewhere);
         };
-        if (std::ranges::any_of(watched, sharesVariables)) return;
+        seen_.watchedShareVariables = std::ranges::any_of(watched, sharesVariables);
         for (RDFormulaFieldDefinition* formula : watched) {
             if (runsWithSections(*formula)) seen_.watchedFormulas.emplace_back(formula, FieldClaim::observe);
         }
@@ -237,7 +237,7 @@ private:
     // Before any section of the record, for running totals. Once is enough for what assigns variables.
     bool hasRunForTotals(const RDFormulaFieldDefinition& formula) const {
         return formula.formulaKind() == FormulaKind::runningTotalCondition ||
-               (formula.facts().usesNonLocalVariables &&
+               (formula.facts().usesNonLocalVariables && !seen_.watchedShareVariables &&
                 std::ranges::find(seen_.watchedFormulas, &formula, &FieldReference::get) !=
                     seen_.watchedFormulas.end());
     }

@@ -75,7 +75,13 @@ DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(lis
 ErrorNumber DSGroupSummaries::runWatchedFormulas(RecordCursor& cursor, std::vector<WatchedValue>& values) {
     values.clear();
     const FirstPassAnalysisObject* analysis = cursor.dataSource()->firstPassAnalysis();
-    if (!analysis) return errors::none;
+    if (!analysis || analysis->watchedFormulas().empty()) return errors::none;
+    CountedPtr<FLFormulaVariableSet> variables;
+    if (analysis->watchedShareVariables()) {
+        if (ErrorNumber error =
+                cursor.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables))
+            return error;
+    }
     DSRecordValueCache& record = *cursor.currentRecord();
     for (const FieldReference& formula : analysis->watchedFormulas()) {
         const FieldPlace* place = formula ? record.layout().find(*formula.get()) : nullptr;
@@ -86,7 +92,7 @@ ErrorNumber DSGroupSummaries::runWatchedFormulas(RecordCursor& cursor, std::vect
         if (error) return error;
         values.push_back({formula, place->type, ValueCopy(place->type, value)});
     }
-    return errors::none;
+    return variables ? cursor.restoreFormulaVariables(variables.get()) : errors::none;
 }
 
 void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {

@@ -236,21 +236,28 @@ TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
 }
 
 TEST_F(Figures, ARunningTotalBeginsAnewWhenAFormulaThatCountsChanges) {
-    sortBy("Product");
-    addFormula(report, "Number",
-               "WhilePrintingRecords; NumberVar n; "
-               "if OnFirstRecord or {Orders.Product} <> Previous({Orders.Product}) then n := n + 1; n");
-    report.RunningTotalFields()
-        .Add("Quantity")
-        .SetSummarizedField("{Orders.Quantity}")
-        .SetResetConditionField("{@Number}");
-    // On the way to the next page, the number goes with the total.
-    showPlainly(report, "PH", {"{@Number}"});
-    showPlainly(report, "D", {"{@Number}", "{#Quantity}"});
-    auto rows = printedRows(report);
-    std::erase_if(rows, [](const std::string& row) { return row.find('|') == std::string::npos; });
-    EXPECT_EQ(rows, sqlRows("SELECT dense_rank() OVER (ORDER BY Product), sum(Quantity) OVER (PARTITION BY "
-                            "Product ORDER BY Id) FROM Orders ORDER BY Product, Id"));
+    // On the way to the next page, the number goes with the total. Others may read the variable as well.
+    const std::pair<const char*, const char*> places[] = {{"PH", "{@Number}"}, {"PF", "{@Last}"}};
+    for (const auto& [section, field] : places) {
+        report = newReport({"Orders"});
+        sortBy("Product");
+        addFormula(report, "Number",
+                   "WhilePrintingRecords; NumberVar n; "
+                   "if OnFirstRecord or {Orders.Product} <> Previous({Orders.Product}) then n := n + 1; n");
+        addFormula(report, "Last", "WhilePrintingRecords; NumberVar n; n");
+        report.RunningTotalFields()
+            .Add("Quantity")
+            .SetSummarizedField("{Orders.Quantity}")
+            .SetResetConditionField("{@Number}");
+        showPlainly(report, section, {field});
+        showPlainly(report, "D", {"{@Number}", "{#Quantity}"});
+        auto rows = printedRows(report);
+        std::erase_if(rows, [](const std::string& row) { return row.find('|') == std::string::npos; });
+        EXPECT_EQ(rows,
+                  sqlRows("SELECT dense_rank() OVER (ORDER BY Product), sum(Quantity) OVER (PARTITION BY "
+                          "Product ORDER BY Id) FROM Orders ORDER BY Product, Id"))
+            << section;
+    }
 }
 
 TEST_F(Figures, ACounterThatAHeaderSetsBackIsTheSameWhoeverWatchesIt) {
