@@ -185,6 +185,8 @@ TEST_P(Reading, ADayJoinsItsFirstMoment) {
         {u"days.day", u"events.at", QEJoinType::inner, QELinkOperator::equal, "2024-05-01|1\n2024-05-01|2\n"},
         {u"events.at", u"days.day", QEJoinType::leftOuter, QELinkOperator::equal,
          "2024-05-01|1\n2024-05-01|2\n|3\n|4\n"},
+        {u"days.day", u"events.at", QEJoinType::fullOuter, QELinkOperator::equal,
+         "2024-05-01|1\n2024-05-01|2\n2024-05-02|\n|\n|3\n|4\n"},
         {u"days.day", u"events.at", QEJoinType::inner, QELinkOperator::less, "2024-05-01|3\n2024-05-02|3\n"},
     };
     for (const auto& [from, to, join, comparison, expected] : cases) {

@@ -105,7 +105,7 @@ void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, 
 void setSelect(Request& request, const QEQuery& query, SelectStatement statement) {
     request.conditionsEnd = statement.conditionsEnd;
     request.selectsAsReport = statement.selectsAsReport;
-    if (statement.conditionsEnd != 0 && !statement.hidesRowids && query.textRules)
+    if (statement.conditionsEnd != 0 && !statement.nestsJoins && query.textRules)
         request.lookups = lookupsOf(query);
     request.statement = std::move(statement);
 }

@@ -175,23 +175,28 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
-Sql SqlWriter::linkCondition(const QELink& link, const QETable* joined, Sql& keys) const {
+Sql SqlWriter::linkCondition(const QELink& link, bool areCopies) const {
     Sql from = column(link.from), to = column(link.to);
     if (std::ranges::find(linksWithoutCase_, &link) != linksWithoutCase_.end())
         from += u" COLLATE report_order_nocase";
-    if (joined && joinsDayWithMoment(link) && dialect_.moment(from)) {
-        from = *dialect_.moment(from);
-        to = *dialect_.moment(to);
-        if (link.comparison == QELinkOperator::equal) {
-            // SQLite makes an index for a column of its own, but none for a computed value.
-            const bool isFrom = link.from.table.get() == joined;
-            Sql& own = isFrom ? from : to;
-            const CString key = dialect_.quoted(u"{" + (isFrom ? link.from : link.to).field.name + u"}");
-            keys += u", " + own + u" AS " + key;
-            own = dialect_.quoted(joined->alias) + u"." + key;
-        }
+    // Copied days have a time.
+    if (!areCopies && joinsDayWithMoment(link)) {
+        from = dialect_.moment(from).value_or(from);
+        to = dialect_.moment(to).value_or(to);
     }
     return from + comparisonSign(link.comparison) + to;
+}
+
+Sql SqlWriter::joinMoments(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
+                           Sql& text) const {
+    const bool isFrom = link.from.table == joined;
+    const Sql own = column(isFrom ? link.from : link.to), other = column(isFrom ? link.to : link.from);
+    const Sql moments = dialect_.quoted(u"{" + joined->alias + u"}");
+    // With a limit, SQLite works them out once.
+    text += words + (u"(SELECT v, " + *dialect_.moment(u"v") + u" AS moment FROM (SELECT DISTINCT " + own +
+                     u" AS v FROM " + rows + u" WHERE " + own + u" IS NOT NULL) LIMIT -1 OFFSET 0) " +
+                     moments + u" ON " + moments + u".moment = " + *dialect_.moment(other));
+    return own + u" = " + moments + u".v";
 }
 
 SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) const {
@@ -208,29 +213,28 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;
     std::vector<LinkedTables> groups;
-    JoinedTables all;
     for (const JoinStep& step : planJoins(query, tables)) {
         const QETable& table = *step.table;
         const auto place = static_cast<std::size_t>(std::ranges::find(tables, step.table) - tables.begin());
         if (step.words.empty()) groups.emplace_back();
         Sql& text = groups.back().text;
         if (step.words == fullJoin || step.words == rightJoin) groups.back().joinsRight = true;
-        Sql conditions, keys;
+        const Sql rows =
+            (fromCopies ? Sql(dialect_.quoted(storedTableName(place))) : source(table, query.arguments)) +
+            u" " + dialect_.quoted(table.alias);
+        Sql conditions;
         for (const QELink* link : step.links) {
-            const Sql condition = linkCondition(*link, fromCopies ? nullptr : &table, keys);
+            // Beside other links, these narrow the rows.
+            const bool joinsMoments = !fromCopies && step.links.size() == 1 && joinsDayWithMoment(*link) &&
+                                      link->comparison == QELinkOperator::equal && dialect_.moment({});
+            const Sql condition = joinsMoments ? joinMoments(*link, step.table, rows, step.words, text)
+                                               : linkCondition(*link, fromCopies);
             conditions.add(
                 mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
                 u" AND ");
         }
         text += step.words;
-        Sql rows = fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
-        const Sql alias = u" " + dialect_.quoted(table.alias);
-        if (!keys.empty()) {
-            // With a limit, SQLite works the keys out once.
-            rows = u"(SELECT *" + keys + u" FROM " + rows + alias + u" LIMIT -1 OFFSET 0)";
-            all.hidesRowids = true;
-        }
-        text += rows + alias;
+        text += rows;
         Sql names;
         // A function that gives single values would name its column after the alias.
         if (table.kind == QETableKind::procedure && table.fields.size() == 1)
@@ -241,11 +245,12 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         if (!fromCopies && !names.empty()) text += u"(" + names + u")";
         if (!conditions.empty()) text += u" ON " + conditions;
     }
+    JoinedTables all;
     for (const auto& [text, joinsRight] : groups) {
         // In parentheses, such a join leaves the rows of the groups before it whole.
         const bool isNested = joinsRight && !all.empty();
         all.add(isNested ? u"(" + text + u")" : text, u" CROSS JOIN ");
-        all.hidesRowids |= isNested;
+        all.nestsJoins |= isNested;
     }
     if (!readsMissingRow_) return all;
     // A count is one row on any server.
@@ -316,7 +321,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
     SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
-    statement.hidesRowids = tables.hidesRowids;
+    statement.nestsJoins = tables.nestsJoins;
     statement.holdsSelection = extent.isWhole;
     statement.selectsAsReport = extent.isReports;
     if (!tables.empty()) statement += u" FROM " + tables;

@@ -23,8 +23,8 @@ bool joinsDayWithMoment(const QELink& link);
 struct SelectStatement : Sql {
     // The place in the text behind the WHERE clause; 0 where it has none.
     std::size_t conditionsEnd = 0;
-    // Whether tables stand in parentheses, out of which SQLite passes no rowids.
-    bool hidesRowids = false;
+    // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
+    bool nestsJoins = false;
     // Whether it names all conditions of the selection.
     bool holdsSelection = false;
     // Whether it gives just those rows that pass the report's own test.
@@ -61,11 +61,13 @@ public:
 
 private:
     struct JoinedTables : Sql {
-        bool hidesRowids = false;
+        bool nestsJoins = false;
     };
-    // `joined`: the table that the link joins; none for a copy, where days already have a time. `keys`:
-    // columns that the table must have for it.
-    Sql linkCondition(const QELink& link, const QETable* joined, Sql& keys) const;
+    Sql linkCondition(const QELink& link, bool areCopies) const;
+    // Joins the moments of the column that the link joins, so that an index still serves that column. `rows`
+    // are those of its table; the answer is the condition on them.
+    Sql joinMoments(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
+                    Sql& text) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;
     Sql valueOf(const QEOperand& operand) const;
 
