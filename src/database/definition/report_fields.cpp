@@ -219,11 +219,17 @@ void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, Tex
         if (openTableConnection(table)) clearCurrentError();
         return table.getConnection().quoteName(table.getAlias());
     };
+    const auto renamed = [&](const CString& text) {
+        return renameTableInExpression(text, oldAlias, table.getAlias(), quotedAlias);
+    };
     for (RDFieldDefinition* field : fieldManager()->getFields(FieldKind::sqlExpression)) {
         auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
-        expression.setSQLText(
-            renameTableInExpression(expression.sqlText(), oldAlias, table.getAlias(), quotedAlias));
+        expression.setSQLText(renamed(expression.sqlText()));
     }
+    // A FROM clause of the host's own gives the tables names itself.
+    if (hostClauses.from.changed) return;
+    for (SQLQueryChangeRecord::Entry* clause : {&hostClauses.where, &hostClauses.orderBy})
+        clause->text = renamed(clause->text);
 }
 
 ErrorNumber DBDatabaseDefinition::checkSQLExpression(const CString& expression,

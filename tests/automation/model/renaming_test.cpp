@@ -75,6 +75,18 @@ TEST_F(RenamedParts, ATableIsFoundUnderEachSpelling) {
     }
 }
 
+TEST_F(RenamedParts, AHostsOwnConditionsFollowTheirTable) {
+    report = newReport({"Orders"});
+    put("D", "{Orders.Id}");
+    report.SQLQueryString(report.SQLQueryString() +
+                          " WHERE Orders.Quantity > 20 ORDER BY \"Orders\".\"Quantity\", Orders.Id");
+    const auto before = printedRows(report);
+    EXPECT_EQ(before,
+              sqlRows("SELECT printf('%,d.00', Id) FROM Orders WHERE Quantity > 20 ORDER BY Quantity, Id"));
+    tablesOf(report).Item(1).Name("Bills");
+    EXPECT_EQ(printedRows(report.DiscardSavedData()), before);
+}
+
 TEST_F(RenamedParts, AnAlertIsAskedForWhereverFormulasStand) {
     const auto alert = report.ReportAlerts().Add("Late", "", true, "{Orders.Quantity} > 40", "");
     put("D", "{Orders.Id}");
