@@ -181,6 +181,18 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
          },
          "A 1 2 3 Page 1 of 4 / B 4 5 6 Page 2 of 4 / 7 C 8 9 Page 3 of 4 / Last 10 11 12 Page 4 of 4"},
+        {"an end for the last page alone, which has no room for it",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 7");
+             r.addField(r.addFormula(u"Head", u"'of ' + ToText(TotalPageCount, 0)"), r.pageHeader(),
+                        column(0));
+             r.addText(u"End", r.footer(0), column(0));
+             r.footer(0).setConditionFormula(
+                 addCondition(r.fields(), ConditionId::sectionVisibility, u"PageNumber < TotalPageCount"),
+                 ConditionId::sectionVisibility);
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "of 4 A 1 2 Page 1 of 4 / of 4 3 B 4 Page 2 of 4 / of 4 5 6 7 Page 3 of 4 / of 4 End Page 4 of 4"},
         {"a text that grows once there are several pages",
          [](Report& r) {
              r.select(u"{Orders.Id} <= 5");

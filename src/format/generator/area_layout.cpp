@@ -46,6 +46,10 @@ ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
 ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
                                          const ResumePoint* continuation, Options& options) {
     RDSection& section = *entry.section;
+    if (setup_.pageCount && setup_.assumedPageCount) {
+        const auto& count = entry.followsPageCount ? setup_.assumedPageCount : setup_.pageCount;
+        if (ErrorNumber error = cursor.setPageCount(count, state_.logicalPageNumber)) return error;
+    }
     if (entry.usesVariables || !watched_.empty()) variables_.reset();
     if (!continuation) {
         if (ErrorNumber error = cursor.evaluateDependentFormulas(section)) return error;

@@ -26,9 +26,9 @@ LONG PageBuilder::pageFooterHeight() const {
 }
 
 // The section at the mark has been evaluated already, but the header must see the variables as they were
-// before. If it may have changed them, `isUndone` tells that the section begins anew.
+// before. If it may have changed them or the page count, `isUndone` tells that the section begins anew.
 ErrorNumber PageBuilder::insertPageHeader(Mark& mark, bool& isUndone) {
-    isUndone = showsPageAreas() && lists_->pageHeader().usesVariables;
+    isUndone = showsPageAreas() && (lists_->pageHeader().usesVariables || setup_.assumedPageCount);
     const CountedPtr<FLFormulaVariableSet> before = mark.point.variables;
     if (isUndone) {
         if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;

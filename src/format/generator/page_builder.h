@@ -25,6 +25,8 @@ struct PageSetup {
     bool countingOnly = false;
     // What the page shows as the number of pages, and the next page's state; none until all are counted.
     std::optional<DWORD> pageCount;
+    // Another one for the sections that follow it.
+    std::optional<DWORD> assumedPageCount{};
     const PFPageFormatState* countedNextPage = nullptr;
     // A piece of a subreport has no page areas, and may begin low on the page of the report around it.
     bool isSubreport = false;

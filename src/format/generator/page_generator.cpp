@@ -121,16 +121,23 @@ bool PFPageGenerator::mayStopEarly() const {
 
 ErrorNumber PFPageGenerator::settlePageCounts() {
     if (!store_->isLastPageKnown() || store_->arePageCountsSettled()) return errors::none;
-    // Some never settle: a section on the last page alone may need one page more.
-    int rounds = store_->document().workLists()->pageCountMovesSections() ? 5 : 0;
-    while (rounds-- > 0) {
+    constexpr int mostRounds = 5;
+    bool isSettled = !store_->document().workLists()->pageCountMovesSections();
+    for (int round = 1; !isSettled; ++round) {
         const std::vector<DWORD> counts = store_->pageList().runPageCounts();
+        std::vector<DWORD> assumed;
         std::shared_ptr<PFPageFormatState> next;
         for (std::shared_ptr<PFPageFormatState> state = store_->findPage(1); state; state = next) {
+            assumed.push_back(state->runPageCount);
             if (ErrorNumber error = formatNextPage(state, next)) return error;
         }
-        if (store_->pageList().runPageCounts() == counts) break;
+        const std::vector<DWORD>& found = store_->pageList().runPageCounts();
+        if (found == counts) break;
         store_->discardEntriesFrom(1);
+        // Some never settle: a section on the last page alone may need one page more, and gets it.
+        isSettled = round >= mostRounds && found > counts;
+        for (DWORD page = 1; isSettled && page <= assumed.size(); ++page)
+            store_->findPage(page)->assumedPageCount = assumed[page - 1];
     }
     store_->settlePageCounts();
     return errors::none;
@@ -162,7 +169,8 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
                     .sheets = {sheetWidthOf(*document.reportDefinition())},
                     .options = options,
                     .countingOnly = !page,
-                    .pageCount = {}};
+                    .pageCount = {},
+                    .assumedPageCount = state.assumedPageCount};
     if (setup.contentSize.cx <= 0) return setError(pageErrors::nothingFits);
     if (store_->hasCountedPages()) {
         setup.pageCount = state.runPageCount;

@@ -63,6 +63,8 @@ public:
     // after a page that restarts the numbering.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
+    // For the sections that follow the number of pages, where none suits the pages that it leads to.
+    std::optional<DWORD> assumedPageCount;
     // Of the run that the page belongs to, from 0.
     DWORD runIndex = 0;
     ResumePoint start;

@@ -7,6 +7,7 @@
 #include "fields/definitions/special_variable_field.h"
 #include "model/areas/section.h"
 #include "model/objects/drawing_object.h"
+#include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -50,6 +51,18 @@ bool mayChangeSection(const RDReportObject& object) {
            object.getBorderRect().bottom > object.getSection()->getHeight();
 }
 
+bool followsPageCount(RDSection& section);
+
+// A subreport counts its own pages.
+bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
+    const auto* const subreport = objectCast<const RDSubreportObject>(&object);
+    const RDReportDefinition* const report =
+        subreport && !subreport->isOnDemandSubreport() ? subreport->getSubreportDefinition() : nullptr;
+    return report && std::ranges::any_of(report->sections(), [](RDSection* section) {
+               return section->code().kind != AreaPairKind::page && followsPageCount(*section);
+           });
+}
+
 // Whether the number of pages may decide if the section is shown, how high it is, or what goes on to later
 // pages, which stays as it was while they were counted.
 bool followsPageCount(RDSection& section) {
@@ -68,7 +81,9 @@ bool followsPageCount(RDSection& section) {
         if (mayBeDivided || (!object->isDrawingObject() && (mayBeLeftOut || mayChangeSection(*object))))
             object->collectFields(collected);
     }
-    return haveFormulasOfPageCount(collected) || (mayBeDivided && havePageCount(collected));
+    return haveFormulasOfPageCount(collected) || (mayBeDivided && havePageCount(collected)) ||
+           std::ranges::any_of(section.objects(),
+                               [](const auto& object) { return hasSectionsThatFollowPageCount(*object); });
 }
 
 bool mayBreakPage(const RDSectionOptions& options) {
@@ -123,14 +138,15 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     const bool optionsCount = haveConditionsThatCount(collected);
     // The room of the page footer is the same on all pages.
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
-    pageCountMovesSections_ |= !isPageFooter && haveFormulasOfPageCount(collected);
+    const bool areaFollowsPageCount = haveFormulasOfPageCount(collected);
     for (const auto& section : area.sections()) {
         PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section));
         added.usesVariables |= optionsUseVariables;
         added.hasCountingFormats |= optionsCount;
         entry.usesVariables |= added.usesVariables;
         entry.mayEndPage |= mayBreakPage(section->ownOptions());
-        pageCountMovesSections_ |= !isPageFooter && followsPageCount(*section);
+        added.followsPageCount = !isPageFooter && (areaFollowsPageCount || followsPageCount(*section));
+        pageCountMovesSections_ |= added.followsPageCount;
     }
     return entry;
 }

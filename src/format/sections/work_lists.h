@@ -29,6 +29,8 @@ struct PFSectionWorkEntry {
     bool hasSubreports = false;
     // Its height, or what its formulas leave behind, isn't known without its objects.
     bool mustFormatWhenCounting = false;
+    // The number of pages may decide if it is shown, how high it is or what goes on to later pages.
+    bool followsPageCount = false;
 
     // A line or box begins or ends in it, or runs through it from another section of the body.
     bool hasDrawings = false;
@@ -75,8 +77,7 @@ public:
     std::size_t objectCount() const noexcept { return objectCount_; }
     // Some running total has formulas that may change variables.
     bool totalsUseVariables() const noexcept { return totalsUseVariables_; }
-    // The number of pages may decide which sections are shown, how high they are or what goes on to later
-    // pages, and then follows from itself.
+    // Some section follows the number of pages, which then follows from itself.
     bool pageCountMovesSections() const noexcept { return pageCountMovesSections_; }
 
 private:

@@ -43,16 +43,29 @@ TEST_F(Viewers, CountThePagesOfThePdf) {
 }
 
 TEST_F(Viewers, FindTheSameOnALaterPageWithoutThoseBefore) {
-    report.RecordSelectionFormula("{Orders.Id} = 10001");
     std::string words;
     for (int i = 0; i < 3000; ++i) words += "word ";
-    const auto details = sectionOf(report, "D").KeepTogether(false);
-    const auto text = details.AddTextObject(words + "of", 0, 0);
-    text.Width(11000).KeepTogether(false).CanGrow(true);
-    text.FieldElements().Add(static_cast<LONG>(words.size() + 3), "TotalPageCount");
-    const LONG last = whole.Pages().Count();
-    EXPECT_GT(last, 1);
-    EXPECT_THAT(pageOf(whole, last), HasSubstr("of" + std::to_string(last)));
+    const auto addText = [&](const Report& to) {
+        to.RecordSelectionFormula("{Orders.Id} = 10001");
+        const auto text = sectionOf(to, "D").KeepTogether(false).AddTextObject(words + "of", 0, 0);
+        text.Width(11000).KeepTogether(false).CanGrow(true);
+        text.FieldElements().Add(static_cast<LONG>(words.size() + 3), "TotalPageCount");
+        return text;
+    };
+    const auto expectCount = [&] {
+        const LONG last = whole.Pages().Count();
+        EXPECT_GT(last, 1);
+        EXPECT_THAT(pageOf(whole, last), HasSubstr("of" + std::to_string(last)));
+    };
+    sectionOf(report, "GF1").Suppress(true);
+    const TextObject text = addText(report);
+    expectCount();
+    const auto details = sectionOf(report, "D");
+    details.DeleteObject(text);
+    const Report subreport = details.AddSubreportObject("Words", 0, 0).CanGrow(true).OpenSubreport();
+    tablesOf(subreport).Add(database, "Orders");
+    addText(subreport);
+    expectCount();
 }
 
 TEST_F(Viewers, ShowNothingFromBeforeTheRefreshOfASubreport) {
