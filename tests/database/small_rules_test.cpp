@@ -3,6 +3,7 @@
 
 #include "database/engine/value_conversions.h"
 #include "database/queries/link_plan.h"
+#include "database/tables/expression_tables.h"
 #include "support/database_report.h"
 
 namespace varnock {
@@ -138,6 +139,22 @@ TEST(SqlClauses, NoneIsThereWhereMoreDecidesAboutTheRows) {
                                 u"select distinct top (3) a FROM t"})
         EXPECT_EQ(splitClauses(text).from, u"");
     EXPECT_EQ(splitClauses(u"SELECT top FROM t").from, u"t");
+}
+
+TEST(SqlExpressions, NameATableOfTheReportAlsoInsideTheirQueries) {
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"(SELECT sum(x) FROM Lines WHERE Lines.Buyer = Buyer.Id)",
+         u"(SELECT sum(x) FROM Lines WHERE Lines.Buyer = <new>.Id)"},
+        {u"(SELECT sum(x) FROM Lines l JOIN Days ON l.Buyer = Day AND Buyer = Buyer.Id)",
+         u"(SELECT sum(x) FROM Lines l JOIN Days ON l.Buyer = Day AND Buyer = <new>.Id)"},
+        {u"(SELECT count(*) FROM Buyer AS b WHERE b.Id < Buyer.Id)",
+         u"(SELECT count(*) FROM Buyer AS b WHERE b.Id < <new>.Id)"},
+        {u"(SELECT max(Buyer.Id) FROM Lines, Buyer WHERE Buyer.Id < 9) + \"Buyer\".Id",
+         u"(SELECT max(Buyer.Id) FROM Lines, Buyer WHERE Buyer.Id < 9) + \"a \"\"b\"\"\".Id"},
+        {u"(SELECT max(Buyer.Id) FROM Lines Buyer)", u"(SELECT max(Buyer.Id) FROM Lines Buyer)"}};
+    for (const auto& [text, renamed] : cases)
+        EXPECT_EQ(renameTableInExpression(text, u"Buyer", u"a \"b\"", [] { return u"<new>"; }), renamed);
+    EXPECT_EQ(renameTableInExpression(u"\"a \"\"b\"\"\".Id", u"a \"b\"", u"Buyer", {}), u"\"Buyer\".Id");
 }
 
 TEST(LinkPlan, PutsLinksInOrder) {

@@ -1,10 +1,13 @@
 #include "database/connections/connection_ref.h"
 
+#include <algorithm>
+
 #include "database/definition/database_definition.h"
 #include "database/engine/session_cache.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
 #include "platform/com/error_info.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -89,7 +92,9 @@ CString QEObjectRef::quoteName(TextView name) const {
     CString quoted;
     if (!failed(connection_->quoteName(name, quoted))) return quoted;
     toleratedFailure().ignore();
-    return name;
+    const bool isWord =
+        std::ranges::all_of(name, [](char16_t c) { return isAlphaOrDigitChar(c) || c == u'_'; });
+    return isWord ? CString(name) : u"\"" + CString(name) + u'"';
 }
 
 void QEObjectRef::passReport() const {

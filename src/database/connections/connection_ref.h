@@ -80,7 +80,8 @@ public:
     bool canHandleParameterizedCommand() const { return says(u"Can Handle Parameterized Command"); }
     bool canShowSqlQuery() const { return says(u"Can Show Sql Query"); }
 
-    // As SQL names a table or column; while the connection is closed, the bare name.
+    // As SQL names a table or column. While the connection is closed, its marks aren't known: a word has none
+    // then, and other names have those of most databases.
     CString quoteName(TextView name) const;
 
     // --- Opening takes a share of a matching open connection where there is one.

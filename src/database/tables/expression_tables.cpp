@@ -1,5 +1,6 @@
 #include "database/tables/expression_tables.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "database/engine/engine_properties.h"
@@ -16,13 +17,51 @@ struct NamePlace {
 
 struct NestedQuery {
     std::size_t firstName;
-    bool readsTables = false;
+    bool namesTables = false;
     bool hasOwnTable = false;
 };
+
+bool isAnyOf(TextView word, std::initializer_list<TextView> words) {
+    return std::ranges::any_of(words, [&](TextView each) { return isSameEngineName(word, each); });
+}
+
+bool endsTables(TextView word) {
+    return isAnyOf(word, {u"select", u"on", u"using", u"where", u"group", u"having", u"order"});
+}
 
 bool isQuotedName(const SqlToken& token) {
     return token.kind == SqlToken::Kind::quoted && token.text.size() > 2 &&
            TextView(u"\"`[").find(token.text[0]) != TextView::npos;
+}
+
+// The closing mark stands twice for itself.
+CString inMarks(TextView name, char16_t opening, char16_t closing) {
+    CString result(TextView(&opening, 1));
+    for (const char16_t c : name) {
+        result += c;
+        if (c == closing) result += c;
+    }
+    return result + closing;
+}
+
+CString withoutMarks(TextView quoted) {
+    CString result;
+    for (std::size_t i = 1; i + 1 < quoted.size(); ++i) {
+        result += quoted[i];
+        if (quoted[i] == quoted.back()) ++i;
+    }
+    return result;
+}
+
+// Whether the token behind a table gives it another name.
+bool isAlias(const SqlToken& token) {
+    if (token.kind == SqlToken::Kind::quoted) return true;
+    const char16_t first = token.text.front();
+    const bool isWord = token.kind == SqlToken::Kind::code && (isAlphaOrDigitChar(first) || first == u'_');
+    return isWord && !endsTables(token.text) &&
+           !isAnyOf(token.text,
+                    {u"join", u"inner", u"left", u"right", u"full", u"cross", u"natural", u"union", u"except",
+                     u"intersect", u"limit", u"offset", u"fetch", u"for", u"window"});
 }
 
 std::vector<NamePlace> findQualifiers(TextView expression, TextView table) {
@@ -46,11 +85,14 @@ std::vector<NamePlace> findQualifiers(TextView expression, TextView table) {
         } else if (text == u")" && open.size() > 1) {
             if (open.back().hasOwnTable) names.resize(open.back().firstName);
             open.pop_back();
-        } else if (isSameEngineName(text, u"from")) {
-            open.back().readsTables = true;
-        } else if (isSameEngineName(isQuoted ? text.substr(1, text.size() - 2) : text, table)) {
+        } else if (isAnyOf(text, {u"from", u"join"})) {
+            open.back().namesTables = true;
+        } else if (endsTables(text)) {
+            open.back().namesTables = false;
+        } else if (isSameEngineName(isQuoted ? withoutMarks(text) : CString(text), table)) {
             if (!isPoint(i + 1)) {
-                open.back().hasOwnTable |= open.back().readsTables;
+                const bool hasAlias = i + 1 < tokens.size() && isAlias(tokens[i + 1]);
+                open.back().hasOwnTable |= open.back().namesTables && !hasAlias;
             } else if (i == 0 || !isPoint(i - 1)) {
                 names.push_back({text, isQuoted});
             }
@@ -67,7 +109,7 @@ CString renameTableInExpression(TextView expression, TextView oldName, TextView 
     const char16_t* copied = expression.data();
     for (const NamePlace& name : findQualifiers(expression, oldName)) {
         result += TextView(copied, static_cast<std::size_t>(name.text.data() - copied));
-        result += name.isQuoted ? CString(name.text.substr(0, 1)) + newName + name.text.back() : quoted();
+        result += name.isQuoted ? inMarks(newName, name.text.front(), name.text.back()) : quoted();
         copied = name.text.data() + name.text.size();
     }
     return result + expression.substr(static_cast<std::size_t>(copied - expression.data()));
