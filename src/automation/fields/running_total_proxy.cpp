@@ -131,7 +131,7 @@ struct RunningTotalMembers : SummaryBaseMembers<ReportChange::runningTotal> {
         requireMember(type, refusal::invalidSummaryType);
         require(type != host::qvSTDPercentage, unsuitableSummaryType);
         require(suitsSummarizedField(type, total.getSummarizedField()), unsuitableSummaryType);
-        if (static_cast<QVSummaryType>(type) == total.operation()) return;
+        if (static_cast<QVSummaryType>(type) == total.operation()) return total.keepOperation();
         changeSummary(total, &SummarySettings::operation, static_cast<QVSummaryType>(type),
                       ReportChange::runningTotal);
     }

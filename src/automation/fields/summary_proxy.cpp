@@ -113,7 +113,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
         RDSummaryFieldDefinition& summary = proxy.summary();
         RDReportDocument& document = *changeableReportOf(summary).document();
         requireMember(type, refusal::invalidSummaryType);
-        if (type == SummaryType(summary)) return;
+        if (type == SummaryType(summary)) return summary.keepOperation();
         require(suitsSummarizedField(type, summary.getSummarizedField()), unsuitableSummaryType);
         dropPages(document);
         proxy.dropHelpers();

@@ -41,6 +41,9 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     // always hear of it, so that a formula that names the old summary looks for another. A summary that loses
     // its last user by this ends.
     void change(const SummarySettings& settings);
+    // A count may stand in for another operation until the values suit that again.
+    bool isStandIn() const noexcept { return interrupted_.has_value(); }
+    void keepOperation() noexcept { interrupted_.reset(); }
     // -1 for the page or no place, 0 for the report, then the groups.
     virtual LONG getGroupLevel() const { return -1; }
 

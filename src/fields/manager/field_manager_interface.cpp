@@ -220,7 +220,8 @@ RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, W
 
 RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const SummarySettings& settings) const {
     return findNth(getFields(FieldKind::summary), 0, [&](const RDFieldDefinition& field) {
-        return static_cast<const RDSummaryFieldDefinition&>(field).settings() == settings;
+        const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
+        return !summary.isStandIn() && summary.settings() == settings;
     });
 }
 

@@ -306,6 +306,21 @@ TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeOnceTheyAreNoTextsAnyMore) 
     }
 }
 
+TEST_F(ChangedReport, CountsTextsAlsoOnceTheyAreNumbersWhereTheHostHasAskedForThat) {
+    const auto formula = addFormula(report, "Figure", "{L.Amount}");
+    const auto footer = sectionOf(report, "RF");
+    footer.AddSummaryFieldObject("{@Figure}", qvSTSum, 0, 0);
+    footer.AddSummaryFieldObject("{@Figure}", qvSTAverage, 3000, 0);
+    formula.Text("{L.Region}");
+    report.SummaryFields().Item(2).SummaryType(qvSTCount);
+    footer.AddSummaryFieldObject("{@Figure}", qvSTCount, 6000, 0);
+    formula.Text("{L.Amount}");
+    std::vector<QVSummaryType> types;
+    for (int i = 1; i <= report.SummaryFields().Count(); ++i)
+        types.push_back(report.SummaryFields().Item(i).SummaryType());
+    EXPECT_THAT(types, testing::ElementsAre(qvSTSum, qvSTCount));
+}
+
 TEST_F(ChangedReport, ShowsTheUsersCurrencySymbolWhereTheHostNamesNone) {
     runSqlite(database, "DELETE FROM L WHERE Id > 1");
     put("D", "{L.Amount}").DecimalPlaces(1).CurrencySymbolType(qvCSTFloatingSymbol);
