@@ -26,6 +26,11 @@ CurrencySymbolType symbolTypeAt(SymbolPlace place, CurrencySymbolType type) {
                : type;
 }
 
+template <class Format>
+auto& numericPart(Format& format, ValueType type) {
+    return type == ValueType::currency ? format.currency() : format.number();
+}
+
 template <class Options>
 void copyPart(const Options* source, ConditionedFormat<Options>& target) {
     if (source && source != &target) target.copyOptions(*source);
@@ -211,12 +216,32 @@ SavedFormat::~SavedFormat() {
     if (changed_) changed_->common().useSystemDefaults = true;
 }
 
+// Whether the numbers have the format that they got when they were `former`, so that nobody has edited it.
+bool RDDefaultFieldFormats::isAsConverted(const RDFieldFormat& format, ValueType former,
+                                          ValueType type) const {
+    RDFieldFormat converted;
+    converted.common().copyOptions(format.common());
+    converted.number().copyOptions(format.number());
+    converted.currency().copyOptions(format.currency());
+    if (convertFormatForValueType(converted, former, type)) return false;
+    settle(converted, type);
+    constexpr DWORD allOptions = 0xFFFF;
+    const RDNumericFieldFormatInstance now = numericPart(format, type);
+    return !now.isOptionValueDifferent(allOptions, numericPart(converted, type));
+}
+
 bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const {
     const auto isText = [](ValueType type) { return type == ValueType::string || isMemoType(type); };
     if (isText(oldType) && isText(newType)) return true;
     RDNumericFieldFormat& number = format.number();
     RDCommonFieldFormat& common = format.common();
     const bool wasWhole = isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit;
+    // Amounts have options of their own, beside those of other numbers.
+    const bool returns = format.former && format.former->type == newType && isNumericType(oldType) &&
+                         isNumericType(newType) &&
+                         (oldType == ValueType::currency) != (newType == ValueType::currency) &&
+                         isAsConverted(format, newType, oldType);
+    const RDNumericFieldFormatInstance left = numericPart(format, newType);
     const std::optional<RDFieldFormat::Former> former =
         std::exchange(format.former, {{.type = oldType,
                                        .useSystemDefaults = common.useSystemDefaults,
@@ -224,6 +249,7 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
                                        .roundingType = number.roundingType(),
                                        .currencySymbolType = number.currencySymbolType}});
     if (!convertFormatForValueType(format, oldType, newType)) {
+        if (returns) numericPart(format, newType).copyOptions(left);
         if (!wasWhole || !former || former->type != newType || newType != ValueType::number) return true;
         number.setDecimalPlaces(former->decimalPlaces);
         number.setRoundingType(former->roundingType);
@@ -231,9 +257,10 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
             number.currencySymbolType = former->currencySymbolType;
         return true;
     }
-    // The options for values of the old type are still there.
+    // The options for values of the old type are still there. A plain number doesn't want an amount's.
     if (former && (former->type == newType || (isText(former->type) && isText(newType)) ||
-                   !convertFormatForValueType(format, former->type, newType))) {
+                   (former->type != ValueType::currency &&
+                    !convertFormatForValueType(format, former->type, newType)))) {
         common.useSystemDefaults = common.useSystemDefaults && former->useSystemDefaults;
         return true;
     }

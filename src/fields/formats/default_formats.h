@@ -53,6 +53,7 @@ public:
 private:
     void readLocale();
     void readProfile();
+    bool isAsConverted(const RDFieldFormat& format, ValueType former, ValueType type) const;
 
     RDFieldFormat number_;
     RDFieldFormat integer_;

@@ -306,6 +306,30 @@ TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeOnceTheyAreNoTextsAnyMore) 
     }
 }
 
+TEST_F(ChangedReport, FormatsNumbersAsBeforeOnceTheyAreNoAmountsAnyMoreAndAmountsToo) {
+    const char* const texts[] = {"{L.Amount}", "CCur({L.Amount})", "{L.Region}"};
+    for (const int first : {0, 1}) {
+        const auto formula = addFormula(report, first ? "Cost" : "Figure", texts[first]);
+        const std::string name = first ? "{@Cost}" : "{@Figure}";
+        put("D", name);
+        for (const auto type : {qvSTSum, qvSTMaximum})
+            sectionOf(report, "RF").AddSummaryFieldObject(name, type, 0, 0).Width(4000).DecimalPlaces(3);
+        const Rows before = printedRows(report);
+        for (const int other : {1 - first, 2}) {
+            formula.Text(texts[other]);
+            EXPECT_NE(printedRows(report), before);
+            formula.Text(texts[first]);
+            EXPECT_EQ(printedRows(report), before) << first << other;
+        }
+    }
+    const auto formula = addFormula(report, "Edited", texts[0]);
+    const auto edited = put("D", "{@Edited}");
+    formula.Text(texts[1]);
+    edited.DecimalPlaces(1);
+    formula.Text(texts[0]);
+    EXPECT_EQ(edited.DecimalPlaces(), 1) << "as the host has set meanwhile";
+}
+
 TEST_F(ChangedReport, CountsTextsAlsoOnceTheyAreNumbersWhereTheHostHasAskedForThat) {
     const auto formula = addFormula(report, "Figure", "{L.Amount}");
     const auto footer = sectionOf(report, "RF");
