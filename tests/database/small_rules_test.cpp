@@ -157,6 +157,14 @@ TEST(SqlExpressions, NameATableOfTheReportAlsoInsideTheirQueries) {
     EXPECT_EQ(renameTableInExpression(u"\"a \"\"b\"\"\".Id", u"a \"b\"", u"Buyer", {}), u"\"Buyer\".Id");
 }
 
+TEST(SqlExpressions, EscapeByBackslashesForMySqlOnly) {
+    const auto renamed = [](TextView text, const CString& quoted) {
+        return renameTableInExpression(text, u"a", u"b", [&] { return quoted; });
+    };
+    EXPECT_EQ(renamed(u"a.x || '\\' || a.y", u"\"b\""), u"\"b\".x || '\\' || \"b\".y");
+    EXPECT_EQ(renamed(u"a.x || 'it\\'s a.x' || a.y", u"`b`"), u"`b`.x || 'it\\'s a.x' || `b`.y");
+}
+
 TEST(LinkPlan, PutsLinksInOrder) {
     // "AB" is an inner join from A to B, "ab" an outer one.
     const std::tuple<std::string, LinkOptions, std::string> cases[] = {

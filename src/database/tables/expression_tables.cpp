@@ -64,10 +64,10 @@ bool isAlias(const SqlToken& token) {
                      u"intersect", u"limit", u"offset", u"fetch", u"for", u"window"});
 }
 
-std::vector<NamePlace> findQualifiers(TextView expression, TextView table) {
+std::vector<NamePlace> findQualifiers(TextView expression, TextView table, bool forMySql) {
     std::vector<SqlToken> tokens;
     while (!expression.empty()) {
-        const SqlToken token = firstSqlToken(expression);
+        const SqlToken token = forMySql ? firstMySqlToken(expression) : firstSqlToken(expression);
         expression.remove_prefix(token.text.size());
         if (token.kind == SqlToken::Kind::code || token.kind == SqlToken::Kind::quoted ||
             token.kind == SqlToken::Kind::literal) {
@@ -107,7 +107,9 @@ CString renameTableInExpression(TextView expression, TextView oldName, TextView 
                                 const std::function<CString()>& quoted) {
     CString result;
     const char16_t* copied = expression.data();
-    for (const NamePlace& name : findQualifiers(expression, oldName)) {
+    // Only there a backslash in a literal matters.
+    const bool forMySql = expression.find(u'\\') != TextView::npos && quoted().view().starts_with(u'`');
+    for (const NamePlace& name : findQualifiers(expression, oldName, forMySql)) {
         result += TextView(copied, static_cast<std::size_t>(name.text.data() - copied));
         result += name.isQuoted ? inMarks(newName, name.text.front(), name.text.back()) : quoted();
         copied = name.text.data() + name.text.size();
