@@ -250,6 +250,17 @@ TEST_F(Reports, ServersGroupWhatNewPagesDivide) {
          .chance = 1});
 }
 
+TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
+    expectLaws({.reportHeader = {.crossTabs = {{}}, .newPageAfter = true, .suppressIfBlank = true},
+                .reportFooter = {.subreports = {{}}}});
+    expectLaws({.reportHeader = {.charts = {{}}, .atBottom = true, .suppressIfBlank = true},
+                .reportFooter = {.subreports = {{}}}});
+    expectLaws({.orders = {{}},
+                .groups = {{.header = {.crossTabs = {{.amounts = {}}}}}},
+                .reportHeader = {.crossTabs = {{}}},
+                .paperHeight = 1192});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

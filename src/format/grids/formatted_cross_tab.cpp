@@ -6,6 +6,7 @@
 #include "model/grids/grid_cell.h"
 #include "model/objects/field_object.h"
 #include "records/cursor/record_cursor.h"
+#include "totals/tree/totaller_info.h"
 
 namespace varnock {
 
@@ -41,7 +42,7 @@ RDCrossTabObject& PFFormattedCrossTabObject::crossTab() const noexcept {
 }
 
 bool PFFormattedCrossTabObject::hasValues(const RecordCursor& cursor) const {
-    return cursor.selectsRecords();
+    return cursor.selectsRecords() && DSCrossTabTotallerInfo::hasValues(crossTab());
 }
 
 ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(const FormatArguments& arguments,

@@ -90,9 +90,9 @@ bool PFSectionFormatter::hasOwnLook() const noexcept {
     return request_.entry.hasDrawings || (colour != RDSectionOptionsInstance::noBackColor && colour != white);
 }
 
-// A border doesn't keep an empty text from being blank.
+// The border of an empty text keeps no section that is suppressed if blank.
 bool PFSectionFormatter::isSeen(const PFFormattedReportObject& object) const {
-    return isSuppressedIfBlank() ? !object.isBlank() : object.isSeen(cursor_);
+    return object.isSeen(cursor_) && !(isSuppressedIfBlank() && object.isBlank());
 }
 
 ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
