@@ -45,7 +45,16 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         Report& report = building.report;
         building.whole().Areas().Item("D").HideForDrillDown(true);
         const int groups = static_cast<int>(design.groups.size());
-        for (int level = 1 + trial.below(design.groups.size() + 1); level <= groups; ++level) {
+        // The first record of the others, whose values they show, comes from the order of the groups inside.
+        const bool showsFirstOfOthers = std::ranges::any_of(design.groups, [](const Group& group) {
+            const auto showsRecord = [](const Band& band) {
+                return std::ranges::count(band.figures, "", &Figure::total) > 0;
+            };
+            return group.top > 0 && !group.discardsOthers &&
+                   (showsRecord(group.header) || showsRecord(group.footer));
+        });
+        const int firstHidden = 1 + trial.below(design.groups.size() + 1);
+        for (int level = firstHidden; level <= groups && !showsFirstOfOthers; ++level) {
             for (const char* area : {"GH", "GF"})
                 report.Areas().Item(area + std::to_string(level)).HideForDrillDown(true);
         }

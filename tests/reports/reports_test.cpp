@@ -259,6 +259,10 @@ TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
                 .groups = {{.header = {.crossTabs = {{.amounts = {}}}}}},
                 .reportHeader = {.crossTabs = {{}}},
                 .paperHeight = 1192});
+    expectLaws({.orders = {{}, {}},
+                .groups = {{.by = "Story", .header = {.figures = {{}}}}, {}},
+                .reportFooter = {.figures = {{.of = "Customer"}}},
+                .paperHeight = 1224});
 }
 
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries

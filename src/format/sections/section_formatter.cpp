@@ -231,11 +231,11 @@ ErrorNumber PFSectionFormatter::makeObject(RDReportObject& object, const FormatA
     return error ? setError(objectNotFormatted, error) : errors::none;
 }
 
-// Only what reaches beyond the page is split or moves on. If an object moved on for reaching over the limit
+// Only what is seen beyond the page is split or moves on. If an object moved on for reaching over the limit
 // alone, the one above that reaches over its top would follow, and so on up to the top of the page.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
-    return object.isSplitAtBottom() || object.getBorderRect().bottom > request_.room.cy ||
-           object.needsNewPage();
+    return object.isSplitAtBottom() || object.needsNewPage() ||
+           (object.getBorderRect().bottom > request_.room.cy && object.isSeen(cursor_));
 }
 
 LONG PFSectionFormatter::cutAtSliceBottom() {
