@@ -3,6 +3,8 @@
 #include "automation/frame/changes.h"
 #include "fields/formats/default_formats.h"
 #include "foundation/text/locale_text.h"
+#include "model/areas/section.h"
+#include "model/document/report_document.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
