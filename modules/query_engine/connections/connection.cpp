@@ -224,11 +224,13 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
     return share_ != nullptr;
 }
 
-CString Connection::readerName() const {
-    const Settings& own = settings();
-    const Settings& logon = share_ ? pool_->logonOf(*share_, own) : own;
+const Settings& Connection::logonInUse() const {
+    return share_ ? pool_->logonOf(*share_, settings()) : settings();
+}
+
+CString Connection::reader() const {
+    const Settings &own = settings(), &logon = logonInUse();
     CString name = logon.user;
-    // One user may read as several, by what a logon for all reports sets besides.
     for (const Setting& setting : logon.others) {
         if (!own.find(setting.name)) name += u"\n" + setting.name + u"=" + setting.value;
     }

@@ -15,6 +15,8 @@ public:
     }
 
     const Settings& settings() const;
+    // Those of the link that it shares; its own while it is closed.
+    const Settings& logonInUse() const;
     // Fails unless it is open.
     LinkPtr link() const;
     bool shareMatchingLink(QEMatchMode mode);
@@ -47,7 +49,8 @@ public:
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool namesReader() const override { return settings().namesReader(); }
-    CString readerName() const override;
+    CString readerName() const override { return logonInUse().user; }
+    CString reader() const override;
     bool hasOtherReader(QEMatchMode mode) const override {
         return share_ && pool_->hasOtherReader(*share_, settings(), mode);
     }

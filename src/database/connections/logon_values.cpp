@@ -54,7 +54,7 @@ CString QEObjectRef::getOrigin() const {
     const CString file = connection_->isFileConnection() ? getProperty(dataFile) : CString();
     if (!file.empty()) return file;
     const LogOnInfo info = readLogOnInfo();
-    CString origin = info.serverName + u"\n" + info.databaseName + u"\n" + connection_->readerName();
+    CString origin = info.serverName + u"\n" + info.databaseName + u"\n" + connection_->reader();
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };

@@ -9,7 +9,7 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(d
     for (const auto& table : database.getTables()) {
         const QEObjectRef present = table->getConnection();
         Former& former = former_.emplace_back();
-        former.reader = present.connection()->readerName();
+        former.reader = present.connection()->reader();
         // Without an engine there is no connection that could change either.
         if (present.copy(former.connection)) clearCurrentError();
     }
@@ -27,7 +27,7 @@ std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
         if (to.isEquivalentConnection(from) && now.namesReader() == from.connection()->namesReader())
             continue;
         moves.push_back(
-            {from, to, now.readerName() == reader && to.keepsPasswordsOf(from), to.hasSamePlace(from)});
+            {from, to, now.reader() == reader && to.keepsPasswordsOf(from), to.hasSamePlace(from)});
     }
     for (Move& move : moves) {
         move.leavesOthers = std::ranges::any_of(database_.getTables(), [&](const auto& table) {

@@ -80,9 +80,11 @@ public:
     virtual bool holdsLogon() const = 0;
     // Whether a host has given it a password or a user. A report's file names only its designer.
     virtual bool namesReader() const = 0;
-    // By whose logon it reads, and by which settings that this has and it hasn't itself; before it is open,
-    // the user whom it names. Empty for files.
+    // By whose logon it reads; before it is open, the user whom it names. Empty for files.
     virtual CString readerName() const = 0;
+    // That name, with the settings that the logon has and the connection hasn't itself: by these, one user
+    // may read as several.
+    virtual CString reader() const = 0;
     // Somebody else would read than when it was opened, or from elsewhere: it has changed since, or reads by
     // the logon for all reports, and another user has logged on.
     virtual bool hasOtherReader(QEMatchMode mode) const = 0;

@@ -119,6 +119,8 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     const host::Report items = opened("items.rpt");
     logOnSetting("role bob");
     EXPECT_THAT(printedRows(items), testing::AllOf(Each("bob"), SizeIs(6)));
+    items.Save(folder.path("of_role.rpt"));
+    EXPECT_EQ(opened("of_role.rpt").Database().Tables()[1].LogOnUserID(), Server::user);
     logOn(items, Server::user, Server::password);
     EXPECT_THAT(printedRows(items), SizeIs(12));
 }
