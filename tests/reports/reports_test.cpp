@@ -263,6 +263,11 @@ TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
                 .groups = {{.by = "Story", .header = {.figures = {{}}}}, {}},
                 .reportFooter = {.figures = {{.of = "Customer"}}},
                 .paperHeight = 1224});
+    expectLaws({.orders = {{}},
+                .groups = {{}},
+                .largest = "Id",
+                .reportHeader = {.charts = {{.amounts = {{.shareOf = 1}, {}}}}, .newPageAfter = true},
+                .reportFooter = {.figures = {{.isInText = true}}}});
 }
 
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries

@@ -43,7 +43,9 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
 
 bool PFFormattedAnalysisObject::hasValues(const RecordCursor& cursor) const {
     const RDValueGridDefinitionBase* values = analysisObject().getValueGridDefinition();
-    return values && values->isComplete() && (analysisObject().isOlapBased() || cursor.selectsRecords());
+    if (!values || !values->isComplete()) return false;
+    return analysisObject().isOlapBased() ||
+           (analysisObject().showsPrintedRecords() ? !cursor.hasNoRecords() : cursor.selectsRecords());
 }
 
 DSObjectInstance* PFFormattedAnalysisObject::objectInstance() const {

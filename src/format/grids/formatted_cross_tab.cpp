@@ -42,7 +42,9 @@ RDCrossTabObject& PFFormattedCrossTabObject::crossTab() const noexcept {
 }
 
 bool PFFormattedCrossTabObject::hasValues(const RecordCursor& cursor) const {
-    return cursor.selectsRecords() && DSCrossTabTotallerInfo::hasValues(crossTab());
+    const bool hasRecords =
+        crossTab().testDefinitionFields() ? cursor.selectsRecords() : !cursor.hasNoRecords();
+    return hasRecords && DSCrossTabTotallerInfo::hasValues(crossTab());
 }
 
 ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(const FormatArguments& arguments,

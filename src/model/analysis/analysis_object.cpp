@@ -40,6 +40,11 @@ bool RDAnalysisObject::needsValuesOfPrinting() const {
     return isRecordLevel() && !isComputableWhileReading();
 }
 
+bool RDAnalysisObject::showsPrintedRecords() const {
+    const auto* details = objectCast<RDDetailValueGridDefinition>(getValueGridDefinition());
+    return needsValuesOfPrinting() || (details && details->isForEachRecord());
+}
+
 bool RDAnalysisObject::isReadyInSection() const {
     const RDValueGridDefinitionBase* values = getValueGridDefinition();
     return (getSection() && getSection()->code().isHeader) || (values && values->isComputableForFooter());

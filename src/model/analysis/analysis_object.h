@@ -47,6 +47,8 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isComputableWhileReading() const { return definition_ && definition_->isComputableWhileReading(); }
     // Its values depend on running totals or variables as they stand when its group begins.
     bool needsValuesOfPrinting() const;
+    // Leaves out groups that are on no page.
+    bool showsPrintedRecords() const;
     // In a header always; in a footer when its values are known by then.
     bool isReadyInSection() const;
     // Groups of the values shown; empty unless the object shows details.

@@ -62,7 +62,7 @@ public:
     bool isAtEnd() const noexcept;
     // At the end, and there never was a record.
     bool hasNoRecords() const noexcept;
-    // Charts and cross-tabs also count records of groups that are on no page.
+    // Most charts and cross-tabs also count records of groups that are on no page.
     bool selectsRecords() const;
     // Whether groups and details are shown where it stands. Without a record, only a report that reads
     // nothing shows them, once, and its selection may still refuse that.
