@@ -79,7 +79,12 @@ struct TableMembers {
                          [&] { result = place.connectionToLogOn().connection()->setConnectionString(text); });
         return result;
     }
-    static CString DllName(OfTable& place) { return place.table().getConnection().getDllName(); }
+    // A table that was added by its file alone has no driver of its own.
+    static CString DllName(OfTable& place) {
+        const QEObjectRef connection = place.table().getConnection();
+        const CString name = connection.getDllName();
+        return name.empty() && connection.connection()->isFileConnection() ? u"qvdb_sqlite.dll" : name;
+    }
     static void DllName(OfTable& place, TextView name) {
         changeConnection(*place.document(), [&] { place.connectionToLogOn().setDllName(name); });
     }

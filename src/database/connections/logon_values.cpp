@@ -8,14 +8,15 @@ namespace varnock {
 
 namespace {
 
-constexpr TextView serverNames[] = {property_name::dictionaryLocation,
-                                    property_name::serverName,
+// A dictionary is left from where the table was before, unless nothing else is named.
+constexpr TextView serverNames[] = {property_name::serverName,
                                     u"DSN",
                                     u"FILEDSN",
                                     u"Data Source",
                                     u"Server",
                                     u"Database Name",
-                                    u"Repository Object Name"};
+                                    u"Repository Object Name",
+                                    property_name::dictionaryLocation};
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
@@ -97,8 +98,9 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     // Without a server, the database is the file.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
-        if (!place.empty() && place != getProperty(dictionaryLocation))
-            moveTo(place, !info.serverName.empty());
+        const bool isDictionary =
+            place == getProperty(dictionaryLocation) && place == readLogOnInfo().serverName;
+        if (!place.empty() && !isDictionary) moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
         // Without that name, the file is found by one of these.
@@ -175,16 +177,12 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
         for (const std::span<const TextView> names : all) {
             if (std::ranges::any_of(names, isChanged)) setOthers(names);
         }
+        // Beside the name of a server, a file is taken for the one that the report read before.
+        if (isChanged(dataFile) && now != former) setOthers(std::end(all)[-1]);
     }
     // Some drivers would go on with the file beside a data source that is named later.
-    const auto leavesFile = [&] {
-        QEObjectRef moved;
-        if (now == former || !connection_->isFileConnection() || copy(moved)) return false;
-        for (const TextView one : namesOfFile) moved.setProperty(one, now);
-        return !moved.connection_->isFileConnection() || (!isChanged(u"DSN") && namesFile(now));
-    };
-    const bool isSource = std::ranges::any_of(sourceNames, isChanged);
-    if (!wasFile || (!namesPlace && !(isSource && leavesFile()))) return;
+    const bool namesSource = std::ranges::any_of(sourceNames, isChanged) && now != former;
+    if (!wasFile || (!namesPlace && !namesSource)) return;
     setOthers(namesOfFile);
     // The name of a server's database stays beside the file.
     QEProperty* database = getProperties()->find(databaseName);

@@ -798,6 +798,10 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
         table.SetLogOnInfo(namesTheSource ? "" : Server::dataSource, Server::database, Server::user,
                            Server::password);
         EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << driver << namesTheSource;
+        report.Database().DictionaryLocation("/srv/sales.dc5");
+        EXPECT_EQ(table.LogOnServerName(), Server::dataSource);
+        table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(database);
+        EXPECT_GT(printedRows(report).size(), 1) << driver << namesTheSource;
     }
     // Also where only another driver takes it there, and it has records from the file.
     for (const bool isForAll : {false, true}) {
@@ -805,7 +809,9 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
         show(report, "D", {"{Orders.Id}"});
         EXPECT_GT(printedRows(report).size(), 1);
         const auto table = tablesOf(report).Item(1);
+        EXPECT_EQ(table.DllName(), "qvdb_sqlite.dll");
         table.ConnectionProperties().Add("DSN", Server::dataSource);
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr(Server::dataSource));
         table.SetLogOnInfo("", Server::database, Server::user, Server::password);
         if (isForAll) {
             report.Database().ConvertDatabaseDriver("odbc", false);
