@@ -25,6 +25,7 @@ using pageErrors::gridNotFormatted;
 constexpr LONG leastGapBeforePiece = 60;
 // Far beyond any real grid, and safe to add lengths to.
 constexpr GridLength widestGrid = 1 << 29;
+constexpr std::size_t mostLinesOfName = 4;
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
                             std::unique_ptr<PFFormattedReportObject>& formatted,
@@ -117,7 +118,13 @@ bool PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& r
 
     piece_.emplace(gridObject(), true);
     auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
-    while (next != rows.end() && piece_->addBand(content_->values->getRowHeader(*next), room)) ++next;
+    const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
+    for (; next != rows.end(); ++next) {
+        const DSGridHeaderNode& header = content_->values->getRowHeader(*next);
+        if (piece_->addBand(header, room, growthForName(header, arguments))) continue;
+        // On a very low page a row rather loses the end of its name.
+        if (!hasWholePage || !piece_->bands.rows.empty() || !piece_->addBand(header, room)) break;
+    }
 
     if (piece_->size().cy > room || (next != rows.end() && piece_->bands.rows.empty())) {
         piece_.reset();
@@ -125,6 +132,37 @@ bool PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& r
     }
     row = next == rows.end() ? GridProgress::afterRows : *next;
     return true;
+}
+
+LONG PFFormattedGridObject::growthForName(const DSGridHeaderNode& row,
+                                          const FormatArguments& arguments) const {
+    const RDGridGroup& group = *row.getGroup(gridObject());
+    RDFieldObject* const label = group.headerObject();
+    CZDrawContext* const context = arguments.environment.measuringContext();
+    // The names of outer groups have the height of several rows.
+    if (!label || !context || group.getNextGroup() || gridObject().isOlapGrid() ||
+        gridObject().style().indentRowLabels || label->getObjectFormat().hasConditions() ||
+        label->getObjectFormat().rotation != 0 || namedTypeOf(*label, group) != ValueType::string)
+        return 0;
+    CountedPtr<DSFieldDataValue> name;
+    const void* value = nullptr;
+    LogicalFont* const font = label->getFontColour()->font.get();
+    if (row.makeShownValue(gridObject(), label->getFieldFormat(), name) || !name ||
+        plainType(name->valueType()) != ValueType::string || name->getValue(value) || !value || !font ||
+        !context->selectFont(font))
+        return 0;
+    const TextView text(static_cast<const char16_t*>(value));
+    if (context->getTextExtent(text).cx <= label->getWidth()) return 0;
+
+    StyledText styled;
+    const TextStyle style{font};
+    styled.beginParagraph({}, style, true);
+    styled.append(text, style);
+    CountedPtr<const ScriptTextLayout> layout;
+    if (ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)), *context,
+                                 label->getWidth(), layout))
+        return 0;
+    return std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - label->getHeight(), 0);
 }
 
 ErrorNumber PFFormattedGridObject::waitForNextPage(const FormatArguments& arguments) {

@@ -78,6 +78,8 @@ private:
     POINT getBodyCorner() const noexcept {
         return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
     }
+    // What the row needs beyond its designed height so that its name can go on in further lines.
+    LONG growthForName(const DSGridHeaderNode& row, const FormatArguments& arguments) const;
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;

@@ -36,13 +36,14 @@ GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings)
         withRowHeadings ? std::max<LONG>(extents.cx, 0) : design.getGridLineWidth(grid_line::rowHeadersRight);
 }
 
-bool GridPiece::addBand(const DSGridHeaderNode& header, GridLength limit) {
+bool GridPiece::addBand(const DSGridHeaderNode& header, GridLength limit, LONG growth) {
     const GridAxis axis = header.axis;
     const RDGridGroup* const group = header.getGroup(*grid);
     const LONG begin = bands[axis].empty() ? origin[axis]
                                            : bands[axis].back().along.end +
                                                  grid->getGridLineWidth(linesOf(axis).betweenBands);
-    const GridLength end = GridLength{begin} + std::max<LONG>(thicknessOf(axis, group->lineSize()), 0);
+    const GridLength end =
+        GridLength{begin} + std::max<LONG>(thicknessOf(axis, group->lineSize()), 0) + growth;
     if (end + closingRoom(*grid, axis) > limit) return false;
     bands[axis].push_back({&header, group, {begin, static_cast<LONG>(end)}});
     return true;

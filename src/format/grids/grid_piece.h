@@ -97,8 +97,8 @@ struct GridPiece {
     // Without bands yet.
     GridPiece(const RDGridObject& design, bool withRowHeadings);
 
-    // Appends a band if it ends at the limit or before.
-    bool addBand(const DSGridHeaderNode& header, GridLength limit);
+    // Appends a band if it ends at the limit or before. `growth` makes it thicker than designed.
+    bool addBand(const DSGridHeaderNode& header, GridLength limit, LONG growth = 0);
     // Along the axis, from the first band to the last.
     GridSpan cells(GridAxis axis) const noexcept;
     SIZE size() const;

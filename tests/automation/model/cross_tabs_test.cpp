@@ -258,8 +258,21 @@ TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
         exportTo(report, pdf);
         const std::string text = textOfPdf(pdf);
         EXPECT_EQ(std::ranges::count(text, '\f'), 1);
-        EXPECT_THAT(text, testing::AllOf(HasSubstr(name), HasSubstr("Total")));
+        // The name goes on in a second line.
+        EXPECT_THAT(text, testing::AllOf(HasSubstr("Department of Finance"), HasSubstr("Controlling EU"),
+                                         HasSubstr("Total")));
     }
+}
+
+TEST_F(HostCrossTabs, NameTheirFiguresWhereAHostWantsIt) {
+    report.RecordSelectionFormula("{L.Region} = 'East'");
+    addCrossTab("RH", {"{L.Region}"}, {}, "{L.Amount}").SummaryFields().Add("Maximum({L.Weight})");
+    EXPECT_THAT(printedRows(report), testing::Not(testing::Contains(HasSubstr("Max of Weight"))));
+    objectOf<CrossTabObject>(report, "RH", 1).EnableShowSummaryLabels(true);
+    const auto saved = reopened(report);
+    EXPECT_TRUE(objectOf<CrossTabObject>(saved, "RH", 1).EnableShowSummaryLabels());
+    EXPECT_THAT(printedRows(saved), testing::IsSupersetOf({testing::StartsWith("East|Sum of Amount|"),
+                                                           testing::StartsWith("Max of Weight|")}));
 }
 
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
