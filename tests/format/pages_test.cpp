@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "designs.h"
+#include "support/ink.h"
 #include "support/outside_readers.h"
 
 namespace varnock {
@@ -118,6 +119,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.header(1).ownOptions().visible = false;
          },
          "1 1 2 3 3 / 4 4 5 6 6 / 7 7 8 9 9 / 10 10 11 12 12"},
+        {"page header above headers again, behind the hidden end of an inner group",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 3");
+             r.group->repeatGroupHeader = true;
+             designs::groupBy(r, u"@Id");
+             r.footer(2).ownOptions().visible = false;
+             r.details().ownOptions().newPageAfter = true;
+             for (RDSection* section : {&r.pageHeader(), &r.header(1)})
+                 r.addField(r.field(u"@Id"), *section, column(1));
+         },
+         "1 A|1 1 / 2 A|2 2 / 3 A|3 3"},
         {"page header above empty details",
          [](Report& r) {
              r.clear(r.details());
@@ -680,6 +692,24 @@ TEST(Pages, CarryATextOnWithoutLosingACharacter) {
         EXPECT_GT(sales.texts().size(), 2u);
         EXPECT_EQ(shown, toUtf8(whole));
     }
+}
+
+TEST(Pages, KeepTheMarksAboveTheFirstLineOfATextThatGoesOn) {
+    designs::Sales sales(1);
+    sales.setContentSize({6000, 2 * rowHeight});
+    sales.addText(u"\u1EA4\n\u1EA4\n\u1EA4\n\u1EA4", sales.details(), column(0)).formatToChange().canGrow =
+        true;
+    sales.details().ownOptions().keepTogether = false;
+    std::vector<LONG> tops;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        const BitmapPtr paper = whitePaper(600, 100);
+        CZDrawContext context(createBitmapContext(paper));
+        context.setParent(FormatEnvironment(sales.report()).measuringContext());
+        page.drawObjects(context, {0, 300});
+        tops.push_back(inkBox(*paper).top);
+    });
+    EXPECT_GT(tops.size(), 1u);
+    EXPECT_THAT(tops, testing::Each(tops.front()));
 }
 
 class ListeningDocument : public PagedDocument {

@@ -132,6 +132,9 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
             if (ErrorNumber error = findContents(entry, options, shown)) return error;
         }
         if (pendingPage_ && shown) {
+            ResumePoint& point = pendingPage_->start->point;
+            if (cursor_.getPosition() != point.position)
+                point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
             breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
             return errors::none;
         }

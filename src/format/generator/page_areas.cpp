@@ -73,10 +73,8 @@ ErrorNumber PageBuilder::layoutPageFooter() {
     if (!sections.empty() && !sections.back()->isPageArea() &&
         sections.back()->readPosition() != cursor_.getPosition()) {
         earlier.emplace(setup_.source);
-        error = earlier->seek(sections.back()->readPosition(), setup_.statusSink, skip_);
-        earlier->setRunningTotals(sections.back()->runningTotals());
         earlier->pageFlags = cursor_.pageFlags;
-        if (!error) error = announcePage(*earlier);
+        error = moveTo(*earlier, sections.back()->readPosition(), sections.back()->runningTotals());
     }
     RecordCursor& cursor = earlier ? *earlier : cursor_;
     bool fits = true;

@@ -181,6 +181,13 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
     return announcePage(cursor_);
 }
 
+ErrorNumber PageBuilder::moveTo(RecordCursor& cursor, const ReadPosition& position,
+                                const std::shared_ptr<const DSGroupSummaries>& runningTotals) const {
+    if (ErrorNumber error = cursor.seek(position, setup_.statusSink, skip_)) return error;
+    cursor.setRunningTotals(runningTotals);
+    return announcePage(cursor);
+}
+
 ErrorNumber PageBuilder::announcePage(RecordCursor& cursor) const {
     cursor.pageFlags.lacksPageCount = !setup_.pageCount && !setup_.countingOnly;
     cursor.setPageNumber(state_.logicalPageNumber);

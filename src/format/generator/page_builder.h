@@ -105,6 +105,9 @@ private:
     CountedPtr<FLFormulaVariableSet> sharedByOuter() const;
     ErrorNumber openCursor(const ResumePoint& point);
     ErrorNumber returnToStart();
+    // The running totals are those of the record. Variables stay as they are.
+    ErrorNumber moveTo(RecordCursor& cursor, const ReadPosition& position,
+                       const std::shared_ptr<const DSGroupSummaries>& runningTotals) const;
     ErrorNumber announcePage(RecordCursor& cursor) const;
     ErrorNumber layoutColumns();
     ErrorNumber endPage();

@@ -114,11 +114,16 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
     CountedPtr<FLFormulaVariableSet> before;
+    bool isAhead = false;
     const LONG innermost = std::min<LONG>(own - !isInHeader, start_.openLevel);
     for (WORD level = 1; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();
         if (!area.group->repeatGroupHeader || count == 0) continue;
+        if (start_.firstShown && !std::exchange(isAhead, true)) {
+            const auto& [position, runningTotals] = *start_.firstShown;
+            if (ErrorNumber error = moveTo(cursor_, position, runningTotals)) return error;
+        }
         // A subreport can't ask whether its header is repeated, so what it shares stays as it was. The page
         // header comes first, as its own changes last.
         if (!before && std::ranges::any_of(area.sections, &PFSectionWorkEntry::hasSubreports)) {
@@ -135,6 +140,10 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
         const auto shared = FLFormulaVariableSet::create(*before, FLFormulaVariableSet::Mode::sharedOnly);
         if (ErrorNumber error = cursor_.getVariableSet()->copyFrom(shared.get())) return error;
         variables_.reset();
+    }
+    if (isAhead) {
+        if (ErrorNumber error = moveTo(cursor_, start_.position, start_.runningTotals)) return error;
+        if (start_.recordValues) cursor_.restoreRecordSnapshot(*start_.recordValues);
     }
 
     // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.

@@ -7,6 +7,7 @@
 #include "fields/values/display_numbers.h"
 #include "fields/values/stored_parts.h"
 #include "fields/values/value_marks.h"
+#include "format/objects/clip_scope.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
@@ -301,6 +302,9 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
         return;
     RECT box = getContentRect(origin);
+    // The upper half of a divided line stands on the page before.
+    std::optional<ClipScope> clip;
+    if (isSplitAtTop()) clip.emplace(context, box);
     box.top += lowered_ - consumedHeight();
     if (formatter_) {
         RECT bounds;

@@ -32,6 +32,12 @@ struct ResumePoint {
     LONG areaHeight = 0;
     // Groups of deeper levels end before anything more is shown: their headers aren't repeated.
     WORD openLevel = std::numeric_limits<WORD>::max();
+    // Of the first section that is shown, where hidden and blank ones of earlier records come before it.
+    struct Record {
+        ReadPosition position;
+        std::shared_ptr<const DSGroupSummaries> runningTotals;
+    };
+    std::optional<Record> firstShown;
     // Of the objects that the page's end has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
     // The lines and boxes that began before, as formulas had them there.

@@ -316,7 +316,7 @@ void PFSectionFormatter::computeSize(bool isCut) {
                     : std::min(std::max(size.cy, covered.bottom), limit_);
     section_->size_ = size;
     section_->sliceHeight_ = isCut ? limit_ : size.cy;
-    section_->isCutAtTop_ = carried_ > 0 || covered.top < 0;
+    section_->isCutAtTop_ = covered.top < 0;
     section_->needsClip_ = isCut || section_->isCutAtTop_ || covered.left < 0 || covered.right > size.cx ||
                            covered.bottom > size.cy;
 }
