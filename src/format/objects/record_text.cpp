@@ -144,15 +144,17 @@ private:
         return error;
     }
 
-    void appendWhole(const CString& text, ValueType type, const RDFieldFormatInstance& format,
-                     TextStyle style) {
+    void appendWhole(CString text, ValueType type, const RDFieldFormatInstance& format, TextStyle style) {
         CZDrawContext* const context = environment_.measuringContext();
-        if (room_ == longestLength || !staysWhole(type, format) || !context || !style.font)
-            return text_.append(text, style);
-        const WholeText whole =
-            keptWhole(*context, environment_.fonts(), *style.font, text, type, {room_, object_.getHeight()});
-        style.font = whole.font;
-        text_.append(whole.text, style);
+        if (room_ != longestLength && staysWhole(type, format) && context && style.font) {
+            const WholeText whole = keptWhole(*context, environment_.fonts(), *style.font, text, type,
+                                              {room_, object_.getHeight()});
+            style.font = whole.font;
+            text = whole.text;
+        }
+        text_.append(text, style);
+        // A line that ends inside would show another number or time.
+        if (isNumericType(type) || type == ValueType::time) text_.keepTogether(text.view().size());
     }
 
     const RDTextObject& object_;

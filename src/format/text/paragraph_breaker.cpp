@@ -123,7 +123,7 @@ ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG r
     if (end == text_.size() || text_[end] == u'\t') return {start, end, end, false};
 
     const auto isBlank = [&](std::size_t unit) {
-        return text_[unit] != u'\t' && isBreakingSpace(text_[unit]);
+        return text_[unit] != u'\t' && isBreakingSpace(text_[unit]) && !isHardBlank(unit);
     };
     if (!isBlank(end)) end = findBreak(start, end, opensLine);
     while (end < text_.size() && (isBlank(end) || !shaped_.startsCluster(end))) ++end;
@@ -133,12 +133,20 @@ ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG r
     return {start, visibleEnd, end, true};
 }
 
+bool ParagraphBreaker::isHardBlank(std::size_t unit) const {
+    return std::ranges::binary_search(paragraph_->hardBlanks, unit);
+}
+
 std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow, bool opensLine) {
     if (!softBreaks_) softBreaks_ = findSoftBreaks(text_);
+    std::size_t inValue = start;
     for (std::size_t at = overflow; at > start; --at) {
-        if (shaped_.startsCluster(at) && ((*softBreaks_)[at] || isBreakingSpace(text_[at - 1]))) return at;
+        if (!shaped_.startsCluster(at) || !((*softBreaks_)[at] || isBreakingSpace(text_[at - 1]))) continue;
+        if (!isHardBlank(at - 1)) return at;
+        inValue = std::max(inValue, at);
     }
     if (!opensLine) return start;
+    if (inValue > start) return inValue;
     // A word that is wider than the line is cut.
     while (overflow > start && !shaped_.startsCluster(overflow)) --overflow;
     return std::max(overflow, start + 1);

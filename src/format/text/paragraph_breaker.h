@@ -30,6 +30,7 @@ private:
     bool addPiece(bool opensLine, LONG& x);
     Segment fitSegment(std::size_t start, LONG room, bool opensLine);
     std::size_t findBreak(std::size_t start, std::size_t overflow, bool opensLine);
+    bool isHardBlank(std::size_t unit) const;
     void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);
     void addRuns(std::size_t start, std::size_t end, bool hangs);
     void orderRuns(const ScriptTextLayout::Piece& piece);

@@ -53,6 +53,14 @@ void StyledText::append(TextView text, const TextStyle& style) {
     }
 }
 
+void StyledText::keepTogether(std::size_t length) {
+    StyledParagraph& paragraph = paragraphs_.back();
+    const TextView text = paragraph.text;
+    const std::size_t first = text.find_first_not_of(u' ', text.size() - std::min(length, text.size()));
+    for (std::size_t at = first; at < text.find_last_not_of(u' '); ++at)
+        if (text[at] == u' ') paragraph.hardBlanks.push_back(at);
+}
+
 void StyledText::appendContent(const RDTextContent& content, bool joinsLastParagraph) {
     for (const auto& paragraph : content.paragraphs()) {
         if (paragraph->elements().empty()) continue;

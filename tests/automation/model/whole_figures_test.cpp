@@ -58,6 +58,19 @@ TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
     EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("#"), Not(HasSubstr("123"))));
 }
 
+TEST_F(HostFigures, StandInOneLineOfATextAlsoWithBlanksBetweenThousands) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Long", "{Orders.Id} + 12345678");
+    const TextObject text = sectionOf(report, "D").AddTextObject("Sum: ", 0, 0).Width(1400);
+    text.FieldElements().Add(6, "{@Long}");
+    text.FieldElements()[1].ThousandSymbol(" ");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("Sum:"), Not(HasSubstr("12"))));
+    text.CanGrow(true);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("12[^\n]+355[^\n]+[.]00"));
+}
+
 // "11/28/20" would be another day.
 TEST_F(HostFigures, OfDatesAreMarkedToo) {
     const Report report = newReport({"Orders"});
