@@ -59,20 +59,19 @@ private:
         columnWidths_ = widthsOf(designOf(report()));
         workbook_.emplace(columnWidths_);
     }
-    // A page takes all columns, as in the report; only a cross-tab wider than all other rows may take several
-    // pages, unless a second one would have no more than its end.
+    // A page takes all columns, as in the report. What is so wide that nobody could read it then takes
+    // several.
     void end() override {
         const std::int64_t paper =
             std::int64_t{report().paperWidth} - report().leftMargin - report().rightMargin;
-        const std::int64_t width = workbook_->widthOf(widestGrid_);
-        workbook_->writeTo(
-            out(), {.paper = paperCodeOf(report()),
-                    .isLandscape = report().paperWidth > report().paperHeight,
-                    .isOnePageWide = widestGrid_ <= widestRow_ || (width > paper && width < paper * 3 / 2),
-                    .left = report().leftMargin,
-                    .right = report().rightMargin,
-                    .top = report().topMargin,
-                    .bottom = report().bottomMargin});
+        const std::int64_t width = workbook_->widthOf(widestRow_);
+        workbook_->writeTo(out(), {.paper = paperCodeOf(report()),
+                                   .isLandscape = report().paperWidth > report().paperHeight,
+                                   .isOnePageWide = width < paper * 3 / 2,
+                                   .left = report().leftMargin,
+                                   .right = report().rightMargin,
+                                   .top = report().topMargin,
+                                   .bottom = report().bottomMargin});
     }
 
     bool isNamed(const ExportAreaRecord& area) const {
@@ -189,8 +188,7 @@ private:
     }
     void endRow() override {
         if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
-        std::size_t& widest = isRowOfGrid_ ? widestGrid_ : widestRow_;
-        widest = std::max(widest, workbook_->column());
+        widestRow_ = std::max(widestRow_, workbook_->column());
     }
     // A band of colour has no holes where there is nothing to read. Behind the table's columns, it is that of
     // the place at which the next object begins.
@@ -253,10 +251,7 @@ private:
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
-        if (cell.text) {
-            text_ = *cell.text;
-            useLineFeeds(text_);
-        }
+        if (cell.text) takeText(services, cell);
         if (const auto own = places_.find(cell.object); own != places_.end()) {
             const std::size_t first =
                 cell.text ? firstColumnOf(services, *cell.object, own->second) : own->second.column;
@@ -297,6 +292,25 @@ private:
             look.rightToLeft = isReadFromRight(text_);
             workbook_->addText(text_, look);
         }
+    }
+
+    void takeText(const Services& services, const TableCell& cell) {
+        const ObjectRow* const lines = table_.linesOf(*cell.object);
+        if (!lines) {
+            text_ = *cell.text;
+            return useLineFeeds(text_);
+        }
+        text_.clear();
+        for (const ExportObjectRecord* line : *lines) {
+            if (!services.formatOf(*line).shown) continue;
+            if (!text_.empty()) text_ += u'\n';
+            if (line == cell.object) {
+                text_ += *cell.text;
+            } else {
+                appendRuns(text_, services.textOf(*static_cast<const ExportTextRecord*>(line->kindRecord)));
+            }
+        }
+        useLineFeeds(text_);
     }
 
     // Columns that only grids have are as wide as on paper, where their cells need it.
@@ -381,6 +395,7 @@ private:
         if (isNumber(cell.valueType())) {
             number = numberOf(cell.valueType(), cell.value);
             if (!std::isfinite(number)) return false;
+            number = roundedForSheet(number, *formats.number);
             if (formats.number->displayReverseSign) number = -number;
             if (isPercentage(*formats.number)) number = roundToExactDigits(number / 100);
             look.numberFormat = numberFormats_.of(*cell.field, *formats.number);
@@ -426,7 +441,6 @@ private:
     const Services* services_ = nullptr;
     std::int64_t rowMiddle_ = 0;
     std::size_t widestRow_ = 0;
-    std::size_t widestGrid_ = 0;
 };
 
 constexpr ExportFormat plainSheet = formatEntry(u"Excel 8.0 (XLS)", laidOut, exportKindRecords);

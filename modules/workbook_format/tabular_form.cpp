@@ -1,6 +1,7 @@
 #include "workbook_format/tabular_form.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "kit/plain_values.h"
 
@@ -18,6 +19,33 @@ bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area
 bool standsAbove(const ExportObjectRecord& heading, const ExportObjectRecord& value) {
     const auto rightOf = [](const auto& one) { return std::int64_t{one.left} + one.width; };
     return heading.left < rightOf(value) && value.left < rightOf(heading);
+}
+
+const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
+    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
+    if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
+    const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
+    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
+}
+
+// Whether the line and its neighbour, which has headings, are read as one. A title has a font or a place of
+// its own, or is alone in its line.
+bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
+    const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
+    const bool isAbove = line[0]->top < neighbour[0]->top;
+    const ObjectRow& upper = isAbove ? line : neighbour;
+    const ObjectRow& lower = isAbove ? neighbour : line;
+    const std::int64_t gap = (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
+                             std::ranges::max(upper | std::views::transform(bottomOf));
+    if (line.size() < 2 || gap > lower[0]->height / 4) return false;
+    const auto isText = [](const auto* one) { return one->kind == exportTextObject; };
+    if (!std::ranges::all_of(line, isText)) return false;
+    const auto heading = std::ranges::find_if(neighbour, isText);
+    const ExportFontRecord* const font = heading == neighbour.end() ? nullptr : fontOf(**heading);
+    return font && std::ranges::all_of(line, [&](const auto* one) {
+               const ExportFontRecord* const own = fontOf(*one);
+               return own && own->sizeInTwips == font->sizeInTwips && own->font.weight == font->font.weight;
+           });
 }
 
 }  // namespace
@@ -38,9 +66,28 @@ TabularForm::TabularForm(TableDesign& design) {
         return !values.empty() &&
                std::ranges::none_of(values, [&](const auto* value) { return standsAbove(*heading, *value); });
     });
+    joinLines(headings, values);
     for (TableDesign::Section& section : design.sections()) {
         if (hasHeadings(*section.record) && !headings.empty()) section.rows.emplace_back(std::move(headings));
     }
+}
+
+void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
+    for (const ObjectRow& line : furtherLines_) {
+        for (const ExportObjectRecord* text : line) {
+            const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
+            if (std::ranges::none_of(headings, isInItsPlace)) {
+                if (std::ranges::any_of(values, isInItsPlace)) headings.push_back(text);
+                continue;
+            }
+            for (const ExportObjectRecord* heading : headings | std::views::filter(isInItsPlace)) {
+                ObjectRow& lines = linesOf_.try_emplace(heading, ObjectRow{heading}).first->second;
+                lines.push_back(text);
+                std::ranges::stable_sort(lines, {}, &ExportObjectRecord::top);
+            }
+        }
+    }
+    std::ranges::stable_sort(headings, {}, &ExportObjectRecord::left);
 }
 
 void TabularForm::findGroups(const TableDesign& design) {
@@ -72,8 +119,8 @@ ObjectRow TabularForm::clearOthers(TableDesign& design, std::size_t columnCount)
         }
         const bool isOfPage = area.code == exportPageHeader;
         const bool isHeader = isOfPage || area.code == exportReportHeader || area.code == exportGroupHeader;
-        for (TableDesign::Row& row : section.rows) {
-            ObjectRow texts = std::move(row.objects);
+        for (std::size_t i = 0; i < section.rows.size(); ++i) {
+            ObjectRow texts = section.rows[i].objects;
             std::erase_if(texts, [&](const auto* one) { return !mayBeHeading(*one, area); });
             // Outside of the page header, a few texts are rather a title or the name of a group.
             if (!isHeader || texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
@@ -81,6 +128,14 @@ ObjectRow TabularForm::clearOthers(TableDesign& design, std::size_t columnCount)
             headings = std::move(texts);
             headingArea_ = &area;
             headingSection_ = section.record;
+            furtherLines_.clear();
+            for (std::size_t at = i;
+                 at > 0 && goesOn(section.rows[at - 1].objects, section.rows[at].objects);)
+                furtherLines_.push_back(section.rows[--at].objects);
+            for (std::size_t at = i + 1;
+                 at < section.rows.size() && goesOn(section.rows[at].objects, section.rows[at - 1].objects);
+                 ++at)
+                furtherLines_.push_back(section.rows[at].objects);
         }
         section.rows.clear();
         section.blocks.clear();

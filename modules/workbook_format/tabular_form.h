@@ -19,15 +19,24 @@ public:
     }
     bool hasHeadings(const ExportAreaRecord& area) const { return &area == headingArea_; }
     bool hasHeadings(const ExportSectionRecord& section) const { return &section == headingSection_; }
+    // From top to bottom, where the heading has several; else null.
+    const ObjectRow* linesOf(const ExportObjectRecord& heading) const {
+        const auto found = linesOf_.find(&heading);
+        return found == linesOf_.end() ? nullptr : &found->second;
+    }
 
 private:
     void findGroups(const TableDesign& design);
     // Answers the headings.
     ObjectRow clearOthers(TableDesign& design, std::size_t columnCount);
+    void joinLines(ObjectRow& headings, const ObjectRow& values);
 
     const ExportAreaRecord* groups_ = nullptr;
     const ExportAreaRecord* headingArea_ = nullptr;
     const ExportSectionRecord* headingSection_ = nullptr;
+    // Above and below the headings, from the nearest on.
+    std::vector<ObjectRow> furtherLines_;
+    std::unordered_map<const ExportObjectRecord*, ObjectRow> linesOf_;
 };
 
 }  // namespace varnock::kit

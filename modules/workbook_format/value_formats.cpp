@@ -1,8 +1,10 @@
 #include "workbook_format/value_formats.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
+#include "platform/base/exact_number.h"
 #include "platform/text/string.h"
 
 namespace varnock::kit {
@@ -44,12 +46,6 @@ std::u16string withSign(const std::u16string& number, const ExportNumberFormatRe
         default:
             return u"\\-" + number;
     }
-}
-
-// With year, month and day. Nobody knows here on which side of them a weekday stands.
-bool isWholeDate(const ExportDateFormatRecord& format) {
-    constexpr std::uint16_t noYear = 2, noMonth = 4, noDay = 2;
-    return format.yearType < noYear && format.monthType < noMonth && format.dayType < noDay;
 }
 
 std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
@@ -97,6 +93,13 @@ bool isPercentage(const ExportNumberFormatRecord& format) {
            std::ranges::find(signs, TextView(format.currencySymbol)) != std::end(signs);
 }
 
+double roundedForSheet(double number, const ExportNumberFormatRecord& format) {
+    constexpr int lastFromFiveDecimals = 12;
+    const int decimals = format.rounding <= lastFromFiveDecimals ? 6 - format.rounding : format.rounding - 7;
+    if (decimals >= format.decimalPlaces) return number;
+    return withPointMoved(std::round(withPointMoved(number, decimals)), -decimals) + 0.0;
+}
+
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
     std::u16string number = format.thousandsSeparators ? u"#,##" : u"";
     number += format.useLeadingZero || format.decimalPlaces == 0 ? u'0' : u'#';
@@ -140,14 +143,9 @@ std::u16string truthFormatOf(const Services& services, const ExportFieldValueRec
 
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats) {
     enum { dateThenTime, timeThenDate, dateOnly, timeOnly };
-    constexpr std::uint16_t ownForm = 2;
-    const bool isDateTime = type == exportDateTime;
-    const bool isOwn = (isDateTime && !formats.common->useSystemDefaults) ||
-                       (moment.day && formats.date->systemDefaultType == ownForm);
-    const std::uint16_t order = isDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
-    const std::u16string date = !moment.day || order == timeOnly       ? u""
-                                : isOwn || !isWholeDate(*formats.date) ? dateFormatOf(*formats.date)
-                                                                       : u"yyyy\\-mm\\-dd";
+    const std::uint16_t order =
+        type == exportDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
+    const std::u16string date = !moment.day || order == timeOnly ? u"" : dateFormatOf(*formats.date);
     const std::u16string time = !moment.seconds || order == dateOnly ? u"" : timeFormatOf(*formats.time);
     const auto& [first, second] = order == timeThenDate ? std::tie(time, date) : std::tie(date, time);
 
@@ -157,7 +155,7 @@ std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const Ex
                                     (first.ends_with(u'm') && second.starts_with(u's'));
     if (hasLoneMinutes || hasMonthBesideTime) return {};
     if (first.empty() || second.empty()) return first + second;
-    return first + (isOwn ? literalIn(formats.dateTime->separator) : u" ") + second;
+    return first + literalIn(formats.dateTime->separator) + second;
 }
 
 }  // namespace varnock::kit

@@ -11,6 +11,8 @@ namespace varnock::kit {
 
 // Whether a spreadsheet shows the number times 100, as it does with every "%".
 bool isPercentage(const ExportNumberFormatRecord& format);
+// A spreadsheet's format can't round more coarsely than the decimals that it shows.
+double roundedForSheet(double number, const ExportNumberFormatRecord& format);
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
 // Makes a field's format anew only where it differs from that of the record before: formulas and hosts may
 // change it.
@@ -29,8 +31,7 @@ private:
 };
 // Shows 1 and 0 as the words that the field has at the present record for true and false.
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field);
-// For values of `type` with the parts of `moment`. Whole dates without a form of their own are written as ISO
-// does. Empty where the value has to be a text.
+// For values of `type` with the parts of `moment`. Empty where the value has to be a text.
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats);
 
 }  // namespace varnock::kit

@@ -94,6 +94,8 @@ while at < len(data):
               "-|-|-|-|Thank you\n"
               "one page wide\nmargin 1.0\nmargin 0.5\npaper 9 100 1 1 0 0\n");
 
+    // Several pages wide.
+    report.RecordSelectionFormula("{Orders.Id} < 10040");
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.ColumnGroups().Add("{Orders.Id}");
     crossTab.SummaryFields().Add("{Orders.Quantity}");
@@ -159,6 +161,8 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
     add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
     // A price in full, a share that a spreadsheet can reckon with, and truths that it can count.
     add("0.007");
+    // What a sheet can't round by itself.
+    add("-12345.67").RoundingType(host::qvRoundToHundred);
     add("31.66")
         .CurrencySymbol(" %")
         .CurrencySymbolType(host::qvCSTFloatingSymbol)
@@ -180,10 +184,11 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "-5.0 #,##0.00\\€\n"
               "-5.0 \\€* #,##0.00;\\€* \\-#,##0.00\n"
               "0.007 #,##0.00\n"
+              "-12300.0 #,##0.00\n"
               "0.3166 #,##0.00\\ %\n"
               "1.0 \\Y\\e\\s;\\Y\\e\\s;\\N\\o\n"
               "0.0 \\T;\\T;\\F\n"
-              "45723.378541666665 yyyy\\-mm\\-dd h:mm:ss AM/PM\n"
+              "45723.378541666665 m\\/d\\/yyyy\\ \\ h:mm:ss AM/PM\n"
               "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
 }
 
@@ -213,12 +218,13 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
         .MinuteType(host::qvNoMinute)
         .SecondType(host::qvNumericNoSecond);
     addTime().HourType(host::qvNoHour).SecondType(host::qvNumericNoSecond);
-    EXPECT_EQ(read(R"(
+    EXPECT_EQ(
+        read(R"(
 for cell in sheet.row(0):
     form = book.format_map[book.xf_list[cell.xf_index].format_key].format_str
     print(repr(cell.value) if cell.ctype == xlrd.XL_CELL_TEXT else form.replace('\\', '')))"),
-              "yyyy-mm-dd\nm.yyyy\nm/d\nm/d/yy\nddd\"\"d/m/yyyy\ndddd\nmm:ss\nyyyy-mm-dd\nh:mm AM/PM\n' 9  "
-              "3/7/2025'\n'05'\n");
+        "dddd, mmmm d, yyyy\nm.yyyy\nm/d\nm/d/yy\nddd\"\"d/m/yyyy\ndddd\nmm:ss\nm/d/yyyy\nh:mm AM/PM\n' 9  "
+        "3/7/2025'\n'05'\n");
 }
 
 TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
@@ -385,6 +391,25 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
     report.Areas().Item("D").HideForDrillDown(true);
     EXPECT_EQ(read("for row in sheet.get_rows(): print(*(cell.value for cell in row))"),
               "Number Sold\n10001.0 21.0\n10002.0 37.0\n");
+}
+
+TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
+    const auto header = sectionOf(report, "PH");
+    auto addLine = [&, top = 0](std::initializer_list<std::pair<const char*, int>> texts) mutable {
+        int left = 0;
+        for (const auto& [text, width] : texts) {
+            if (*text) header.AddTextObject(text, left, top).Width(width).Height(240);
+            left += width;
+        }
+        top += 240;
+    };
+    addLine({{"Orders of March", 2000}});
+    addLine({{"Order", 1400}, {"One piece", 2800}});
+    addLine({{"", 1400}, {"Quantity", 1400}, {"Price", 1400}, {"Total", 1400}});
+    for (const char* field : {"{Orders.Id}", "{Orders.Quantity}", "{Orders.Price}", "1"}) add(field);
+    report.ExportOptions().ExcelUseTabularFormat(true);
+    EXPECT_EQ(read("print(sheet.row_values(0), sheet.nrows)"),
+              "['Order', 'One piece\\nQuantity', 'One piece\\nPrice', 'Total'] 2\n");
 }
 
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
