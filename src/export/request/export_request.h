@@ -148,7 +148,7 @@ private:
     HRESULT exportByOptions(ExportOptionValues& options, const PageRequestContext* view, const IID& caller);
     HRESULT runExport(const PageRequestContext* view, const BoundModules& modules, const IID& caller);
     HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
-    HRESULT writePageFile(const PageRequestContext* view, LONG page, const CZMapDWordToDWord& options,
+    HRESULT writePageFile(const PageRequestContext* view, LONG page, CZMapDWordToDWord& options,
                           CZTempFile& file, const IID& caller);
     // DISP_E_BADINDEX for a page behind the last one, in whose place the last was reached.
     HRESULT requirePage(HRESULT result, LONG wanted, DWORD reached);

@@ -130,8 +130,10 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, 
     return writePageFile(view, page, options, file, caller);
 }
 
-HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page,
-                                     const CZMapDWordToDWord& options, CZTempFile& file, const IID& caller) {
+HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CZMapDWordToDWord& options,
+                                     CZTempFile& file, const IID& caller) {
+    // Hosts may wish for others.
+    options.setAt(pageOption::image, pageOption::bitmapImages);
     PageDataResult written;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
         if (ErrorNumber error = file.createTemporary()) return error;

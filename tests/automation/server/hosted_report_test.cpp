@@ -488,12 +488,15 @@ TEST_F(ReportForHosts, FailsWhoWalksOverPagesThatCanNotBeMade) {
                 HasSubstr("Division by zero"));
 }
 
-TEST_F(ReportForHosts, HasItsPicturesAsBitmapsInPageData) {
+TEST_F(ReportForHosts, HasItsPicturesAsBitmapsInPageDataWhateverHostsWishFor) {
     const PageEngine engine = report.PageEngine();
-    EXPECT_EQ(engine.ImageOptions(), qvDIBImageType);
-    engine.ImageOptions(qvJPEGImageType);
     const auto page = engine.CreatePageGenerator(arrayOf()).Pages().Item(1);
-    EXPECT_THAT(failureOf([&] { page.RenderEPF(qvUISafeArrayType); }).text, HasSubstr("set ImageOptions to"));
+    const auto render = [&] { return page.RenderEPF(qvUISafeArrayType).as<std::string>(); };
+    EXPECT_EQ(engine.ImageOptions(), qvDIBImageType);
+    const std::string data = render();
+    engine.ImageOptions(qvJPEGImageType);
+    EXPECT_EQ(engine.ImageOptions(), qvJPEGImageType);
+    EXPECT_EQ(render(), data);
 }
 
 TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
