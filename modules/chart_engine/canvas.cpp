@@ -101,8 +101,35 @@ std::size_t Canvas::sharedBeginning(TextView name) const {
 }
 
 CString Canvas::fitted(TextView text, const Font& font, double width) {
-    text = trimmed(text);
-    return fitted(text, font, width, sharedBeginning(text));
+    return fittedRest(trimmed(text), 0, font, width);
+}
+
+CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, double width) {
+    const auto usual = [&](TextView of) {
+        const std::size_t shared = sharedBeginning(of);
+        return fitted(of.substr(from), font, width, shared - std::min(shared, from));
+    };
+    const CString shown = usual(name);
+    // More names than this aren't read one by one.
+    constexpr std::size_t mostNames = 100;
+    const std::size_t dots = shown.view().find(u'…'), shared = sharedBeginning(name);
+    if (dots == TextView::npos || names_.size() > mostNames) return shown;
+    // "North, red, 1" and "South, red, 1" differ before the part that tells each from its neighbour.
+    for (const TextView other : names_) {
+        const auto place = std::size_t(std::ranges::mismatch(name, other).in1 - name.begin());
+        if (place < from || place >= shared || usual(other) != shown) continue;
+        const std::size_t word = std::max(name.find_last_of(u' ', place) + 1, from);
+        for (std::size_t end = std::min(name.find(u' ', place), name.size()); end > place; --end) {
+            const CString ending =
+                CString(word > from ? u"…" : u"") + name.substr(word, end - word) + shown.view().substr(dots);
+            const double room = width - widthOf(ending, font);
+            if (room < 0) continue;
+            std::size_t kept = std::min(word - from, dots);
+            while (kept > 0 && widthOf(name.substr(from, kept), font) > room) --kept;
+            return CString(trimmed(name.substr(from, kept))) + ending;
+        }
+    }
+    return shown;
 }
 
 CString Canvas::fitted(TextView text, const Font& font, double width, std::size_t shared) {
@@ -166,7 +193,9 @@ std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double wid
         }
         isLost |= widthOf(text.substr(0, length), font) > width;
         const auto before = std::size_t(text.data() - whole.data());
-        lines.push_back(fitted(text.substr(0, length), font, width, shared - std::min(shared, before)));
+        lines.push_back(length == text.size()
+                            ? fittedRest(whole, before, font, width)
+                            : fitted(text.substr(0, length), font, width, shared - std::min(shared, before)));
         text = trimmed(text.substr(length));
     }
     if (isWhole) *isWhole = !isLost;

@@ -95,6 +95,8 @@ public:
 private:
     // How much of a name another one has, too; 0 for other texts.
     std::size_t sharedBeginning(TextView name) const;
+    // The last line of a name, which begins there.
+    CString fittedRest(TextView name, std::size_t from, const Font& font, double width);
     CString fitted(TextView text, const Font& font, double width, std::size_t shared);
 
     const Graph& graph_;

@@ -169,6 +169,13 @@ TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoomAndElseWhatTellsThem
     pie.Width(4500);
     exportTo(pies, pdf);
     EXPECT_THAT(textOfPdf(pdf, "-raw"), AllOf(HasSubstr("…Con"), HasSubstr("…Cul")));
+
+    runSqlite(database,
+              "DELETE FROM Depts; INSERT INTO Depts SELECT 'Sales Office ' || p.value || ' Household Goods ' "
+              "|| n.value, 5 FROM json_each('[\"North\", \"South\"]') p, generate_series(1, 2) n");
+    exportTo(pies.DiscardSavedData(), pdf);
+    for (const char* name : {"…North…1", "…North…2", "…South…1", "…South…2"})
+        EXPECT_THAT(textOfPdf(pdf, "-raw"), HasSubstr(name));
 }
 
 TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
