@@ -165,6 +165,32 @@ TEST(SqlExpressions, EscapeByBackslashesForMySqlOnly) {
     EXPECT_EQ(renamed(u"a.x || 'it\\'s a.x' || a.y", u"`b`"), u"`b`.x || 'it\\'s a.x' || `b`.y");
 }
 
+TEST(SqlExpressions, HaveTheMarksOfADatabaseThatIsOutOfReach) {
+    const std::pair<TextView, TextView> cases[] = {{u"MariaDB Unicode", u"`Sales`"},
+                                                   {u"PostgreSQL Unicode", u"\"Sales\""}};
+    for (const auto& [driver, quoted] : cases) {
+        QEObjectRef connection;
+        ASSERT_EQ(QEObjectRef::create(nullptr, connection), errors::none);
+        connection.setDllName(u"odbc");
+        connection.setProperty(u"Driver", driver);
+        EXPECT_EQ(connection.quoteName(u"Sales"), quoted);
+    }
+}
+
+TEST(SqlClauses, AHostsTablesFollowANewAlias) {
+    const std::pair<TextView, TextView> cases[] = {
+        {u"\"Buyer\" \"Buyer\" JOIN \"Lines\" \"Lines\" ON (\"Buyer\".\"Id\"=Buyer.x)",
+         u"\"Buyer\" \"New\" JOIN \"Lines\" \"Lines\" ON (\"New\".\"Id\"=<new>.x)"},
+        {u"Buyer.Lines l, (\"Buyer\".\"Buyer\" AS \"Buyer\" JOIN Buyer.a ON l.x=\"Buyer\".x)",
+         u"Buyer.Lines l, (\"Buyer\".\"Buyer\" AS \"New\" JOIN Buyer.a ON l.x=\"New\".x)"},
+        {u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"Buyer\"",
+         u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"New\""},
+        // Another table might have the new name.
+        {u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a", u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a"}};
+    for (const auto& [text, renamed] : cases)
+        EXPECT_EQ(renameTableInFromClause(text, u"Buyer", u"New", [] { return u"<new>"; }), renamed);
+}
+
 TEST(LinkPlan, PutsLinksInOrder) {
     // "AB" is an inner join from A to B, "ab" an outer one.
     const std::tuple<std::string, LinkOptions, std::string> cases[] = {

@@ -2,6 +2,7 @@
 
 #include "query_engine/connections/logon_pages.h"
 #include "query_engine/drivers/odbc_link.h"
+#include "query_engine/drivers/odbc_registry.h"
 #include "query_engine/drivers/sqlite_link.h"
 #include "query_engine/failure.h"
 #include "query_engine/rows/host_rows.h"
@@ -53,6 +54,16 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
         if (same->length != old.length) changes |= QETableChanges::lengthChanged;
     }
     return kept < now.size() ? changes | QETableChanges::added : changes;
+}
+
+// Drivers tell how a database marks names also while it can't be reached.
+std::optional<Dialect> closedDialect(const Settings& settings) {
+    if (settings.kind == DriverKind::sqlite) return Dialect(u'"');
+    if (settings.kind != DriverKind::odbc) return {};
+    const OdbcDriverEntry driver = findOdbcDriver(settings);
+    if (driver.hasInFileName(u"maodbc") || driver.hasInFileName(u"myodbc")) return Dialect(u'`');
+    if (driver.hasInFileName(u"psqlodbc") || driver.isSqlite()) return Dialect(u'"');
+    return {};
 }
 
 }  // namespace
@@ -199,7 +210,10 @@ HRESULT Connection::getInformation(TextView name, bool& value) {
 }
 
 HRESULT Connection::quoteName(TextView name, CString& quoted) {
-    return answering([&] { quoted = link()->dialect()->quoted(name); });
+    return answering([&] {
+        const std::optional<Dialect> known = openLink() ? std::nullopt : closedDialect(settings());
+        quoted = known ? known->quoted(name) : link()->dialect()->quoted(name);
+    });
 }
 
 HRESULT Connection::open() {

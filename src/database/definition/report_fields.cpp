@@ -227,7 +227,10 @@ void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, Tex
         expression.setSQLText(renamed(expression.sqlText()));
     }
     // A FROM clause of the host's own gives the tables names itself.
-    if (hostClauses.from.changed) return;
+    if (SQLQueryChangeRecord::Entry& from = hostClauses.from; from.changed) {
+        const CString own = renameTableInFromClause(from.text, oldAlias, table.getAlias(), quotedAlias);
+        if (std::exchange(from.text, own) == own) return;
+    }
     for (SQLQueryChangeRecord::Entry* clause : {&hostClauses.where, &hostClauses.orderBy})
         clause->text = renamed(clause->text);
 }

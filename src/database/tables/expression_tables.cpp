@@ -64,16 +64,25 @@ bool isAlias(const SqlToken& token) {
                      u"intersect", u"limit", u"offset", u"fetch", u"for", u"window"});
 }
 
-std::vector<NamePlace> findQualifiers(TextView expression, TextView table, bool forMySql) {
+// Without blanks and comments. A backslash in a literal matters for MySQL only.
+std::vector<SqlToken> tokensOf(TextView text, bool forMySql) {
     std::vector<SqlToken> tokens;
-    while (!expression.empty()) {
-        const SqlToken token = forMySql ? firstMySqlToken(expression) : firstSqlToken(expression);
-        expression.remove_prefix(token.text.size());
+    while (!text.empty()) {
+        const SqlToken token = forMySql ? firstMySqlToken(text) : firstSqlToken(text);
+        text.remove_prefix(token.text.size());
         if (token.kind == SqlToken::Kind::code || token.kind == SqlToken::Kind::quoted ||
             token.kind == SqlToken::Kind::literal) {
             tokens.push_back(token);
         }
     }
+    return tokens;
+}
+
+bool isName(const SqlToken& token, TextView name) {
+    return isSameEngineName(isQuotedName(token) ? withoutMarks(token.text) : CString(token.text), name);
+}
+
+std::vector<NamePlace> findQualifiers(const std::vector<SqlToken>& tokens, TextView table) {
     const auto isPoint = [&](std::size_t i) { return i < tokens.size() && tokens[i].text == u"."; };
     std::vector<NamePlace> names;
     std::vector<NestedQuery> open{{0}};
@@ -89,7 +98,7 @@ std::vector<NamePlace> findQualifiers(TextView expression, TextView table, bool 
             open.back().namesTables = true;
         } else if (endsTables(text)) {
             open.back().namesTables = false;
-        } else if (isSameEngineName(isQuoted ? withoutMarks(text) : CString(text), table)) {
+        } else if (isName(tokens[i], table)) {
             if (!isPoint(i + 1)) {
                 const bool hasAlias = i + 1 < tokens.size() && isAlias(tokens[i + 1]);
                 open.back().hasOwnTable |= open.back().namesTables && !hasAlias;
@@ -101,20 +110,63 @@ std::vector<NamePlace> findQualifiers(TextView expression, TextView table, bool 
     return names;
 }
 
-}  // namespace
+// Where a FROM clause gives `table` its name, and where its conditions use that. Empty where it doesn't, or
+// not in marks: what might be the name of another table stays.
+std::vector<NamePlace> findAlias(const std::vector<SqlToken>& tokens, TextView table) {
+    std::vector<NamePlace> names;
+    bool isGiven = false;
+    std::size_t depth = 0, depthOfQuery = 0;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        const TextView text = tokens[i].text;
+        if (text == u"(") ++depth;
+        if (text == u")" && depth > 0 && depth-- == depthOfQuery) depthOfQuery = 0;
+        if (depthOfQuery == 0 && isAnyOf(text, {u"select"})) depthOfQuery = depth;
+        if (i == 0 || depthOfQuery > 0 || !isName(tokens[i], table)) continue;
+        const bool isQuoted = isQuotedName(tokens[i]);
+        if (i + 1 == tokens.size() || tokens[i + 1].text != u".") {
+            const SqlToken& before = tokens[i - 1];
+            if (!isQuoted || !(isQuotedName(before) || isAnyOf(before.text, {u"as", u")"}))) continue;
+            isGiven = true;
+        } else {
+            std::size_t first = i;
+            while (first > 0 && tokens[first - 1].text == u"(") --first;
+            const bool isSchema = first == 0 || isAnyOf(tokens[first - 1].text, {u"join", u"straight_join",
+                                                                                 u",", u"only", u"lateral"});
+            if (isSchema || tokens[i - 1].text == u".") continue;
+        }
+        names.push_back({text, isQuoted});
+    }
+    return isGiven ? names : std::vector<NamePlace>();
+}
 
-CString renameTableInExpression(TextView expression, TextView oldName, TextView newName,
-                                const std::function<CString()>& quoted) {
+CString withNewName(TextView text, const std::vector<NamePlace>& places, TextView newName,
+                    const std::function<CString()>& quoted) {
     CString result;
-    const char16_t* copied = expression.data();
-    // Only there a backslash in a literal matters.
-    const bool forMySql = expression.find(u'\\') != TextView::npos && quoted().view().starts_with(u'`');
-    for (const NamePlace& name : findQualifiers(expression, oldName, forMySql)) {
+    const char16_t* copied = text.data();
+    for (const NamePlace& name : places) {
         result += TextView(copied, static_cast<std::size_t>(name.text.data() - copied));
         result += name.isQuoted ? inMarks(newName, name.text.front(), name.text.back()) : quoted();
         copied = name.text.data() + name.text.size();
     }
-    return result + expression.substr(static_cast<std::size_t>(copied - expression.data()));
+    return result + text.substr(static_cast<std::size_t>(copied - text.data()));
+}
+
+bool isForMySql(TextView text, const std::function<CString()>& quoted) {
+    return text.find(u'\\') != TextView::npos && quoted().view().starts_with(u'`');
+}
+
+}  // namespace
+
+CString renameTableInExpression(TextView expression, TextView oldName, TextView newName,
+                                const std::function<CString()>& quoted) {
+    const std::vector<SqlToken> tokens = tokensOf(expression, isForMySql(expression, quoted));
+    return withNewName(expression, findQualifiers(tokens, oldName), newName, quoted);
+}
+
+CString renameTableInFromClause(TextView clause, TextView oldName, TextView newName,
+                                const std::function<CString()>& quoted) {
+    const std::vector<SqlToken> tokens = tokensOf(clause, isForMySql(clause, quoted));
+    return withNewName(clause, findAlias(tokens, oldName), newName, quoted);
 }
 
 }  // namespace varnock

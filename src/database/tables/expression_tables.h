@@ -12,5 +12,8 @@ namespace varnock {
 // table.
 CString renameTableInExpression(TextView expression, TextView oldName, TextView newName,
                                 const std::function<CString()>& quoted);
+// The same for a host's FROM clause. Unchanged where that doesn't give the table its old name in marks.
+CString renameTableInFromClause(TextView clause, TextView oldName, TextView newName,
+                                const std::function<CString()>& quoted);
 
 }  // namespace varnock
