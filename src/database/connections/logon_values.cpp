@@ -23,6 +23,7 @@ constexpr TextView databaseNames[] = {
 constexpr TextView sourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
 // Where a driver is named in place of a data source.
 constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
+constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName, u"Data Source"};
 constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 
 CString firstPropertyOf(const QEObjectRef& connection, std::span<const TextView> names) {
@@ -180,9 +181,20 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
         // Beside the name of a server, a file is taken for the one that the report read before.
         if (isChanged(dataFile) && now != former) setOthers(std::end(all)[-1]);
     }
-    // Some drivers would go on with the file beside a data source that is named later.
-    const bool namesSource = std::ranges::any_of(sourceNames, isChanged) && now != former;
-    if (!wasFile || (!namesPlace && !namesSource)) return;
+    if (!wasFile) return;
+    // Its server may have no name of its own that would take the file's place.
+    if (isChanged(u"Driver") && now != former && now.findNoCase(u"sqlite") < 0) {
+        const CString file = firstPropertyOf(*this, fileNames);
+        if (getDllName().empty()) setDllName(u"sqlite");
+        for (const QEPropertyPtr& property : getProperties()->items) {
+            if (!file.empty() && property->text() == file) property->setValue({});
+        }
+        return;
+    }
+    // Some drivers would go on with the file beside a data source or another file that is named later.
+    const bool namesSource = std::ranges::any_of(sourceNames, isChanged) ||
+                             (std::ranges::any_of(databaseNames, isChanged) && namesFile(now));
+    if (!namesPlace && !(namesSource && now != former)) return;
     setOthers(namesOfFile);
     // The name of a server's database stays beside the file.
     QEProperty* database = getProperties()->find(databaseName);

@@ -806,6 +806,17 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
         table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(database);
         EXPECT_GT(printedRows(report).size(), 1) << driver << namesTheSource;
     }
+    // Also without a data source.
+    report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    report.Database().ConvertDatabaseDriver("qvdb_ado.dll", false);
+    const auto moved = tablesOf(report).Item(1);
+    for (const auto& [name, value] : {std::pair("Driver", std::string("PostgreSQL Unicode")),
+                                      {"Servername", sharedPostgresCluster().socketFolder()},
+                                      {"Database", Server::database}})
+        moved.ConnectionProperties().Add(name, value);
+    moved.SetLogOnInfo("", "", Server::user, Server::password);
+    EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"});
     // Also where only another driver takes it there, and it has records from the file.
     for (const bool isForAll : {false, true}) {
         report = newReport({"Orders"});
