@@ -73,12 +73,12 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
 
 std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
     constexpr std::uint16_t twelveHours = 0;
-    constexpr std::uint16_t leftOut = 2;
+    constexpr std::uint16_t withLeadingZero = 0, leftOut = 2;
     std::u16string picture;
     const auto add = [&picture](std::uint16_t type, TextView part) {
         if (type != leftOut) picture.append(picture.empty() ? u"" : u":").append(part);
     };
-    add(format.hourType, u"h");
+    add(format.hourType, format.hourType == withLeadingZero ? u"hh" : u"h");
     add(format.minuteType, u"mm");
     add(format.secondType, u"ss");
     return picture + (format.timeBase == twelveHours ? u" AM/PM" : u"");

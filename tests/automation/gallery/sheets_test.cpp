@@ -175,7 +175,8 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
         .DateOrder(host::qvDayMonthYear)
         .DateFirstSeparator(".")
         .DateSecondSeparator(".")
-        .TimeBase(host::qv24Hour);
+        .TimeBase(host::qv24Hour)
+        .HourType(host::qvNumericHour);
     EXPECT_EQ(read("for cell in sheet.row(0): "
                    "print(cell.value, book.format_map[book.xf_list[cell.xf_index].format_key].format_str)"),
               "-5.0 #,##0.00;#,##0.00\n"
@@ -189,7 +190,7 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "1.0 \\Y\\e\\s;\\Y\\e\\s;\\N\\o\n"
               "0.0 \\T;\\T;\\F\n"
               "45723.378541666665 m\\/d\\/yyyy\\ \\ h:mm:ss AM/PM\n"
-              "45723.378541666665 d\\.m\\.yyyy\\ \\ h:mm:ss\n");
+              "45723.378541666665 d\\.m\\.yyyy\\ \\ hh:mm:ss\n");
 }
 
 TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
