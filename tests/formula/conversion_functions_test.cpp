@@ -42,26 +42,28 @@ TEST_F(Conversions, WriteValuesAsText) {
 }
 
 TEST_F(Conversions, ReadNumbers) {
-    const std::pair<const char16_t*, double> cases[] = {{u"ToNumber (\"1,234.50\")", 1234.5},
-                                                        {u"CDbl (\"(12)\")", -12},
-                                                        {u"ToNumber (\"12-\")", -12},
-                                                        {u"ToNumber (\"$ 5\")", 5},
-                                                        {u"ToNumber (\"-$5\")", -5},
-                                                        {u"ToNumber (\"1,,2\")", 12},
-                                                        {u"ToNumber (\".5\")", 0.5},
-                                                        {u"ToNumber (True)", 1},
-                                                        {u"ToNumber ($3)", 3},
-                                                        {u"Val (\"12abc\")", 12},
-                                                        {u"Val (\"1 2 3\")", 123},
-                                                        {u"Val (\"1-2\")", -12},
-                                                        {u"Val (\"-1-2\")", -1},
-                                                        {u"Val (\"abc\")", 0},
-                                                        {u"Val (\"1.2.3\")", 1.2}};
+    const std::pair<const char16_t*, double> cases[] = {
+        {u"ToNumber (\"1,234.50\")", 1234.5},
+        {u"CDbl (\"(12)\")", -12},
+        {u"ToNumber (\"12-\")", -12},
+        {u"ToNumber (\"$ 5\")", 5},
+        {u"ToNumber (\"-$5\")", -5},
+        {u"ToNumber (\"1,,2\")", 12},
+        {u"ToNumber (\".5\")", 0.5},
+        {u"ToNumber (ToText (-125000000000000000))", -1.25e17},
+        {u"ToNumber (True)", 1},
+        {u"ToNumber ($3)", 3},
+        {u"Val (\"12abc\")", 12},
+        {u"Val (\"1 2 3\")", 123},
+        {u"Val (\"1-2\")", -12},
+        {u"Val (\"-1-2\")", -1},
+        {u"Val (\"abc\")", 0},
+        {u"Val (\"1.2.3\")", 1.2}};
     for (const auto& [formula, expected] : cases)
         EXPECT_EQ(valueOf(formula), number(expected)) << narrow(formula);
     EXPECT_EQ(valueOf(u"CCur (\"0.29\")"), FLValue::currency(29));
     EXPECT_EQ(valueOf(u"CBool (0.001)"), truth(true));
-    for (const char16_t* wrong : {u"1.2.3", u"", u"abc", u"."}) {
+    for (const char16_t* wrong : {u"1.2.3", u"", u"abc", u".", u"1e17", u"12e+017", u"1.5e+003"}) {
         EXPECT_EQ(valueOf(u"IsNumeric (\"" + CString(wrong) + u"\")"), truth(false));
         EXPECT_EQ(errorOf(u"ToNumber (\"" + CString(wrong) + u"\")"), evaluationErrors::notNumeric);
     }

@@ -1,4 +1,5 @@
 // Values into texts and words, and texts into numbers.
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -10,6 +11,7 @@
 #include "formula/builtin_functions/value_pictures.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/function_libraries/manager_module.h"
+#include "foundation/text/number_text.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -171,6 +173,23 @@ public:
         bool isValid = false;
         return parseEngineNumber(text_, isValid);
     }
+    // Only as ToText writes large numbers, "1.25e+017": codes of goods look like other forms.
+    std::optional<double> withExponent(TextView exponent) const {
+        constexpr LONG leastExponent = 17;
+        constexpr std::size_t length = 5;
+        const bool hasOneWholeDigit = text_.size() == 1 || (text_.size() > 2 && text_[1] == u'.');
+        if (!hasOneWholeDigit || text_.size() > std::size_t{mostDecimals} + 2) return std::nullopt;
+        if (exponent.size() != length || !exponent.starts_with(u"e+")) return std::nullopt;
+        const TextView places = exponent.substr(2);
+        if (!std::ranges::all_of(places, isAsciiDigit) || parseInteger(places) < leastExponent)
+            return std::nullopt;
+        std::u16string whole = text_;
+        whole.erase(1, 1);
+        whole.resize(static_cast<std::size_t>(parseInteger(places)) + 1, u'0');
+        bool isValid = false;
+        const double number = parseEngineNumber(whole, isValid);
+        return std::isfinite(number) ? std::optional(number) : std::nullopt;
+    }
 
 private:
     std::u16string text_;
@@ -207,6 +226,8 @@ std::optional<double> readDigits(TextView text, FLValueKind kind) {
         std::size_t length = 1;
         if (isAsciiDigit(text[0])) {
             digits.add(text[0]);
+        } else if (text[0] == u'e' && !digits.empty()) {
+            return digits.withExponent(text);
         } else if (digits.hasPoint()) {
             return std::nullopt;
         } else if (!point.empty() && text.starts_with(point)) {
