@@ -36,7 +36,9 @@ DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder text
       isPercentage_(field.isPercentage() && resultType_ == ValueType::number),
       isRunningTotal_(field.getKind() == FieldKind::runningTotal),
       restarts_(summarizedField_ && (summarizedField_->getKind() == FieldKind::runningTotal ||
-                                     summarizedField_->usesRunningTotals())) {
+                                     summarizedField_->usesRunningTotals())),
+      tellsValuesApart_(operation_ == QVSummaryType::distinctCount || operation_ == QVSummaryType::mode ||
+                        operation_ == QVSummaryType::nthMostFrequent) {
     // A summary whose types don't fit its operation, as a damaged file may have it, or that lacks its second
     // field takes no values.
     const bool lacksSecondField = takesSecondField(operation_) && !secondField_;
@@ -68,6 +70,7 @@ WORD DSSummaryInfoList::add(const DSSummaryInfo& info) {
     WORD keeper = 0;
     while (keeper < index && !infos_[keeper].canShareValuesWith(info)) ++keeper;
     infos_.emplace_back(info).keeperIndex_ = keeper;
+    infos_[keeper].tellsValuesApart_ |= info.tellsValuesApart_;
     return index;
 }
 

@@ -46,6 +46,8 @@ public:
     }
     // It needs every value with the number of times that it came.
     bool countsAllValues() const noexcept;
+    // It, or one whose values it keeps, depends on which values are equal.
+    bool tellsValuesApart() const noexcept { return tellsValuesApart_; }
     // The summary of its list that keeps the values from which this one's result comes; mostly itself.
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 
@@ -72,6 +74,7 @@ private:
     bool isPercentage_;
     bool isRunningTotal_;
     bool restarts_;
+    bool tellsValuesApart_;
 };
 
 // A summary has the same index in the list and in every set of values that is bound to it.

@@ -38,11 +38,6 @@ bool isKeptInSlot(const DSSummaryInfo& info) {
            ((operation == maximum || operation == minimum) && isNumericType(info.valueType()));
 }
 
-bool tellsValuesApart(QVSummaryType operation) {
-    using enum QVSummaryType;
-    return operation == distinctCount || operation == mode || operation == nthMostFrequent;
-}
-
 std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     using enum QVSummaryType;
     const QVSummaryType operation = info.operation();
@@ -168,7 +163,7 @@ ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const voi
     }
     const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
     if (!fits || isBlobOrGraphicType(type)) return setError(errors::notSupported);
-    if (!slot.mayBeLong && tellsValuesApart(info.operation()) && standsForSeveral(number)) {
+    if (!slot.mayBeLong && info.tellsValuesApart() && standsForSeveral(number)) {
         if (ErrorNumber error = checkLongKeys(*info.summarizedField())) return error;
         slot.mayBeLong = true;
     }

@@ -125,7 +125,9 @@ TEST_F(EqualValues, KeysThatAreTooLongForNumbersAreRefused) {
     }
     const Report counted = newList();
     showPlainly(counted, "RF", {"DistinctCount({K.Id})"});
-    for (const Report& other : {groupedList(), linkedList(), counted})
+    const Report countedBesideMedian = newList();
+    showPlainly(countedBesideMedian, "RF", {"Median({K.Id})", "DistinctCount({K.Id})"});
+    for (const Report& other : {groupedList(), linkedList(), counted, countedBesideMedian})
         failures.push_back(failureOf([&] { printedRows(other); }).text);
     EXPECT_THAT(failures, Each(HasSubstr("K.Id has whole numbers so long")));
 
