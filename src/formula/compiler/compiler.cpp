@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "fields/definitions/sql_expression_field.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/compiler/string_lengths.h"
 #include "formula/custom_functions/function_signature.h"
@@ -10,6 +11,8 @@
 #include "formula/experts/custom_function_call.h"
 #include "formula/folding/tree_folder.h"
 #include "formula/parser/formula_parser.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/errors/error_description.h"
 
 namespace varnock {
 
@@ -29,8 +32,21 @@ bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CSt
     if (firstError_ || !error) return false;
     // Statements in a row have the value of the last one.
     while (at && at->kind == FLNodeKind::sequence && at->right) at = at->right.get();
+    if (!cause) cause = findRefusedExpression();
     firstError_ = setFormulaError(error, formula_, at ? at->start : 0, at ? at->end : 0, cause, text);
     return false;
+}
+
+ErrorNumber FLFormulaCompiler::findRefusedExpression() const {
+    for (const RDSQLExpressionFieldDefinition* expression : unpreparedExpressions_) {
+        RDSQLExpressionFieldDefinition copy(expression->owner(), expression->storedName());
+        copy.setSQLText(expression->sqlText());
+        if (const ErrorNumber error = copy.prepare()) {
+            const CString reason = describeError(*ensureCurrentError(error));
+            return setError(error, errors::none, expression->getFormulaForm() + u": " + reason);
+        }
+    }
+    return errors::none;
 }
 
 ErrorNumber FLFormulaCompiler::compile(RDFormulaFieldDefinitionBase& formula) {

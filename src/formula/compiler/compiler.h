@@ -19,6 +19,7 @@
 namespace varnock {
 
 class FLFormulaInterface;
+class RDSQLExpressionFieldDefinition;
 
 class FLFormulaCompiler {
 public:
@@ -157,11 +158,15 @@ private:
     bool setResultType(const FLParseNode& tree);
     bool storeSignature(Node& tree);
     void storeFacts(std::shared_ptr<const FLCode> code);
+    // Why the database refuses an SQL expression of the formula: its values have no type then, and the
+    // formula only seems to be at fault.
+    ErrorNumber findRefusedExpression() const;
 
     FLType::Code treeType_ = FLType::none;
     ValueType resultType_ = ValueType::string;
     DWORD resultLength_ = longestStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
+    std::vector<const RDSQLExpressionFieldDefinition*> unpreparedExpressions_;
     // Folding takes references out of the tree, but the formula uses their fields all the same.
     std::deque<FieldReference> claims_;
     std::set<const RDFieldDefinition*> seenFields_;

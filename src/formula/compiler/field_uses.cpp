@@ -1,5 +1,6 @@
 // References to fields: their type, and what they say about the formula's own time.
 #include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "formula/builtin_functions/function_ids.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
@@ -74,6 +75,10 @@ bool FLFormulaCompiler::checkField(FLParseNode& node) {
         !compileReferenced(static_cast<RDFormulaFieldDefinitionBase&>(field), node)) {
         return false;
     }
+    const auto* const expression = objectCast<RDSQLExpressionFieldDefinition>(&field);
+    // A text is also what an expression has that the database has never judged.
+    if (expression && !expression->isPrepared() && expression->valueType() == ValueType::string)
+        unpreparedExpressions_.push_back(expression);
     return typeFromField(field, node);
 }
 

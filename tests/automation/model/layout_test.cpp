@@ -84,6 +84,8 @@ TEST_F(HostLayout, RefusesWithTheReason) {
 TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     const auto details = sectionOf(report, "D");
     addFormula(report, "Broken", "{Orders.Product} + 1");
+    report.SQLExpressionFields().Add("Refused", "abs(1, 2, 3)");
+    report.FormulaFields().Add("Twice", "{%Refused} * 2");
     const auto year = report.ParameterFields().Add("Year", qvNumberField);
     const auto footer = sectionOf(report, "RF");
     const auto subreport = footer.AddSubreportObject("Inner", 0, 0).OpenSubreport();
@@ -134,6 +136,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { details.AddFieldObject("Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
         {[&] { details.AddFieldObject("{@Broken}", 0, 0); }, E_INVALIDARG,
          "{@Broken} has an error. A string is required here."},
+        {[&] { details.AddFieldObject("{@Twice}", 0, 0); }, E_INVALIDARG, "{%Refused}: Query Engine Error"},
         {[&] { sectionOf(report, "Details"); }, DISP_E_BADINDEX, "\"D\""},
         {[&] { details.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 0, 0); }, resultOfError(30420),
          "Invalid section.\nSummaries"},
