@@ -144,7 +144,7 @@ ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, 
     SharedObjectPool& pool = document_.getSharedObjectPool();
     const bool isNew = !pool.findHandleForParameters(*found);
     DSReportParametersRef& run = pool.importParameters(std::move(found));
-    run.isOfOneRecord |= isNew;
+    run.parameters().isOfOneRecord |= isNew;
     setRun(run);
     return errors::none;
 }

@@ -48,8 +48,6 @@ public:
     DSDataSourceBase* boundDataSource() const noexcept { return source_.get(); }
     void unbind() { setDataSource(nullptr); }
 
-    // A viewer has opened a subreport for one record: a run beside the one that prints the subreport alone.
-    bool isOfOneRecord = false;
     bool hasSelection() const { return parameters_->hasAnySelection(); }
     bool isDrillDown() const;
     bool isPlain() const { return getOwner() && !isDrillDown() && !hasSelection(); }

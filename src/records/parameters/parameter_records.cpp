@@ -203,6 +203,7 @@ void DSReportParameters::fields(RecordFields& record) {
         inner.int16(count);
         inner.whileBytesRemain();
         inner.int16(option);
+        if (inner.loading() || isOfOneRecord) inner.int16(isOfOneRecord);
     });
     record.elements(sets_, count, [&](std::unique_ptr<DSDataSourceParameters>& set) { record.object(set); });
     record.mark(runEndRecord);

@@ -63,6 +63,8 @@ public:
     WORD serialNumber() const noexcept { return serialNumber_; }
     // Files have it; here it is only compared and saved.
     bool option = false;
+    // A viewer has opened a subreport for one record: a run beside the one that prints the subreport alone.
+    bool isOfOneRecord = false;
 
     const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }
     DSDataSourceParameters* findParameterSet(const RDReportDocument* document) const;

@@ -34,7 +34,7 @@ DSReportParametersRef* SharedObjectPool::findHandleForParameters(const DSReportP
 DSReportParametersRef* SharedObjectPool::findParametersRef(const DataDocument& owner, bool skipDrillDowns,
                                                            bool skipSelections) const {
     return findHandle([&](const DSReportParametersRef& pooled) {
-        const bool isDrillDown = pooled.isDrillDown() || pooled.isOfOneRecord;
+        const bool isDrillDown = pooled.isDrillDown() || pooled.parameters().isOfOneRecord;
         return pooled.getOwner() == &owner && !(skipDrillDowns && isDrillDown) &&
                !(skipSelections && pooled.hasSelection());
     });

@@ -464,9 +464,12 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {
 TEST_F(Figures, ASubreportThatIsPrintedAloneIsNotThatOfTheRecordInAView) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Count({Orders.Id})"});
+    printedRows(report);
     const auto view = report.PageEngine().CreatePageGenerator(arrayOf()).DrillOnSubreport(1, 1000, 2500);
     EXPECT_GT(view.Pages().Count(), 0);
-    EXPECT_THAT(failureOf([&] { printedRows(orders); }).text, HasSubstr("has no value"));
+    const Report saved = reopened(report);
+    for (const Report& alone : {orders, saved.OpenSubreport("Orders")})
+        EXPECT_THAT(failureOf([&] { printedRows(alone); }).text, HasSubstr("has no value"));
 }
 
 TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
