@@ -253,6 +253,13 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
+    // Groups that are swapped for a while may leave the whole inside the summary's own group. The level above
+    // is that of the group around, which stands in for it until then.
+    record.whileBytesRemain();
+    const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
+    WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;
+    if (record.loading() || isInside) record.int16(wholeInside);
+    if (record.loading() && wholeInside > 0) percentageOfLevel_ = wholeInside;
     handOverReferences(record, *this, std::move(references));
 }
 
@@ -271,7 +278,7 @@ ErrorNumber RDSummaryFieldDefinition::resolveLocation() {
             if (!report || index == noLocation) return errors::none;
             if (index > report->getGroupCount()) return errors::none;
             setPlace(areaPair_, report->getAreaPairForLevel(index));
-            if (percentageOfLevel_ > 0 && percentageOfLevel_ <= index)
+            if (percentageOfLevel_ > 0 && percentageOfLevel_ <= report->getGroupCount())
                 setPlace(whole_, report->getAreaPairForLevel(percentageOfLevel_));
             return errors::none;
         case Location::valueGrid:

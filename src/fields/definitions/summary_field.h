@@ -79,8 +79,8 @@ private:
 
     // Counts stand in for it while the values don't suit it.
     struct Operation {
-        QVSummaryType type;
-        WORD parameter;
+        QVSummaryType type{};
+        WORD parameter = 0;
     };
     std::optional<Operation> interrupted_;
 };

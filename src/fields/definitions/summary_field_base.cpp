@@ -201,6 +201,12 @@ void RDSummaryFieldDefinitionBase::summaryRecord(RecordFields& record, PendingFi
         inner.packed15(crossTabPercentageKind_);
         if (crossTabPercentageKind_ != 0) inner.int16(level);
         if (inner.loading()) percentageOfLevel_ = level;
+        // Other readers know only the count that stands in for the operation.
+        if (inner.loading() ? !inner.more() : !interrupted_) return;
+        Operation operation = interrupted_.value_or(Operation{});
+        inner.int16(operation.type);
+        inner.int16(operation.parameter);
+        interrupted_ = operation;
     });
 }
 

@@ -345,6 +345,17 @@ TEST_F(ChangedReport, CountsTextsAlsoOnceTheyAreNumbersWhereTheHostHasAskedForTh
     EXPECT_THAT(types, testing::ElementsAre(qvSTSum, qvSTCount));
 }
 
+TEST_F(ChangedReport, TotalsNumbersAgainAlsoIfItWasSavedWhileTheyWereTexts) {
+    addFormula(report, "Figure", "{L.Amount}");
+    sectionOf(report, "RF").AddSummaryFieldObject("{@Figure}", qvSTSum, 0, 0);
+    const Rows before = printedRows(report);
+    report.FormulaFields()["Figure"].Text("{L.Region}");
+    EXPECT_NE(printedRows(report), before);
+    const Report saved = reopened(report);
+    saved.FormulaFields()["Figure"].Text("{L.Amount}");
+    EXPECT_EQ(printedRows(saved), before);
+}
+
 TEST_F(ChangedReport, ShowsTheUsersCurrencySymbolWhereTheHostNamesNone) {
     runSqlite(database, "DELETE FROM L WHERE Id > 1");
     put("D", "{L.Amount}").DecimalPlaces(1).CurrencySymbolType(qvCSTFloatingSymbol);

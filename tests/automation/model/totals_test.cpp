@@ -132,6 +132,17 @@ TEST_F(HostTotals, PercentagesKeepTheirWholeWhenGroupsMove) {
     expectShares("Weight, City, Kind", "Weight, City");
 }
 
+TEST_F(HostTotals, PercentagesKeepTheirWholeInAFileOfSwappedGroups) {
+    groupBy({"Region", "City"});
+    areaOf(report, "GF1").Suppress(true);
+    put("GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})");
+    const Rows shares = printedRows(report);
+    report.SwapGroups(1, 2);
+    report = reopened(report);
+    report.SwapGroups(1, 2);
+    EXPECT_EQ(printedRows(report), shares);
+}
+
 TEST_F(HostTotals, AreThoseOfTheOutermostGroupByTheColumnWhateverWasPrintedBefore) {
     groupBy({"Weight", "Kind", "City", "City", "Region"});
     for (const char* footer : {"GF1", "GF2", "GF3", "GF4"}) areaOf(report, footer).Suppress(true);
