@@ -152,7 +152,8 @@ LONG PFFormattedGridObject::growthForName(const DSGridHeaderNode& row,
         !context->selectFont(font))
         return 0;
     const TextView text(static_cast<const char16_t*>(value));
-    if (context->getTextExtent(text).cx <= label->getWidth()) return 0;
+    // What lacks little room is written a little smaller, and moves no rows.
+    if (context->getTextExtent(text).cx * 3 / 4 <= label->getWidth()) return 0;
 
     StyledText styled;
     const TextStyle style{font};
@@ -162,7 +163,9 @@ LONG PFFormattedGridObject::growthForName(const DSGridHeaderNode& row,
     if (ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)), *context,
                                  label->getWidth(), layout))
         return 0;
-    return std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - label->getHeight(), 0);
+    // Rows with several summaries have room for several lines.
+    const LONG room = group.lineSize().cy - 2 * group.getInsets().cy;
+    return std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - room, 0);
 }
 
 ErrorNumber PFFormattedGridObject::waitForNextPage(const FormatArguments& arguments) {
