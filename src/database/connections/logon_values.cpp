@@ -8,15 +8,14 @@ namespace varnock {
 
 namespace {
 
-// A dictionary is left from where the table was before, unless nothing else is named.
-constexpr TextView serverNames[] = {property_name::serverName,
+constexpr TextView serverNames[] = {property_name::dictionaryLocation,
+                                    property_name::serverName,
                                     u"DSN",
                                     u"FILEDSN",
                                     u"Data Source",
                                     u"Server",
                                     u"Database Name",
-                                    u"Repository Object Name",
-                                    property_name::dictionaryLocation};
+                                    u"Repository Object Name"};
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
@@ -99,9 +98,8 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     // Without a server, the database is the file.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
-        const bool isDictionary =
-            place == getProperty(dictionaryLocation) && place == readLogOnInfo().serverName;
-        if (!place.empty() && !isDictionary) moveTo(place, !info.serverName.empty());
+        if (!place.empty() && place != getProperty(dictionaryLocation))
+            moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
         // Without that name, the file is found by one of these.
@@ -172,14 +170,15 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     if (!wasFile) {
         // A former value under another name would count in place of the new one.
         const bool namesDriver = !getProperty(u"Driver").empty() && getProperty(u"DSN").empty();
-        const std::span<const TextView> all[] = {
-            userNames, passwordNames, databaseNames,
-            namesDriver ? std::span<const TextView>(machineNames) : sourceNames};
-        for (const std::span<const TextView> names : all) {
+        const std::span<const TextView> servers =
+            namesDriver ? std::span<const TextView>(machineNames) : sourceNames;
+        for (const std::span<const TextView> names :
+             {std::span<const TextView>(userNames), std::span<const TextView>(passwordNames),
+              std::span<const TextView>(databaseNames), servers}) {
             if (std::ranges::any_of(names, isChanged)) setOthers(names);
         }
         // Beside the name of a server, a file is taken for the one that the report read before.
-        if (isChanged(dataFile) && now != former) setOthers(std::end(all)[-1]);
+        if (isChanged(dataFile) && now != former) setOthers(servers);
     }
     if (!wasFile) return;
     // Its server may have no name of its own that would take the file's place.

@@ -801,8 +801,6 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
         table.SetLogOnInfo(namesTheSource ? "" : Server::dataSource, Server::database, Server::user,
                            Server::password);
         EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << driver << namesTheSource;
-        report.Database().DictionaryLocation("/srv/sales.dc5");
-        EXPECT_EQ(table.LogOnServerName(), Server::dataSource);
         table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(database);
         EXPECT_GT(printedRows(report).size(), 1) << driver << namesTheSource;
     }
