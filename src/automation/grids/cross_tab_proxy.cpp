@@ -83,14 +83,6 @@ struct CrossTabMembers : ReportObjectMembers {
     static constexpr StyleSwitch EnableRepeatRowLabels{
         [](RDGridStyle& style) -> bool& { return style.repeatRowLabels; }, ReportChange::objectDetails};
 
-    static bool EnableShowSummaryLabels(RDCrossTabObject& crossTab) {
-        return crossTab.style().showSummaryLabels;
-    }
-    static void EnableShowSummaryLabels(RDCrossTabObject& crossTab, bool show) {
-        changeStyle(crossTab, crossTab.style().showSummaryLabels, show, ReportChange::objectChanged,
-                    [&] { check(crossTab.setShowSummaryLabels(show)); });
-    }
-
     static constexpr GrandTotalColour RowGrandTotalColor{&RDCrossTabObject::getRowGrandTotalColor,
                                                          &RDCrossTabObject::setRowGrandTotalColor};
     static constexpr GrandTotalColour ColumnGrandTotalColor{&RDCrossTabObject::getColumnGrandTotalColor,

@@ -264,17 +264,6 @@ TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
     }
 }
 
-TEST_F(HostCrossTabs, NameTheirFiguresWhereAHostWantsIt) {
-    report.RecordSelectionFormula("{L.Region} = 'East'");
-    addCrossTab("RH", {"{L.Region}"}, {}, "{L.Amount}").SummaryFields().Add("Maximum({L.Weight})");
-    EXPECT_THAT(printedRows(report), testing::Not(testing::Contains(HasSubstr("Max of Weight"))));
-    objectOf<CrossTabObject>(report, "RH", 1).EnableShowSummaryLabels(true);
-    const auto saved = reopened(report);
-    EXPECT_TRUE(objectOf<CrossTabObject>(saved, "RH", 1).EnableShowSummaryLabels());
-    EXPECT_THAT(printedRows(saved), testing::IsSupersetOf({testing::StartsWith("East|Sum of Amount|"),
-                                                           testing::StartsWith("Max of Weight|")}));
-}
-
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
