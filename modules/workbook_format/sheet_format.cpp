@@ -405,7 +405,10 @@ private:
             const auto [day, seconds] = momentOf(cell.valueType(), cell.value);
             if (wanted_.convertDateToString || (day ? *day - dayZero < 61 : !seconds)) return false;
             number = (day ? *day - dayZero : 0) + seconds.value_or(0) / 86400.0;
-            ofMoment = momentFormatOf(cell.valueType(), {day, seconds}, formats);
+            const DateForm none;
+            ofMoment =
+                momentFormatOf(cell.valueType(), {day, seconds}, formats,
+                               day ? dateForms_.of(services, *cell.field, cell.valueType(), formats) : none);
             if (ofMoment.empty()) return false;
             look.numberFormat = ofMoment;
         }
@@ -426,6 +429,7 @@ private:
     std::u16string text_;
     std::map<std::uint16_t, std::u16string> truthFormats_;  // by their output types
     NumberFormats numberFormats_;
+    DateForms dateForms_;
     std::vector<LONG> columnWidths_;
     // Of the columns, from the left edge of the page or subreport.
     std::unordered_map<const ExportReportRecord*, std::vector<std::int64_t>> middlesOf_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 
 #include "kit/plain_values.h"
 
@@ -28,8 +29,16 @@ const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
     return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
 }
 
+bool hasFields(const ExportObjectRecord& object) {
+    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
+    return std::ranges::any_of(std::span(text.paragraphs, text.paragraphCount), [](const auto* paragraph) {
+        return std::ranges::any_of(std::span(paragraph->elements, paragraph->elementCount),
+                                   [](const auto* element) { return element->isField; });
+    });
+}
+
 // Whether the line and its neighbour, which has headings, are read as one. A title has a font or a place of
-// its own, or is alone in its line.
+// its own, is alone in its line, or has a date or page number beside it.
 bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
     const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
     const bool isAbove = line[0]->top < neighbour[0]->top;
@@ -39,7 +48,8 @@ bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
                              std::ranges::max(upper | std::views::transform(bottomOf));
     if (line.size() < 2 || gap > lower[0]->height / 4) return false;
     const auto isText = [](const auto* one) { return one->kind == exportTextObject; };
-    if (!std::ranges::all_of(line, isText)) return false;
+    if (!std::ranges::all_of(line, [&](const auto* one) { return isText(one) && !hasFields(*one); }))
+        return false;
     const auto heading = std::ranges::find_if(neighbour, isText);
     const ExportFontRecord* const font = heading == neighbour.end() ? nullptr : fontOf(**heading);
     return font && std::ranges::all_of(line, [&](const auto* one) {

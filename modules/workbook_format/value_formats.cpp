@@ -48,7 +48,9 @@ std::u16string withSign(const std::u16string& number, const ExportNumberFormatRe
     }
 }
 
-std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
+std::u16string dateFormatOf(const ExportDateFormatRecord& format, const DateForm& form) {
+    constexpr std::uint16_t ownForm = 2;
+    if (form.hasOtherYears && format.systemDefaultType != ownForm) return u"yyyy\\-mm\\-dd";
     const auto choose = [](std::initializer_list<TextView> choices, std::size_t index) {
         return index < choices.size() ? choices.begin()[index] : TextView();
     };
@@ -57,7 +59,8 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
     const TextView day = choose({u"d", u"dd"}, format.dayType);
     const std::array<TextView, 3> orders[] = {{year, month, day}, {day, month, year}, {month, day, year}};
     const ExportText separatorsBehind[] = {format.firstSeparator, format.secondSeparator, nullptr};
-    std::u16string picture(choose({u"ddd", u"dddd"}, format.leadingDayType));
+    const TextView weekday = choose({u"ddd", u"dddd"}, format.leadingDayType);
+    std::u16string picture(form.endsWithWeekday ? TextView() : weekday);
     ExportText separator = format.leadingDaySeparator;
     for (std::size_t i = 0; i < 3; ++i) {
         const TextView part = orders[format.order % 3][i];
@@ -68,7 +71,8 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
         picture += part;
         separator = separatorsBehind[i];
     }
-    return picture;
+    if (form.endsWithWeekday) return (picture + literalIn(format.leadingDaySeparator)).append(weekday);
+    return picture.ends_with(u'm') ? picture : picture + literalIn(form.end.c_str());
 }
 
 std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
@@ -141,11 +145,35 @@ std::u16string truthFormatOf(const Services& services, const ExportFieldValueRec
     return yes + u';' + yes + u';' + wordFor(0);
 }
 
-std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats) {
+const DateForm& DateForms::of(const Services& services, const ExportFieldValueRecord& field,
+                              std::uint16_t type, const ExportRecordBlock& formats) {
+    const ExportDateFormatRecord& format = *formats.date;
+    const std::uint16_t order = type == exportDateTime ? formats.dateTime->order : std::uint16_t{0};
+    const std::array parts{
+        order,          format.systemDefaultType, format.order, format.yearType, format.monthType,
+        format.dayType, format.leadingDayType};
+    const auto [found, isNew] = known_.try_emplace({&field, parts});
+    DateForm& form = found->second;
+    if (!isNew) return form;
+    // 7 March 1987 without a time: only its year has an 8.
+    constexpr std::int32_t sample[] = {2'446'861, -1};
+    constexpr std::uint16_t noYear = 2, noWeekday = 2;
+    constexpr TextView digits = u"0123456789";
+    std::u16string text;
+    appendShown(text, services.shown(field, sample));
+    form.hasOtherYears = format.yearType < noYear && text.find(u"87") == text.npos;
+    form.endsWithWeekday = format.leadingDayType < noWeekday && text.find_first_of(digits) == 0;
+    const std::size_t last = text.find_last_of(digits);
+    if (last != text.npos && !form.endsWithWeekday) form.end = text.substr(last + 1);
+    return form;
+}
+
+std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats,
+                              const DateForm& form) {
     enum { dateThenTime, timeThenDate, dateOnly, timeOnly };
     const std::uint16_t order =
         type == exportDateTime ? formats.dateTime->order : std::uint16_t{dateThenTime};
-    const std::u16string date = !moment.day || order == timeOnly ? u"" : dateFormatOf(*formats.date);
+    const std::u16string date = !moment.day || order == timeOnly ? u"" : dateFormatOf(*formats.date, form);
     const std::u16string time = !moment.seconds || order == dateOnly ? u"" : timeFormatOf(*formats.time);
     const auto& [first, second] = order == timeThenDate ? std::tie(time, date) : std::tie(date, time);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <unordered_map>
 
 #include "kit/plain_values.h"
@@ -31,7 +32,23 @@ private:
 };
 // Shows 1 and 0 as the words that the field has at the present record for true and false.
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field);
+// What pages show of a field's dates and their format record doesn't tell.
+struct DateForm {
+    bool hasOtherYears = false;  // of a calendar that a spreadsheet doesn't have
+    bool endsWithWeekday = false;
+    std::u16string end;  // behind the last number, such as a point
+};
+class DateForms {
+public:
+    const DateForm& of(const Services& services, const ExportFieldValueRecord& field, std::uint16_t type,
+                       const ExportRecordBlock& formats);
+
+private:
+    // By the field and the types of the parts that it shows, which formulas may change.
+    std::map<std::pair<const ExportFieldValueRecord*, std::array<std::uint16_t, 7>>, DateForm> known_;
+};
 // For values of `type` with the parts of `moment`. Empty where the value has to be a text.
-std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats);
+std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats,
+                              const DateForm& form);
 
 }  // namespace varnock::kit

@@ -210,6 +210,11 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
     addDate().DateOrder(host::qvDayMonthYear).LeadingDayType(host::qvShortLeadingDay);
     const auto weekday = addDate().YearType(host::qvNoYear).MonthType(host::qvNoMonth).DayType(host::qvNoDay);
     weekday.LeadingDayType(host::qvLongLeadingDay);
+    addDate().DateOrder(host::qvYearMonthDay).DateSuffixSeparator(".");
+    addDate()
+        .LeadingDayType(host::qvShortLeadingDay)
+        .LeadingDaySeparator(", ")
+        .LeadingDayPosition(host::qvTrailingDayOfWeek);
     addTime().HourType(host::qvNoHour);
     addInOrder("qvDateOnly");
     addInOrder("qvTimeOnly").SecondType(host::qvNumericNoSecond);
@@ -219,13 +224,13 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
         .MinuteType(host::qvNoMinute)
         .SecondType(host::qvNumericNoSecond);
     addTime().HourType(host::qvNoHour).SecondType(host::qvNumericNoSecond);
-    EXPECT_EQ(
-        read(R"(
+    EXPECT_EQ(read(R"(
 for cell in sheet.row(0):
     form = book.format_map[book.xf_list[cell.xf_index].format_key].format_str
     print(repr(cell.value) if cell.ctype == xlrd.XL_CELL_TEXT else form.replace('\\', '')))"),
-        "dddd, mmmm d, yyyy\nm.yyyy\nm/d\nm/d/yy\nddd\"\"d/m/yyyy\ndddd\nmm:ss\nm/d/yyyy\nh:mm AM/PM\n' 9  "
-        "3/7/2025'\n'05'\n");
+              "dddd, mmmm d, yyyy\nm.yyyy\nm/d\nm/d/yy\nddd\"\"d/m/yyyy\ndddd\nyyyy/m/d.\nm/d/yyyy, "
+              "ddd\nmm:ss\nm/d/yyyy\nh:mm AM/PM\n' 9  "
+              "3/7/2025'\n'05'\n");
 }
 
 TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
@@ -411,6 +416,10 @@ TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
     report.ExportOptions().ExcelUseTabularFormat(true);
     EXPECT_EQ(read("print(sheet.row_values(0), sheet.nrows)"),
               "['Order', 'One piece\\nQuantity', 'One piece\\nPrice', 'Total'] 2\n");
+
+    // No name of a column has a page number in it.
+    header.AddTextObject("Page ", 4200, 240).Width(1400).Height(240).FieldElements().Add(5, "{Orders.Id}");
+    EXPECT_EQ(read("print(sheet.row_values(0))"), "['', 'Quantity', 'Price', 'Total']\n");
 }
 
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
