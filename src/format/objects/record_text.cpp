@@ -154,7 +154,7 @@ private:
         }
         text_.append(text, style);
         // A line that ends inside would show another number or time.
-        if (isNumericType(type) || type == ValueType::time) text_.keepTogether(text.view().size());
+        text_.keepTogether(text.view().size(), isNumericType(type) || type == ValueType::time);
     }
 
     const RDTextObject& object_;

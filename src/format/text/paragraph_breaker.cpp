@@ -123,9 +123,9 @@ ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG r
     if (end == text_.size() || text_[end] == u'\t') return {start, end, end, false};
 
     const auto isBlank = [&](std::size_t unit) {
-        return text_[unit] != u'\t' && isBreakingSpace(text_[unit]) && !isHardBlank(unit);
+        return text_[unit] != u'\t' && isBreakingSpace(text_[unit]) && !isHeldAt(unit);
     };
-    if (!isBlank(end)) end = findBreak(start, end, opensLine);
+    if (!isBlank(end)) end = findBreak(start, end, room, opensLine);
     while (end < text_.size() && (isBlank(end) || !shaped_.startsCluster(end))) ++end;
     std::size_t visibleEnd = end;
     while (visibleEnd > start && isBlank(visibleEnd - 1) && shaped_.startsCluster(visibleEnd - 1))
@@ -133,21 +133,32 @@ ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG r
     return {start, visibleEnd, end, true};
 }
 
-bool ParagraphBreaker::isHardBlank(std::size_t unit) const {
-    return std::ranges::binary_search(paragraph_->hardBlanks, unit);
+const StyledParagraph::Value* ParagraphBreaker::valueAround(std::size_t unit) const {
+    const auto value = std::ranges::upper_bound(paragraph_->values, unit, {}, &StyledParagraph::Value::end);
+    return value != paragraph_->values.end() && value->begin < unit ? &*value : nullptr;
 }
 
-std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow, bool opensLine) {
+bool ParagraphBreaker::isHeldAt(std::size_t unit) const {
+    const StyledParagraph::Value* const value = valueAround(unit);
+    return value && value->hasHardBlanks;
+}
+
+std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow, LONG room, bool opensLine) {
     if (!softBreaks_) softBreaks_ = findSoftBreaks(text_);
     std::size_t inValue = start;
     for (std::size_t at = overflow; at > start; --at) {
         if (!shaped_.startsCluster(at) || !((*softBreaks_)[at] || isBreakingSpace(text_[at - 1]))) continue;
-        if (!isHardBlank(at - 1)) return at;
+        if (!isHeldAt(at)) return at;
         inValue = std::max(inValue, at);
     }
     if (!opensLine) return start;
-    if (inValue > start) return inValue;
-    // A word that is wider than the line is cut.
+    // A word that is wider than the line is cut, but before a value rather than inside it.
+    if (const StyledParagraph::Value* const value = valueAround(overflow)) {
+        if (value->begin > start && shaped_.widthOf(value->begin, value->end) <= room)
+            overflow = value->begin;
+        else if (inValue > start)
+            return inValue;
+    }
     while (overflow > start && !shaped_.startsCluster(overflow)) --overflow;
     return std::max(overflow, start + 1);
 }

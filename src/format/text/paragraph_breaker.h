@@ -29,8 +29,10 @@ private:
     // False when the line ends with it.
     bool addPiece(bool opensLine, LONG& x);
     Segment fitSegment(std::size_t start, LONG room, bool opensLine);
-    std::size_t findBreak(std::size_t start, std::size_t overflow, bool opensLine);
-    bool isHardBlank(std::size_t unit) const;
+    std::size_t findBreak(std::size_t start, std::size_t overflow, LONG room, bool opensLine);
+    // The value that both the unit and the one before it belong to.
+    const StyledParagraph::Value* valueAround(std::size_t unit) const;
+    bool isHeldAt(std::size_t unit) const;
     void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);
     void addRuns(std::size_t start, std::size_t end, bool hangs);
     void orderRuns(const ScriptTextLayout::Piece& piece);

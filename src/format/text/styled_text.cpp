@@ -53,12 +53,12 @@ void StyledText::append(TextView text, const TextStyle& style) {
     }
 }
 
-void StyledText::keepTogether(std::size_t length) {
+void StyledText::keepTogether(std::size_t length, bool hasHardBlanks) {
     StyledParagraph& paragraph = paragraphs_.back();
     const TextView text = paragraph.text;
     const std::size_t first = text.find_first_not_of(u' ', text.size() - std::min(length, text.size()));
-    for (std::size_t at = first; at < text.find_last_not_of(u' '); ++at)
-        if (text[at] == u' ') paragraph.hardBlanks.push_back(at);
+    if (first != TextView::npos)
+        paragraph.values.push_back({first, text.find_last_not_of(u' ') + 1, hasHardBlanks});
 }
 
 void StyledText::appendContent(const RDTextContent& content, bool joinsLastParagraph) {

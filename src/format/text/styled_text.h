@@ -26,8 +26,13 @@ struct StyledParagraph {
     std::u16string text;
     // At least one: an empty paragraph is as high as its font.
     std::vector<Span> spans;
-    // Their places inside values, which stay in one line where that has room for them.
-    std::vector<std::size_t> hardBlanks{};
+    // Numbers, dates and times, in their order. A line doesn't end inside one that has room in the next,
+    // except at blanks that aren't hard.
+    struct Value {
+        std::size_t begin, end;
+        bool hasHardBlanks;
+    };
+    std::vector<Value> values{};
     // The value of a field goes on here after a line break: the design has no paragraph that begins here.
     bool goesOnWithValue = false;
 };
@@ -48,7 +53,7 @@ public:
     // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
     void append(TextView text, const TextStyle& style);
     // The last characters are one value. Blanks at its ends don't belong to it.
-    void keepTogether(std::size_t length);
+    void keepTogether(std::size_t length, bool hasHardBlanks);
     // Like `append`, for a text that may be RTF or HTML. Its first paragraph goes on with the last one here,
     // unless that is empty. HTML changes only what its markup names of the looks, and what can't be read as
     // either is appended as it is.

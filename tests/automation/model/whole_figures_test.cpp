@@ -71,6 +71,20 @@ TEST_F(HostFigures, StandInOneLineOfATextAlsoWithBlanksBetweenThousands) {
     EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("12[^\n]+355[^\n]+[.]00"));
 }
 
+TEST_F(HostFigures, StandInOneLineOfATextAlsoBesideAWord) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Long", "{Orders.Id} + 12345678");
+    addFormula(report, "Day", "Date(2024, 11, 28)");
+    int left = 0;
+    for (const auto& [field, width] : {std::pair{"{@Long}", 1400}, std::pair{"{@Day}", 1100}}) {
+        const TextObject text = sectionOf(report, "D").AddTextObject("Sum:", left, 0);
+        text.Width(width).CanGrow(true).FieldElements().Add(5, field);
+        left += 3000;
+    }
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("12,355,679.00"), HasSubstr("11/28/2024")));
+}
+
 // "11/28/20" would be another day.
 TEST_F(HostFigures, OfDatesAreMarkedToo) {
     const Report report = newReport({"Orders"});
