@@ -14,6 +14,7 @@ constexpr TextView serverNames[] = {property_name::dictionaryLocation,
                                     u"FILEDSN",
                                     u"Data Source",
                                     u"Server",
+                                    u"Servername",
                                     u"Database Name",
                                     u"Repository Object Name"};
 constexpr TextView databaseNames[] = {
@@ -193,11 +194,17 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     // Some drivers would go on with the file beside a data source or another file that is named later.
     const bool namesSource = std::ranges::any_of(sourceNames, isChanged) ||
                              (std::ranges::any_of(databaseNames, isChanged) && namesFile(now));
-    if (!namesPlace && !(namesSource && now != former)) return;
+    if (now == former || (!namesPlace && !namesSource)) return;
     setOthers(namesOfFile);
-    // The name of a server's database stays beside the file.
-    QEProperty* database = getProperties()->find(databaseName);
-    if (database && !former.empty() && database->text() == former) database->setValue(Variant(now));
+    if (former.empty()) return;
+    // The name of a server's database stays beside the file. What else named a former file names the new one.
+    const bool isForAll =
+        splitPath(former).found & (path_part::drive | path_part::folder | path_part::extension);
+    for (const QEPropertyPtr& property : getProperties()->items) {
+        const bool follows =
+            isSameEngineName(databaseName, property->name) || (isForAll && !isOfLogon(property));
+        if (follows && property->text() == former) property->setValue(Variant(now));
+    }
 }
 
 void QEObjectRef::setSessionInfo(TextView userId, TextView password) {

@@ -801,7 +801,8 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
         table.SetLogOnInfo(namesTheSource ? "" : Server::dataSource, Server::database, Server::user,
                            Server::password);
         EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"}) << driver << namesTheSource;
-        table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(database);
+        for (const std::string& file : {folder.path("former.db"), database})
+            table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(file);
         EXPECT_GT(printedRows(report).size(), 1) << driver << namesTheSource;
     }
     // Also without a data source.
@@ -814,6 +815,8 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
                                       {"Database", Server::database}})
         moved.ConnectionProperties().Add(name, value);
     moved.SetLogOnInfo("", "", Server::user, Server::password);
+    EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"});
+    moved.SetLogOnInfo(moved.LogOnServerName(), moved.LogOnDatabaseName(), Server::user, Server::password);
     EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"});
     // Also where only another driver takes it there, and it has records from the file.
     for (const bool isForAll : {false, true}) {
