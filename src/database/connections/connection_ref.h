@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "database/engine/engine_connection.h"
 #include "foundation/errors/error_number.h"
@@ -104,6 +105,11 @@ private:
     void moveTo(const CString& place, bool isServer);
     bool namesFile(const CString& text) const;
     bool leavesFileFor(const CString& server) const;
+
+    // --- For `changeProperty`: what else had the former value, or would count in place of the new one.
+    void followServer(TextView changed, const CString& former, const CString& now);
+    void followFile(TextView changed, const CString& former, const CString& now);
+    void setNamesakes(std::span<const TextView> names, TextView changed, const CString& value);
 
     bool says(TextView name) const;
     ErrorNumber logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted);

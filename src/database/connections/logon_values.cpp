@@ -26,6 +26,10 @@ constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Ser
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName, u"Data Source"};
 constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 
+bool isAmong(std::span<const TextView> names, TextView name) {
+    return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(name, one); });
+}
+
 CString firstPropertyOf(const QEObjectRef& connection, std::span<const TextView> names) {
     for (const TextView name : names) {
         if (CString text = connection.getProperty(name); !text.empty()) return text;
@@ -151,39 +155,42 @@ bool QEObjectRef::leavesFileFor(const CString& server) const {
 }
 
 void QEObjectRef::changeProperty(TextView name, const std::function<void()>& change) {
-    using namespace property_name;
-    // Between two names of a file, one of them would seem to be a server.
-    constexpr TextView namesOfFile[] = {serverName, dataFile};
-    const auto isChanged = [&](TextView one) { return isSameEngineName(name, one); };
     const bool wasFile = connection_->isFileConnection();
-    const bool namesPlace = std::ranges::any_of(namesOfFile, isChanged);
     const CString former = getProperty(name);
     change();
     const CString now = getProperty(name);
     if (now.empty()) return;
-    // One that isn't there stays away, since the connection would seem to lead to another place.
-    const auto setOthers = [&](std::span<const TextView> names) {
-        for (const TextView other : names) {
-            QEProperty* const property = isChanged(other) ? nullptr : getProperties()->find(other);
-            if (property && !property->text().empty()) property->setValue(Variant(now));
-        }
-    };
-    if (!wasFile) {
-        // A former value under another name would count in place of the new one.
-        const bool namesDriver = !getProperty(u"Driver").empty() && getProperty(u"DSN").empty();
-        const std::span<const TextView> servers =
-            namesDriver ? std::span<const TextView>(machineNames) : sourceNames;
-        for (const std::span<const TextView> names :
-             {std::span<const TextView>(userNames), std::span<const TextView>(passwordNames),
-              std::span<const TextView>(databaseNames), servers}) {
-            if (std::ranges::any_of(names, isChanged)) setOthers(names);
-        }
-        // Beside the name of a server, a file is taken for the one that the report read before.
-        if (isChanged(dataFile) && now != former) setOthers(servers);
+    wasFile ? followFile(name, former, now) : followServer(name, former, now);
+}
+
+// One that isn't there stays away, since the connection would seem to lead to another place.
+void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed, const CString& value) {
+    for (const TextView name : names) {
+        QEProperty* const property = isSameEngineName(name, changed) ? nullptr : getProperties()->find(name);
+        if (property && !property->text().empty()) property->setValue(Variant(value));
     }
-    if (!wasFile) return;
+}
+
+// A former value under another name would count in place of the new one.
+void QEObjectRef::followServer(TextView changed, const CString& former, const CString& now) {
+    using namespace property_name;
+    const bool namesDriver = !getProperty(u"Driver").empty() && getProperty(u"DSN").empty();
+    const std::span<const TextView> servers =
+        namesDriver ? std::span<const TextView>(machineNames) : sourceNames;
+    for (const std::span<const TextView> names :
+         {std::span<const TextView>(userNames), std::span<const TextView>(passwordNames),
+          std::span<const TextView>(databaseNames), servers}) {
+        if (isAmong(names, changed)) setNamesakes(names, changed, now);
+    }
+    // Beside the name of a server, a file is taken for the one that the report read before.
+    if (isSameEngineName(changed, dataFile) && now != former) setNamesakes(servers, changed, now);
+}
+
+void QEObjectRef::followFile(TextView changed, const CString& former, const CString& now) {
+    using namespace property_name;
+    if (now == former) return;
     // Its server may have no name of its own that would take the file's place.
-    if (isChanged(u"Driver") && now != former && now.findNoCase(u"sqlite") < 0) {
+    if (isSameEngineName(changed, u"Driver") && now.findNoCase(u"sqlite") < 0) {
         const CString file = firstPropertyOf(*this, fileNames);
         if (getDllName().empty()) setDllName(u"sqlite");
         for (const QEPropertyPtr& property : getProperties()->items) {
@@ -191,11 +198,14 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
         }
         return;
     }
-    // Some drivers would go on with the file beside a data source or another file that is named later.
-    const bool namesSource = std::ranges::any_of(sourceNames, isChanged) ||
-                             (std::ranges::any_of(databaseNames, isChanged) && namesFile(now));
-    if (now == former || (!namesPlace && !namesSource)) return;
-    setOthers(namesOfFile);
+    // Between two names of a file, one of them would seem to be a server. Some drivers would go on with the
+    // file beside a data source or another file that is named later.
+    constexpr TextView namesOfFile[] = {serverName, dataFile};
+    if (!isAmong(namesOfFile, changed) && !isAmong(sourceNames, changed) &&
+        !(isAmong(databaseNames, changed) && namesFile(now))) {
+        return;
+    }
+    setNamesakes(namesOfFile, changed, now);
     if (former.empty()) return;
     // The name of a server's database stays beside the file. What else named a former file names the new one.
     const bool isForAll =
