@@ -75,7 +75,9 @@ ErrorNumber PFFormattedGridObject::placeContent(const FormatArguments& arguments
         return errors::none;
     }
     GridProgress next = progressOf(arguments);
-    if (!placeRows(arguments, next.row)) return waitForNextPage(arguments);
+    bool fits = false;
+    if (ErrorNumber error = placeRows(arguments, next.row, fits)) return error;
+    if (!fits) return waitForNextPage(arguments);
     if (next.row != GridProgress::afterRows) continueAt(next);
     return placeColumns(arguments);
 }
@@ -112,7 +114,7 @@ LONG PFFormattedGridObject::roomOnPage(const FormatArguments& arguments) const {
     return arguments.bottomLimit - getBounds().top - getBottomBorderInset();
 }
 
-bool PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& row) {
+ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& row, bool& fits) {
     const std::vector<WORD>& rows = content_->shown.rows;
     const LONG room = roomOnPage(arguments) - bodyOffset_.y;
 
@@ -121,21 +123,24 @@ bool PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& r
     const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
     for (; next != rows.end(); ++next) {
         const DSGridHeaderNode& header = content_->values->getRowHeader(*next);
-        if (piece_->addBand(header, room, growthForName(header, arguments))) continue;
+        LONG growth = 0;
+        if (ErrorNumber error = findGrowthForName(header, arguments, growth)) return error;
+        if (piece_->addBand(header, room, growth)) continue;
         // On a very low page a row rather loses the end of its name.
         if (!hasWholePage || !piece_->bands.rows.empty() || !piece_->addBand(header, room)) break;
     }
 
-    if (piece_->size().cy > room || (next != rows.end() && piece_->bands.rows.empty())) {
+    fits = piece_->size().cy <= room && (next == rows.end() || !piece_->bands.rows.empty());
+    if (fits)
+        row = next == rows.end() ? GridProgress::afterRows : *next;
+    else
         piece_.reset();
-        return false;
-    }
-    row = next == rows.end() ? GridProgress::afterRows : *next;
-    return true;
+    return errors::none;
 }
 
-LONG PFFormattedGridObject::growthForName(const DSGridHeaderNode& row,
-                                          const FormatArguments& arguments) const {
+ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& row,
+                                                     const FormatArguments& arguments, LONG& growth) const {
+    growth = 0;
     const RDGridGroup& group = *row.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
@@ -143,29 +148,30 @@ LONG PFFormattedGridObject::growthForName(const DSGridHeaderNode& row,
     if (!label || !context || group.getNextGroup() || gridObject().isOlapGrid() ||
         gridObject().style().indentRowLabels || label->getObjectFormat().hasConditions() ||
         label->getObjectFormat().rotation != 0 || namedTypeOf(*label, group) != ValueType::string)
-        return 0;
+        return errors::none;
     CountedPtr<DSFieldDataValue> name;
     const void* value = nullptr;
     LogicalFont* const font = label->getFontColour()->font.get();
-    if (row.makeShownValue(gridObject(), label->getFieldFormat(), name) || !name ||
-        plainType(name->valueType()) != ValueType::string || name->getValue(value) || !value || !font ||
-        !context->selectFont(font))
-        return 0;
+    if (ErrorNumber error = row.makeShownValue(gridObject(), label->getFieldFormat(), name)) return error;
+    if (!name || plainType(name->valueType()) != ValueType::string) return errors::none;
+    if (ErrorNumber error = name->getValue(value)) return error;
+    if (!value || !font || !context->selectFont(font)) return errors::none;
     const TextView text(static_cast<const char16_t*>(value));
     // What lacks little room is written a little smaller, and moves no rows.
-    if (context->getTextExtent(text).cx * 3 / 4 <= label->getWidth()) return 0;
+    if (context->getTextExtent(text).cx * 3 / 4 <= label->getWidth()) return errors::none;
 
     StyledText styled;
     const TextStyle style{font};
     styled.beginParagraph({}, style, true);
     styled.append(text, style);
     CountedPtr<const ScriptTextLayout> layout;
-    if (ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)), *context,
-                                 label->getWidth(), layout))
-        return 0;
+    if (ErrorNumber error = ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)),
+                                                     *context, label->getWidth(), layout))
+        return error;
     // Rows with several summaries have room for several lines.
     const LONG room = group.lineSize().cy - 2 * group.getInsets().cy;
-    return std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - room, 0);
+    growth = std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - room, 0);
+    return errors::none;
 }
 
 ErrorNumber PFFormattedGridObject::waitForNextPage(const FormatArguments& arguments) {

@@ -57,8 +57,9 @@ protected:
     static GridProgress progressOf(const FormatArguments& arguments);
     bool isEmpty() const noexcept;
     LONG roomOnPage(const FormatArguments& arguments) const;
-    // As many as have room, from `row` on, which becomes that of the next page. False when none has.
-    bool placeRows(const FormatArguments& arguments, DWORD& row);
+    // As many as have room, from `row` on, which becomes that of the next page. `fits` is false when none
+    // has.
+    ErrorNumber placeRows(const FormatArguments& arguments, DWORD& row, bool& fits);
     // Nothing stays on this page; an error where no other page has more room.
     ErrorNumber waitForNextPage(const FormatArguments& arguments);
     // Called between `placeRows` and `placeColumns`. The grid takes at least `height` on this page.
@@ -79,7 +80,8 @@ private:
         return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
     }
     // What the row needs beyond its designed height so that its name can go on in further lines.
-    LONG growthForName(const DSGridHeaderNode& row, const FormatArguments& arguments) const;
+    ErrorNumber findGrowthForName(const DSGridHeaderNode& row, const FormatArguments& arguments,
+                                  LONG& growth) const;
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;

@@ -51,8 +51,10 @@ ErrorNumber PFFormattedOlapGridObject::placeContent(const FormatArguments& argum
 
     const bool hasRows = !isEmpty() && start.row != GridProgress::afterRows;
     if (!hasRows) next.row = GridProgress::afterRows;
-    const bool showsRows =
-        hasRows && (!isAbove || next.labelLine >= lineCount) && placeRows(arguments, next.row);
+    bool showsRows = false;
+    if (hasRows && (!isAbove || next.labelLine >= lineCount)) {
+        if (ErrorNumber error = placeRows(arguments, next.row, showsRows)) return error;
+    }
     if (!showsRows && !heading_) return waitForNextPage(arguments);
     if (showsRows && isAbove && next.row != GridProgress::afterRows) next.labelLine = 0;
     if (next.row != GridProgress::afterRows || next.labelLine < lineCount) continueAt(next, labels.bottom);
