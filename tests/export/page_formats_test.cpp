@@ -498,7 +498,7 @@ TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     text.contentChanged();
     EXPECT_EQ(linesFromTheRight(), 1);
 
-    RDTextObject& fields = sales.addText(u" ", sales.details(), designs::column(2, 3000));
+    RDTextObject& fields = sales.addText(u" ,", sales.details(), designs::column(2, 3000));
     for (int i = 0; i < 2; ++i) fields.insertFieldElement(&sales.field(u"Orders.City"), sales.font(), 0, 1);
     EXPECT_EQ(linesFromTheRight(), 2);
 }

@@ -20,9 +20,13 @@ namespace {
 
 constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 
-bool showsOnlyFields(const RDParagraph& paragraph) {
-    return paragraph.hasFieldElement() && std::ranges::all_of(paragraph.elements(), [](const auto& element) {
-               return element->isField() || trimmed(element->getText()).empty();
+// The comma of a greeting takes the order of the name before it, unless the author has set one.
+bool takesOrderOfFields(const RDParagraph& paragraph) {
+    const auto isWithoutOrder = [&](TextView words) {
+        return paragraph.format.rightToLeft ? trimmed(words).empty() : std::ranges::none_of(words, isAlphaChar);
+    };
+    return paragraph.hasFieldElement() && std::ranges::all_of(paragraph.elements(), [&](const auto& element) {
+               return element->isField() || isWithoutOrder(element->getText());
            });
 }
 
@@ -53,7 +57,7 @@ public:
             ParagraphFormat format = paragraph->format;
             if (set_.alignment) format.setAlignment(*set_.alignment);
             const bool isReplaced = replacement || set_.text;
-            const bool isOthersText = isReplaced || showsOnlyFields(*paragraph);
+            const bool isOthersText = isReplaced || takesOrderOfFields(*paragraph);
             // Numbers are read from the left, as in fields of their own.
             const bool isNumber = isOthersText && !isReplaced && !showsText(*paragraph);
             if (isNumber) format.rightToLeft = false;
