@@ -23,7 +23,8 @@ constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 // The comma of a greeting takes the order of the name before it, unless the author has set one.
 bool takesOrderOfFields(const RDParagraph& paragraph) {
     const auto isWithoutOrder = [&](TextView words) {
-        return paragraph.format.rightToLeft ? trimmed(words).empty() : std::ranges::none_of(words, isAlphaChar);
+        return paragraph.format.rightToLeft ? trimmed(words).empty()
+                                            : std::ranges::none_of(words, isAlphaChar);
     };
     return paragraph.hasFieldElement() && std::ranges::all_of(paragraph.elements(), [&](const auto& element) {
                return element->isField() || isWithoutOrder(element->getText());
