@@ -1,22 +1,33 @@
 #include "fields/values/value_marks.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "fields/formats/field_format.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/drawing/font_manager.h"
+#include "platform/fonts/line_breaks.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
 
 namespace {
 
-LONG widestWord(CZDrawContext& context, TextView text) {
+// What can't be divided among lines. Names also go on behind a hyphen, and between the words of scripts
+// without blanks.
+TextView widestWord(CZDrawContext& context, TextView text, bool isName) {
+    const std::vector<bool> breaks = isName ? findSoftBreaks(text) : std::vector<bool>{};
+    TextView widest;
     LONG width = 0;
-    for (const auto word : std::views::split(text, u' '))
-        width = std::max(width, context.getTextExtent(TextView(word.begin(), word.end())).cx);
-    return width;
+    for (std::size_t start = 0, end = 1; start < text.size(); ++end) {
+        if (end < text.size() && !(isName ? breaks[end] : text[end - 1] == u' ')) continue;
+        const TextView word = trimmed(text.substr(start, end - start));
+        if (const LONG own = context.getTextExtent(word).cx; own > width) {
+            width = own;
+            widest = word;
+        }
+        start = end;
+    }
+    return widest;
 }
 
 }  // namespace
@@ -75,16 +86,19 @@ CString valueMarks(CZDrawContext& context, LONG room) {
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
                     ValueType type, SIZE room) {
     if (!context.selectFont(&font)) return {text, &font};
-    const bool isNumber = isNumericType(type);
-    const bool hasOneLine = isNumber || room.cy < 2 * font.height();
-    const LONG width = hasOneLine ? context.getTextExtent(text).cx : widestWord(context, text);
-    if (width <= room.cx) return {text, &font};
-    if (isNumber) return {valueMarks(context, room.cx), &font};
-    if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, text, room.cx))
+    const auto hasRoom = [&](TextView part) { return context.getTextExtent(part).cx <= room.cx; };
+    if (hasRoom(text)) return {text, &font};
+    if (isNumericType(type)) return {valueMarks(context, room.cx), &font};
+
+    const bool isName = type == ValueType::string;
+    const TextView word = widestWord(context, text, isName);
+    const bool hasOneLine = room.cy < 2 * font.height();
+    if (!hasOneLine && hasRoom(word)) return {text, &font};
+    const TextView line = isName && !hasOneLine ? word : text.view();
+    if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
     // The first line of a date still shows whole words.
-    const bool isCut = type != ValueType::string && widestWord(context, text) > room.cx;
-    return {isCut ? valueMarks(context, room.cx) : text, &font};
+    return {isName || hasRoom(word) ? text : valueMarks(context, room.cx), &font};
 }
 
 }  // namespace varnock

@@ -247,20 +247,20 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
 }
 
 TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
-    const std::string name = "Department of Finance and Controlling EU";
     runSqlite(database,
-              "CREATE TABLE S (Name VARCHAR(40), Quarter VARCHAR(2), Amount DECIMAL(10,2));"
-              "INSERT INTO S SELECT '" +
-                  name + "', 'Q' || value, 1 FROM generate_series(1, 4)");
+              "CREATE TABLE S (Name VARCHAR(60), Quarter VARCHAR(2), Amount DECIMAL(10,2));"
+              "INSERT INTO S SELECT column1, 'Q' || value, 1 FROM generate_series(1, 4), (VALUES"
+              " ('Department of Finance and Controlling EU'),"
+              " ('Kraftfahrzeug-Haftpflichtversicherung mit Teilkasko'))");
     for (const auto paper : {qvPaperLetter, qvPaperA4}) {
         report = newReport({"S"}).PaperSize(paper);
         addCrossTab("RH", {"{S.Name}"}, {"{S.Quarter}"}, "{S.Amount}");
         exportTo(report, pdf);
         const std::string text = textOfPdf(pdf);
         EXPECT_EQ(std::ranges::count(text, '\f'), 1);
-        // The name goes on in a second line.
+        // What would be too small in one line goes on in the next, also behind a hyphen.
         EXPECT_THAT(text, testing::AllOf(HasSubstr("Department of Finance"), HasSubstr("Controlling EU"),
-                                         HasSubstr("Total")));
+                                         HasSubstr("Total"), testing::Not(HasSubstr("-Haft"))));
     }
 }
 
