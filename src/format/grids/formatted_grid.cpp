@@ -25,7 +25,8 @@ using pageErrors::gridNotFormatted;
 constexpr LONG leastGapBeforePiece = 60;
 // Far beyond any real grid, and safe to add lengths to.
 constexpr GridLength widestGrid = 1 << 29;
-constexpr std::size_t mostLinesOfName = 4;
+// Columns are narrower than the names beside the rows, which take room for each of them.
+constexpr PerAxis<std::size_t> mostLinesOfName{4, 8};
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
                             std::unique_ptr<PFFormattedReportObject>& formatted,
@@ -97,6 +98,12 @@ ErrorNumber PFFormattedGridObject::findContent(const FormatArguments& arguments)
                 content.shown[axis].push_back(index);
         }
     }
+    for (const WORD index : content.shown.columns) {
+        LONG growth = 0;
+        if (ErrorNumber error = findGrowthForName(content.values->getColumnHeader(index), arguments, growth))
+            return error;
+        content.columnNamesGrowth = std::max(content.columnNamesGrowth, growth);
+    }
     content_ = std::make_shared<const GridContent>(std::move(content));
     return errors::none;
 }
@@ -117,10 +124,12 @@ LONG PFFormattedGridObject::roomOnPage(const FormatArguments& arguments) const {
 ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& row, bool& fits) {
     const std::vector<WORD>& rows = content_->shown.rows;
     const LONG room = roomOnPage(arguments) - bodyOffset_.y;
-
-    piece_.emplace(gridObject(), true);
-    auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
     const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
+    piece_.emplace(gridObject(), true, content_->columnNamesGrowth);
+    // On a low page, columns rather lose the ends of their names than most rows their room.
+    if (hasWholePage && piece_->origin.rows > room / 2) piece_.emplace(gridObject(), true, 0);
+
+    auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
     for (; next != rows.end(); ++next) {
         const DSGridHeaderNode& header = content_->values->getRowHeader(*next);
         LONG growth = 0;
@@ -138,26 +147,26 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
     return errors::none;
 }
 
-ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& row,
+ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& header,
                                                      const FormatArguments& arguments, LONG& growth) const {
     growth = 0;
-    const RDGridGroup& group = *row.getGroup(gridObject());
+    const RDGridGroup& group = *header.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
-    // The names of outer groups have the height of several rows.
+    // The names of outer groups reach over several rows or columns.
     if (!label || !context || group.getNextGroup() || gridObject().isOlapGrid() ||
-        gridObject().style().indentRowLabels || label->getObjectFormat().hasConditions() ||
+        (group.isRow() && gridObject().style().indentRowLabels) || label->getObjectFormat().hasConditions() ||
         label->getObjectFormat().rotation != 0 || namedTypeOf(*label, group) != ValueType::string)
         return errors::none;
     CountedPtr<DSFieldDataValue> name;
     const void* value = nullptr;
     LogicalFont* const font = label->getFontColour()->font.get();
-    if (ErrorNumber error = row.makeShownValue(gridObject(), label->getFieldFormat(), name)) return error;
+    if (ErrorNumber error = header.makeShownValue(gridObject(), label->getFieldFormat(), name)) return error;
     if (!name || plainType(name->valueType()) != ValueType::string) return errors::none;
     if (ErrorNumber error = name->getValue(value)) return error;
     if (!value || !font || !context->selectFont(font)) return errors::none;
     const TextView text(static_cast<const char16_t*>(value));
-    // What lacks little room is written a little smaller, and moves no rows.
+    // What lacks little room is written a little smaller, and moves nothing.
     if (context->getTextExtent(text).cx * 3 / 4 <= label->getWidth()) return errors::none;
 
     StyledText styled;
@@ -169,8 +178,9 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& row
                                                      *context, label->getWidth(), layout))
         return error;
     // Rows with several summaries have room for several lines.
-    const LONG room = group.lineSize().cy - 2 * group.getInsets().cy;
-    growth = std::max<LONG>(layout->getHeight(layout->linesFrom(0, mostLinesOfName)) - room, 0);
+    const LONG room = group.isRow() ? group.lineSize().cy - 2 * group.getInsets().cy : label->getHeight();
+    const LineRange lines = layout->linesFrom(0, mostLinesOfName[group.axis()]);
+    growth = std::max<LONG>(layout->getHeight(lines) - room, 0);
     return errors::none;
 }
 
@@ -219,7 +229,8 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
         current->setPosition({static_cast<LONG>(sheetEnd + gapBeforePiece), getBounds().top});
         current->content_ = content_;
         current->bodyOffset_.y = bodyOffset_.y;
-        current->piece_.emplace(gridObject(), style.repeatRowLabels).bands.rows = piece_->bands.rows;
+        current->piece_.emplace(gridObject(), style.repeatRowLabels, piece_->headingGrowth).bands.rows =
+            piece_->bands.rows;
     }
     std::ranges::reverse(laterPieces_);
     return errors::none;

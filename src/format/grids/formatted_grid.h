@@ -79,8 +79,9 @@ private:
     POINT getBodyCorner() const noexcept {
         return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
     }
-    // What the row needs beyond its designed height so that its name can go on in further lines.
-    ErrorNumber findGrowthForName(const DSGridHeaderNode& row, const FormatArguments& arguments,
+    // What the row, or the heading of the column, needs beyond its designed height so that the name can go on
+    // in further lines.
+    ErrorNumber findGrowthForName(const DSGridHeaderNode& header, const FormatArguments& arguments,
                                   LONG& growth) const;
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,

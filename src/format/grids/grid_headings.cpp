@@ -98,7 +98,9 @@ private:
         for (WORD level = 0; level <= innermost; ++level) {
             const RDGridGroup& group = *grid_.getEntry(axis_, level);
             if (group.headerObject() && (level == innermost || !group.isLabelSuppressed())) {
-                const GridSpan across{keptLength(edge), keptLength(edge + group.getHeaderExtent())};
+                const LONG growth =
+                    axis_ == GridAxis::columns && level == innermost ? piece_.headingGrowth : 0;
+                const GridSpan across{keptLength(edge), keptLength(edge + group.getHeaderExtent() + growth)};
                 addGroupLabels(group, across, std::min(line++, lastLine_));
                 edge = across.end + betweenLevels_;
             }

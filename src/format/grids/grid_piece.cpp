@@ -28,10 +28,10 @@ const GridAxisLines& linesOf(GridAxis axis) noexcept {
     return lines[axis];
 }
 
-GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings)
-    : grid(&design), hasRowHeadings(withRowHeadings) {
+GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings, LONG growth)
+    : grid(&design), hasRowHeadings(withRowHeadings), headingGrowth(growth) {
     const SIZE extents = design.getPrintedHeaderExtents();
-    origin.rows = std::max<LONG>(extents.cy, 0);
+    origin.rows = keptLength(std::max<GridLength>(extents.cy, 0) + headingGrowth);
     origin.columns =
         withRowHeadings ? std::max<LONG>(extents.cx, 0) : design.getGridLineWidth(grid_line::rowHeadersRight);
 }

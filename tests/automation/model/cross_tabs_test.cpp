@@ -264,6 +264,20 @@ TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
     }
 }
 
+TEST_F(HostCrossTabs, HaveColumnsWhoseLongNamesAreToldApart) {
+    addFormula(report, "Kind",
+               "'Shops of the northern region ' & if {L.Amount} > 2 then 'with' else 'without'");
+    addCrossTab("RH", {"{L.Region}"}, {"{@Kind}"}, "{L.Amount}");
+    for (const bool isLow : {false, true}) {
+        // Where further lines would take most of the page, the names are cut.
+        if (isLow)
+            report.PaperOrientation(qvPortrait).TopMargin(0).BottomMargin(0).SetUserPaperSize(300, 2100);
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("northern"), HasSubstr("East")));
+        EXPECT_EQ(textOfPdf(pdf).find("without") == std::string::npos, isLow);
+    }
+}
+
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
