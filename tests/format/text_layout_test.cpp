@@ -53,6 +53,24 @@ TEST_F(TextLines, BreakBetweenWordsAndInsideThemOnlyWhereTheyMust) {
     }
 }
 
+TEST_F(TextLines, EndWithAHyphenWhereAWordIsDividedAtASoftOne) {
+    const std::pair<TextView, const char*> cases[] = {
+        {u"lia\u00ADbi\u00ADlity insu\u00ADrance", "lia\u00ADbi-/lity /insu-/rance/"},
+        {u"mmm\u00AD one", "mmm\u00AD /one/"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto layout = layOut(text, 500);
+        std::string shown;
+        for (const auto& line : layout->lines()) {
+            for (const auto& piece : layout->piecesOf(line))
+                for (const auto& run : layout->runsOf(piece)) shown += toUtf8(run.glyphs.text);
+            shown += '/';
+            EXPECT_LE(line.width, 500);
+        }
+        EXPECT_EQ(shown, expected);
+    }
+}
+
 TEST_F(TextLines, ShowMarkupThatIsNoPageAsItStands) {
     std::u16string nested;
     for (int i = 0; i < 5000; ++i) nested += u"<div>";

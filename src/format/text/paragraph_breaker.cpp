@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/drawing/draw_context.h"
 #include "foundation/text/locale_text.h"
 #include "model/objects/lengths.h"
 #include "platform/fonts/line_breaks.h"
@@ -10,6 +11,9 @@
 namespace varnock {
 
 namespace {
+
+// Shown only where a line ends with it.
+constexpr char16_t softHyphen = 0xAD;
 
 // Page data counts the characters of a run in 15 bits.
 constexpr std::size_t longestRun = 0x7FFF;
@@ -101,10 +105,13 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
     }
 
     const Segment segment = fitSegment(position_ + hasTab, limit_ - piece.start, opensLine && !hasTab);
-    addRuns(position_, segment.visibleEnd, false);
+    piece.width = static_cast<LONG>(shaped_.widthOf(segment.start, segment.visibleEnd));
+    const bool isHyphenated = segment.endsLine && segment.start < segment.visibleEnd &&
+                              segment.visibleEnd == segment.end && text_[segment.end - 1] == softHyphen;
+    addRuns(position_, segment.visibleEnd - isHyphenated, false);
+    if (isHyphenated) piece.width += addHyphen(segment.end - 1);
     addRuns(segment.visibleEnd, segment.end, true);
     piece.runCount = layout_.runs_.size() - piece.firstRun;
-    piece.width = static_cast<LONG>(shaped_.widthOf(segment.start, segment.visibleEnd));
     if (piece.alignment != RDTabStop::left) alignPiece(piece, segment, x);
     orderRuns(piece);
     layout_.pieces_.push_back(piece);
@@ -148,6 +155,10 @@ std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow,
     std::size_t inValue = start;
     for (std::size_t at = overflow; at > start; --at) {
         if (!shaped_.startsCluster(at) || !((*softBreaks_)[at] || isBreakingSpace(text_[at - 1]))) continue;
+        if (text_[at - 1] == softHyphen &&
+            shaped_.widthOf(start, at) + hyphenFor(itemAround(at - 1)).width() > room) {
+            continue;
+        }
         if (!isHeldAt(at)) return at;
         inValue = std::max(inValue, at);
     }
@@ -198,6 +209,24 @@ void ParagraphBreaker::addRuns(std::size_t start, std::size_t end, bool hangs) {
                                  text_[start] == u'\t', hangs});
         start = runEnd;
     }
+}
+
+const ShapedParagraph::Item& ParagraphBreaker::itemAround(std::size_t unit) const {
+    return *std::ranges::upper_bound(shaped_.items(), unit, {}, &ShapedParagraph::Item::end);
+}
+
+GlyphRun ParagraphBreaker::hyphenFor(const ShapedParagraph::Item& item) const {
+    const ScaledFont* const font =
+        context_.selectFont(item.style->font.get()) ? context_.measuringFont() : nullptr;
+    return font ? shapeText(*font, u"-", {0, 1, TextAnalysis(0, item.level)}) : GlyphRun{};
+}
+
+LONG ParagraphBreaker::addHyphen(std::size_t unit) {
+    const ShapedParagraph::Item& item = itemAround(unit);
+    GlyphRun hyphen = hyphenFor(item);
+    const auto width = static_cast<LONG>(hyphen.width());
+    layout_.runs_.push_back({std::move(hyphen), item.style, width, item.level, false, false});
+    return width;
 }
 
 void ParagraphBreaker::orderRuns(const ScriptTextLayout::Piece& piece) {

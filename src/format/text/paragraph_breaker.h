@@ -35,6 +35,10 @@ private:
     bool isHeldAt(std::size_t unit) const;
     void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);
     void addRuns(std::size_t start, std::size_t end, bool hangs);
+    const ShapedParagraph::Item& itemAround(std::size_t unit) const;
+    GlyphRun hyphenFor(const ShapedParagraph::Item& item) const;
+    // In place of the soft one at that unit. Answers its width.
+    LONG addHyphen(std::size_t unit);
     void orderRuns(const ScriptTextLayout::Piece& piece);
     void measureLine(ScriptTextLayout::Line& line) const;
 
