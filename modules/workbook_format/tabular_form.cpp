@@ -61,7 +61,11 @@ bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
-    findGroups(design);
+    findTable(design);
+    if (hasOnlyBlocks_) {
+        for (TableDesign::Section& section : design.sections()) section.rows.clear();
+        return;
+    }
     ObjectRow values;
     std::size_t columnCount = 0;
     for (const TableDesign::Section& section : design.sections()) {
@@ -100,9 +104,11 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     std::ranges::stable_sort(headings, {}, &ExportObjectRecord::left);
 }
 
-void TabularForm::findGroups(const TableDesign& design) {
-    const auto isOfDetails = [](const auto& section) { return section.area->code == exportDetails; };
-    if (std::ranges::any_of(design.sections(), isOfDetails)) return;
+void TabularForm::findTable(const TableDesign& design) {
+    const auto hasDetails = [](const auto& section) {
+        return section.area->code == exportDetails && !(section.rows.empty() && section.blocks.empty());
+    };
+    if (std::ranges::any_of(design.sections(), hasDetails)) return;
     const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
     std::pair<std::ptrdiff_t, std::uint16_t> most;
     for (const TableDesign::Section& section : design.sections()) {
@@ -116,6 +122,8 @@ void TabularForm::findGroups(const TableDesign& design) {
             }
         }
     }
+    const auto hasBlocks = [](const auto& section) { return !section.blocks.empty(); };
+    hasOnlyBlocks_ = !groups_ && std::ranges::any_of(design.sections(), hasBlocks);
 }
 
 ObjectRow TabularForm::clearOthers(TableDesign& design, std::size_t columnCount) {

@@ -13,9 +13,10 @@ public:
     // into columns that are added up or filtered.
     explicit TabularForm(TableDesign& design);
 
-    // Where nobody sees any details, the values of the innermost groups are the table.
+    // Where there are no details to see, the values of the innermost groups are the table, and without these
+    // the cross-tabs and subreports, wherever they stand.
     bool isTable(const ExportAreaRecord& area) const {
-        return area.code == exportDetails || &area == groups_;
+        return area.code == exportDetails || &area == groups_ || hasOnlyBlocks_;
     }
     bool hasHeadings(const ExportAreaRecord& area) const { return &area == headingArea_; }
     bool hasHeadings(const ExportSectionRecord& section) const { return &section == headingSection_; }
@@ -26,12 +27,13 @@ public:
     }
 
 private:
-    void findGroups(const TableDesign& design);
+    void findTable(const TableDesign& design);
     // Answers the headings.
     ObjectRow clearOthers(TableDesign& design, std::size_t columnCount);
     void joinLines(ObjectRow& headings, const ObjectRow& values);
 
     const ExportAreaRecord* groups_ = nullptr;
+    bool hasOnlyBlocks_ = false;
     const ExportAreaRecord* headingArea_ = nullptr;
     const ExportSectionRecord* headingSection_ = nullptr;
     // Above and below the headings, from the nearest on.

@@ -399,6 +399,21 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
               "Number Sold\n10001.0 21.0\n10002.0 37.0\n");
 }
 
+TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
+    sectionOf(report, "RH").AddTextObject("Sales", 0, 0);
+    const auto end = sectionOf(report, "RF");
+    const auto table = end.AddCrossTabObject(0, 300);
+    table.RowGroups().Add("{Orders.Id}");
+    table.SummaryFields().Add("{Orders.Quantity}");
+    report.ExportOptions().ExcelUseTabularFormat(true);
+    const std::string script = "for row in sheet.get_rows(): print([cell.value for cell in row])";
+    EXPECT_EQ(read(script), "['', 'Total']\n['10,001.00', 21.0]\n['Total', 21.0]\n");
+
+    report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
+    show(report, "GF1", {"{Orders.Id}", "{Orders.Quantity}"});
+    EXPECT_EQ(read(script), "[10001.0, 21.0]\n");
+}
+
 TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
     const auto header = sectionOf(report, "PH");
     auto addLine = [&, top = 0](std::initializer_list<std::pair<const char*, int>> texts) mutable {
