@@ -200,9 +200,13 @@ void DBDatabaseDefinition::uniteLogons() {
         };
         table->hasLogonApart =
             std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
-        const bool isGivenToBoth = std::ranges::any_of(
-            leading, [&](const QETableRef* one) { return one->hasOwnLogon && isAlike(one); });
-        if (isGivenToBoth) united.push_back(table.get());
+        const auto isHere = [&](const QETableRef* one) {
+            return std::ranges::any_of(tables_, [&](const auto& own) { return own.get() == one; });
+        };
+        const bool isForBoth = std::ranges::any_of(leading, [&](const QETableRef* one) {
+            return (one->hasOwnLogon || isHere(one)) && isAlike(one);
+        });
+        if (isForBoth) united.push_back(table.get());
     }
     for (QETableRef* table : united) table->hasOwnLogon = false;
 }

@@ -192,6 +192,17 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     }
 }
 
+TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
+    const host::Report report = newReport({});
+    for (const char* table : {"stock", "items"}) addTable(report, table, "ann");
+    show(report, "D", {"{stock.owner}", "{items.owner}"});
+    for (const auto& [table, user] : {std::pair(1, "bob"), {2, "ann"}, {1, "bob"}, {1, "ann"}, {2, "bob"}}) {
+        tablesOf(report)[table].SetLogOnInfo(Server::dataSource, Server::database, user, user);
+        const std::string row = std::string(user) + "|" + user;
+        EXPECT_THAT(printedRows(report), testing::AllOf(Each(row), SizeIs(3))) << table << user;
+    }
+}
+
 // While the report goes from reader to reader, and for a moment to theirs.
 TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
     const host::Report report = made("ann");
