@@ -412,6 +412,15 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     show(report, "GF1", {"{Orders.Id}", "{Orders.Quantity}"});
     EXPECT_EQ(read(script), "[10001.0, 21.0]\n");
+
+    // A group's name says which table follows.
+    sectionOf(report, "GF1").Suppress(true);
+    show(report, "GH1", {"{Orders.Product}"});
+    const auto ofGroup = sectionOf(report, "GH1").AddCrossTabObject(0, 300);
+    ofGroup.RowGroups().Add("{Orders.Id}");
+    ofGroup.SummaryFields().Add("{Orders.Quantity}");
+    EXPECT_THAT(read(script),
+                testing::StartsWith("['Wildflower honey, 6 kg', '']\n['', 'Total']\n['10,001.00', 21.0]\n"));
 }
 
 TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
