@@ -151,6 +151,7 @@ public:
         record = view[recordNumber];
         return errors::none;
     }
+    DWORD totalledRecordCount() const override { return static_cast<DWORD>(view.size()); }
 
     CountedPtr<StoredReport> document = StoredReport::create();
     MemoryRecords rows;

@@ -104,6 +104,22 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
     EXPECT_EQ(describeGrid(*build()), "Rome Oslo | Sum of Amount: 24 26");
 }
 
+// As the totals around those groups do.
+TEST_F(ChartValues, CountRecordsOfGroupsThatALimitDiscards) {
+    addGroup(u"Orders.Region");
+    addGroup(u"Orders.City").setTopOrBottomN(1, true, 0);
+    sortGroupsBy(addSummary(2, {.operation = QVSummaryType::sum}), QVSortDirection::descending);
+    for (const WORD level : {0, 1}) {
+        auto& values = addChart<RDDetailValueGridDefinition>(level);
+        values.addGroupOptions(groupsOf(u"Orders.City"));
+        ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+                  errors::none);
+        EXPECT_EQ(describeGrid(*build()),
+                  level == 0 ? "Oslo Rome | Sum of Amount: 26 24" : "Oslo Rome | Sum of Amount: 20 15");
+    }
+    EXPECT_EQ(describeGrid(*build(3)), "Oslo Rome | Sum of Amount: 6 4");
+}
+
 TEST_F(ChartValues, HaveTheirSeriesInOrderWhereTheFirstColumnLacksSome) {
     addOrder(u"W", u"Bern", 15.004);
     auto& values = addChart<RDDetailValueGridDefinition>(0);

@@ -195,6 +195,7 @@ private:
     DSConstantRecordBuffer& getConstantRecord() override { return run_.constants; }
     DSReportContext& totalsContext() const override { return *context_; }
     ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) override;
+    DWORD totalledRecordCount() const override { return run_.view->getRecordCount(); }
     std::vector<const DSPromptingVarValue*> getParameterValues() const override;
     ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) override;
     ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) override;

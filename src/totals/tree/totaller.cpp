@@ -15,6 +15,8 @@ namespace varnock {
 
 namespace {
 
+constexpr DWORD recordsBetweenPolls = 1024;
+
 void tellTotallingStage(CZStatusSink* sink, StatusStage stage) {
     if (auto* listener = objectCast<DSStatusSink>(sink)) listener->stageNotice(stage);
 }
@@ -158,7 +160,7 @@ bool DSTotaller::isGroupComplete(DWORD recordIndex, WORD level) const {
 }
 
 ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit) {
-    constexpr DWORD recordsBetweenPolls = 1024;
+    if (hasDiscardedGroups(group)) return walkWithDiscarded(group, visit);
     const SpilledLevel& innermost = state_->index.levels.back();
     for (DWORD i = 0; i < group.recordCount(); ++i) {
         if ((i + 1) % recordsBetweenPolls == 0 && isJobCancelled()) return setError(errors::userCancelled);
@@ -167,6 +169,50 @@ ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRec
         if (ErrorNumber error = host().readTotalledRecord(
                 innermost.numberOf(innermost.findBlock(recordIndex), recordIndex), record)) {
             return error;
+        }
+        if (ErrorNumber error = visit(*record)) return error;
+    }
+    return errors::none;
+}
+
+// Only where the records of the group stand side by side in the data view, unlike those of the others.
+bool DSTotaller::hasDiscardedGroups(const TotallerGroup& group) const {
+    for (std::optional<TotallerGroup> outer = group; outer; outer = outer->getParent()) {
+        if (outer->isOthersGroup()) return false;
+    }
+    for (WORD number = group.level() + 1; number <= info().getGroupCount(); ++number) {
+        const DSSubtotalInfo& level = info().getLevelInfo(number);
+        const RDGroupOptions& options = level.group->options;
+        if (options.hasLimit() && options.discardOtherGroups() && !level.group->sortKeys.empty() &&
+            level.isTotalledHere)
+            return isFinished();
+    }
+    return false;
+}
+
+ErrorNumber DSTotaller::walkWithDiscarded(const TotallerGroup& group, const PrintedRecords::Visit& visit) {
+    struct Level {
+        GroupKeys keys;
+        GroupNode group;
+    };
+    std::deque<Level> levels;
+    for (WORD number = 1; number <= group.level(); ++number)
+        levels.push_back({GroupKeys(*info().getLevelInfo(number).group, info().getStringCompare()), {}});
+
+    const DWORD first = group.key();
+    for (DWORD number = first; number < host().totalledRecordCount(); ++number) {
+        if ((number + 1) % recordsBetweenPolls == 0 && isJobCancelled())
+            return setError(errors::userCancelled);
+        DSRecordValueCache* record = nullptr;
+        if (ErrorNumber error = host().readTotalledRecord(number, record)) return error;
+        for (Level& level : levels) {
+            GroupKeyView key;
+            bool isRenamed = false;
+            if (ErrorNumber error = level.keys.read(*record, key)) return error;
+            if (number == first)
+                level.group.setKey(key);
+            else if (!level.keys.continues(level.group, key, isRenamed))
+                return errors::none;
         }
         if (ErrorNumber error = visit(*record)) return error;
     }

@@ -99,7 +99,9 @@ public:
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the group of the level that holds the record has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
-    // The records of a group in print order, each as it was read.
+    // The records of a group in print order, each as it was read. Where a limit has discarded groups inside
+    // it, they come in the order of the data view, with those of the discarded groups: its totals count
+    // these, too.
     ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // --- Groups. There is none, and no error, without records and on a level that doesn't exist; a position
@@ -147,6 +149,9 @@ public:
 private:
     friend class TotallerGroup;
     struct State;
+
+    bool hasDiscardedGroups(const TotallerGroup& group) const;
+    ErrorNumber walkWithDiscarded(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // Without a tree, for loading.
     DSTotaller(const DSTotallerInfo& info, TotalsHost& host);

@@ -19,6 +19,7 @@ public:
     // The record with that number in the order of the data view. The cache is the host's, serves nobody else,
     // and shows the record until the next call.
     virtual ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) = 0;
+    virtual DWORD totalledRecordCount() const = 0;
 
 protected:
     ~TotalsHost() = default;
