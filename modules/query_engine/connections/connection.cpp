@@ -66,6 +66,25 @@ std::optional<Dialect> closedDialect(const Settings& settings) {
     return {};
 }
 
+// Who may read only some columns of a table can't ask for all of them.
+std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArguments& arguments,
+                               const QETable& known) {
+    const std::shared_ptr<const Dialect> dialect = link.dialect();
+    const SqlWriter writer(*dialect, ValueForm::bound);
+    try {
+        return link.describe(writer.describe(table, arguments), &known);
+    } catch (const Failure&) {
+        const bool isCalled = table.kind == QETableKind::command || table.kind == QETableKind::procedure;
+        const Sql question =
+            isCalled ? Sql() : dialect->columnsByCatalogue(writer.source(table, arguments).text);
+        if (question.empty()) throw;
+        QEValue statement;
+        link.open({question, {fieldOfType(ValueType::persistentMemo)}})->fetch({&statement, 1});
+        if (statement.isNull()) throw;
+        return link.describe(CString(TextView(statement.text)), &known);
+    }
+}
+
 }  // namespace
 
 LinkPtr connectTo(const Settings& settings) {
@@ -333,8 +352,7 @@ HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QET
             now.parameters.clear();
             if (now.kind == QETableKind::procedure) now.parameters = open->describeParameters(*entry);
         }
-        now.fields =
-            open->describe(SqlWriter(*open->dialect(), ValueForm::bound).describe(now, arguments), &table);
+        now.fields = columnsOf(*open, now, arguments, table);
         changes.kindChanged = now.kind != table.kind;
         changes.fields = differencesBetween(table.fields, now.fields);
         changes.parameters = differencesBetween(table.parameters, now.parameters);

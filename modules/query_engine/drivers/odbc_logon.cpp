@@ -112,18 +112,22 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
                  u" failed: no data source has such a long name. " + adviceFor(u"IM002", driver),
              engine_result::logonFailed);
     }
-    const CString text = odbcConnectText(settings, driver);
+    const CString connectText = odbcConnectText(settings, driver);
     OdbcHandle connection(SQL_HANDLE_DBC, environment);
-    if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(text.c_str()), SQL_NTS, nullptr, 0,
-                                        nullptr, SQL_DRIVER_NOPROMPT))) {
+    if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(connectText.c_str()), SQL_NTS, nullptr,
+                                        0, nullptr, SQL_DRIVER_NOPROMPT))) {
         return connection;
     }
     auto [state, reason] = connection.diagnosis();
     hideSecret(reason, settings.password);
     for (const Setting& secret : settings.secrets) hideSecret(reason, secret.value);
-    fail(u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " +
-             adviceFor(state, driver),
-         engine_result::logonFailed);
+    CString text = u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " +
+                   adviceFor(state, driver);
+    if (settings.driver() && !odbcSourceEntry(settings.source, u"Driver").empty())
+        text +=
+            u" This connection names a driver, and so a machine. To move it to that data source, set "
+            u"ConnectBufferString to \"DSN=...;UID=...;PWD=...\".";
+    fail(text, engine_result::logonFailed);
 }
 
 }  // namespace varnock::engine

@@ -55,6 +55,9 @@ public:
     virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Ends a query of which only the columns matter.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
+    // Answers a statement that has the columns of the table, for a user who may not read them all; null for
+    // any other. Empty where that can't be asked.
+    virtual Sql columnsByCatalogue(TextView /*table*/) const { return {}; }
 
     // In the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }

@@ -113,6 +113,15 @@ Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
     return u"CAST(" + value + u" AS " + quoted(parameter.nativeType) + u")";
 }
 
+Sql PostgresDialect::columnsByCatalogue(TextView table) const {
+    Sql question =
+        u"SELECT 'SELECT ' || string_agg('CAST(NULL AS ' || format_type(atttypid, atttypmod) || ') AS ' || "
+        u"quote_ident(attname), ', ' ORDER BY attnum) || ' LIMIT 0' FROM pg_attribute WHERE attrelid = "
+        u"to_regclass(?) AND attnum > 0 AND NOT attisdropped AND NOT has_table_privilege(attrelid, 'SELECT')";
+    question.values.push_back(QEValue::ofText(table));
+    return question;
+}
+
 Sql PostgresDialect::selected(const Term& term) const {
     const CString& native = term.operand.field().nativeType;
     if (native == u"money") return postgresNumber(term);

@@ -92,6 +92,25 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     expectRowsOf("ann", ofBob, "saved by bob, for whom it was lent");
 }
 
+TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
+    const auto& server = sharedPostgresCluster();
+    server.run(
+        "CREATE TABLE staff (id serial, name varchar(20), code char(3), wage money, hired date);"
+        "INSERT INTO staff VALUES (1, 'Ida', 'x', 5, now()); GRANT SELECT (id, name, code) ON staff TO ann");
+    const host::Report report = newReport({});
+    addTable(report, "staff", "ann");
+    show(report, "D", {"{staff.id}", "{staff.name}", "{staff.code}"});
+    report.Save(folder.path("staff.rpt"));
+    const host::Report later = opened("staff.rpt");
+    for (const host::Report& each : {report, later}) {
+        logOn(each, "ann", "ann");
+        EXPECT_THAT(printedRows(each), testing::ElementsAre(HasSubstr("Ida")));
+    }
+    show(later, "D", {"{staff.wage}"});
+    EXPECT_THAT(failureOf([&] { printedRows(later); }).text, HasSubstr("permission denied"));
+    server.run("DROP TABLE staff");
+}
+
 // With one user for all, a service tells them apart by settings of its logon.
 TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     const host::Report stock = newReport({});
