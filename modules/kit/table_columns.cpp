@@ -178,24 +178,65 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
-// The last rows of a section are headings of the record's lines. What stands alone above them is a title.
+// The last rows of a section are headings of the record's lines. What stands above them alone, or beside a
+// date or page number, is a title.
 std::ptrdiff_t countTitles(const TableDesign::Section& section, std::ptrdiff_t linesOfRecord) {
-    const auto isTitle = [](const TableDesign::Row& row) { return row.objects.size() < 2; };
+    const auto isOfPage = [](const ExportObjectRecord* object) {
+        const ExportDescriptorRecord* field = fieldOf(*object);
+        return field && field->kind == exportSpecialVariable;
+    };
+    const auto isTitle = [&](const TableDesign::Row& row) {
+        return row.objects.size() < 2 || std::ranges::any_of(row.objects, isOfPage);
+    };
     return std::max(std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin(),
                     std::ssize(section.rows) - linesOfRecord);
 }
 
+// How many of them have one of the others for themselves above or below.
+std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
+    const auto countPlaced = [](const ObjectRow& row, const ObjectRow& others) {
+        return std::ranges::count_if(row, [&](const auto* one) {
+            return std::ranges::any_of(others,
+                                       [&](const auto* other) { return standInOnePlace(*one, *other); });
+        });
+    };
+    return std::min(countPlaced(headings, values), countPlaced(values, headings));
+}
+
+// Which of the record's lines the headings name: their own, unless they suit another one better.
+std::ptrdiff_t lineNamedBy(const ObjectRow& headings, std::ptrdiff_t own,
+                           const std::vector<ObjectRow>& lines) {
+    if (lines.size() == 1) return own;
+    std::ptrdiff_t best = own;
+    std::ptrdiff_t most = countPairs(headings, lines[own]);
+    for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) {
+        const std::ptrdiff_t pairs = countPairs(headings, lines[line]);
+        if (pairs <= most) continue;
+        best = line;
+        most = pairs;
+    }
+    return best;
+}
+
 // First the fullest row of details, or that of values where nobody sees any details.
 std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
-    std::ptrdiff_t linesOfRecord = 1;
+    std::vector<ObjectRow> linesOfRecord(1);
     for (const TableDesign::Section& section : sections) {
-        for (const std::ptrdiff_t line : section.lines) linesOfRecord = std::max(linesOfRecord, line + 1);
+        for (std::size_t i = 0; i < section.lines.size(); ++i) {
+            const auto line = static_cast<std::size_t>(section.lines[i]);
+            linesOfRecord.resize(std::max(linesOfRecord.size(), line + 1));
+            linesOfRecord[line].push_back(section.rows[0].objects[i]);
+        }
     }
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
-        std::ptrdiff_t heading = -countTitles(section, linesOfRecord);
+        std::ptrdiff_t heading = -countTitles(section, std::ssize(linesOfRecord));
         for (TableDesign::Row& row : section.rows) {
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
+            const std::ptrdiff_t named =
+                section.lines.empty()
+                    ? lineNamedBy(row.objects, std::max(heading, std::ptrdiff_t{0}), linesOfRecord)
+                    : 0;
             for (std::size_t i = 0; i < row.objects.size(); ++i) {
                 const ExportObjectRecord* const object = row.objects[i];
                 const auto before = std::ranges::find_if(
@@ -204,8 +245,7 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                const std::ptrdiff_t line =
-                    section.lines.empty() ? std::max(heading, std::ptrdiff_t{0}) : section.lines[i];
+                const std::ptrdiff_t line = section.lines.empty() ? named : section.lines[i];
                 made.cells.emplace_back(object, roleOf(*object, *section.area), line);
                 made.haveValues |= made.cells.back().role != Role::word;
             }

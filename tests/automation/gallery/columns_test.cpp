@@ -191,6 +191,16 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 1000, 300, 900, "3"}},
          "List / One|Two / ||Three / 101|102|103",
          "List / One|Two / |Three / 101|102 / |103"},
+        // The last headings name the first line of the record.
+        {{{"PH", 0, 0, 900, "List"},
+          {"PH", 2000, 0, 900, "March"},
+          {"PH", 0, 300, 900, "One"},
+          {"PH", 1000, 300, 900, "Two"},
+          {"D", 0, 0, 900, "1"},
+          {"D", 1000, 0, 900, "2"},
+          {"D", 1000, 300, 1900, "3"}},
+         "List||March / One|Two / 101|102|103",
+         "List|March / One|Two / 101|102 / |103"},
         // Two labels in one place.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
