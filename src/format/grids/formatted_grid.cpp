@@ -98,12 +98,7 @@ ErrorNumber PFFormattedGridObject::findContent(const FormatArguments& arguments)
                 content.shown[axis].push_back(index);
         }
     }
-    for (const WORD index : content.shown.columns) {
-        LONG growth = 0;
-        if (ErrorNumber error = findGrowthForName(content.values->getColumnHeader(index), arguments, growth))
-            return error;
-        content.columnNamesGrowth = std::max(content.columnNamesGrowth, growth);
-    }
+    if (ErrorNumber error = findGrowthOfHeadings(content, arguments)) return error;
     content_ = std::make_shared<const GridContent>(std::move(content));
     return errors::none;
 }
@@ -125,15 +120,15 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
     const std::vector<WORD>& rows = content_->shown.rows;
     const LONG room = roomOnPage(arguments) - bodyOffset_.y;
     const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
-    piece_.emplace(gridObject(), true, content_->columnNamesGrowth);
+    piece_.emplace(gridObject(), true, content_->headingGrowth);
     // On a low page, columns rather lose the ends of their names than most rows their room.
-    if (hasWholePage && piece_->origin.rows > room / 2) piece_.emplace(gridObject(), true, 0);
+    if (hasWholePage && piece_->origin.rows > room / 2) piece_.emplace(gridObject(), true);
 
     auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
     for (; next != rows.end(); ++next) {
         const DSGridHeaderNode& header = content_->values->getRowHeader(*next);
         LONG growth = 0;
-        if (ErrorNumber error = findGrowthForName(header, arguments, growth)) return error;
+        if (ErrorNumber error = findGrowthOfRow(next, arguments, growth)) return error;
         if (piece_->addBand(header, room, growth)) continue;
         // On a very low page a row rather loses the end of its name.
         if (!hasWholePage || !piece_->bands.rows.empty() || !piece_->addBand(header, room)) break;
@@ -147,15 +142,69 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
     return errors::none;
 }
 
-ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& header,
+ErrorNumber PFFormattedGridObject::findGrowthOfRow(std::vector<WORD>::const_iterator row,
+                                                   const FormatArguments& arguments, LONG& growth) const {
+    growth = 0;
+    const std::vector<WORD>& rows = content_->shown.rows;
+    const DSGridHeaderNode& own = content_->values->getRowHeader(*row);
+    const RDGridGroup& group = *own.getGroup(gridObject());
+    // Rows with several summaries have room for several lines.
+    const LONG height = group.lineSize().cy - 2 * group.getInsets().cy;
+    const auto isInRow = [&](WORD index, const DSGridHeaderNode& header) {
+        return content_->values->getRowHeader(index).findNodeWithLevel(header.level) == &header;
+    };
+    // The names of outer groups have the height of all their rows.
+    for (const DSGridHeaderNode* header = &own; header; header = header->parent) {
+        if ((row != rows.begin() && isInRow(row[-1], *header)) ||
+            (row + 1 != rows.end() && isInRow(row[1], *header)))
+            break;
+        const RDFieldObject* const label = header->getGroup(gridObject())->headerObject();
+        LONG needed = 0;
+        if (!label || gridObject().style().indentRowLabels) continue;
+        if (ErrorNumber error = findGrowthForName(*header, {label->getWidth(), height}, arguments, needed))
+            return error;
+        growth = std::max(growth, needed);
+    }
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::findGrowthOfHeadings(GridContent& content,
+                                                        const FormatArguments& arguments) const {
+    const std::vector<WORD>& columns = content.shown.columns;
+    const LONG betweenColumns = gridObject().getGridLineWidth(grid_line::betweenColumns);
+    content.headingGrowth.resize(gridObject().getEntryCount(GridAxis::columns));
+    for (WORD level = 0; level < content.headingGrowth.size(); ++level) {
+        const DSGridHeaderNode* header = nullptr;
+        GridLength width = 0;
+        for (std::size_t i = 0; i <= columns.size(); ++i) {
+            const DSGridHeaderNode* const own =
+                i < columns.size() ? &content.values->getColumnHeader(columns[i]) : nullptr;
+            const DSGridHeaderNode* const next = own ? own->findNodeWithLevel(level) : nullptr;
+            if (header && next != header) {
+                const RDGridGroup& group = *header->getGroup(gridObject());
+                const RDFieldObject* const label = group.headerObject();
+                const SIZE room{keptLength(width - 2 * GridLength{group.getInsets().cx}),
+                                label ? label->getHeight() : 0};
+                LONG needed = 0;
+                if (ErrorNumber error = findGrowthForName(*header, room, arguments, needed)) return error;
+                content.headingGrowth[level] = std::max(content.headingGrowth[level], needed);
+            }
+            width = next == header ? width + betweenColumns : 0;
+            header = next;
+            if (own) width += own->getGroup(gridObject())->lineSize().cx;
+        }
+    }
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& header, SIZE room,
                                                      const FormatArguments& arguments, LONG& growth) const {
     growth = 0;
     const RDGridGroup& group = *header.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
-    // The names of outer groups reach over several rows or columns.
-    if (!label || !context || group.getNextGroup() || gridObject().isOlapGrid() ||
-        (group.isRow() && gridObject().style().indentRowLabels) || label->getObjectFormat().hasConditions() ||
+    if (!label || !context || (group.getNextGroup() && group.isLabelSuppressed()) ||
+        gridObject().isOlapGrid() || label->getObjectFormat().hasConditions() ||
         label->getObjectFormat().rotation != 0 || namedTypeOf(*label, group) != ValueType::string)
         return errors::none;
     CountedPtr<DSFieldDataValue> name;
@@ -167,7 +216,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     if (!value || !font || !context->selectFont(font)) return errors::none;
     const TextView text(static_cast<const char16_t*>(value));
     // What lacks little room is written a little smaller, and moves nothing.
-    if (context->getTextExtent(text).cx * 3 / 4 <= label->getWidth()) return errors::none;
+    if (context->getTextExtent(text).cx * 3 / 4 <= room.cx) return errors::none;
 
     StyledText styled;
     const TextStyle style{font};
@@ -175,12 +224,10 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     styled.append(text, style);
     CountedPtr<const ScriptTextLayout> layout;
     if (ErrorNumber error = ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)),
-                                                     *context, label->getWidth(), layout))
+                                                     *context, room.cx, layout))
         return error;
-    // Rows with several summaries have room for several lines.
-    const LONG room = group.isRow() ? group.lineSize().cy - 2 * group.getInsets().cy : label->getHeight();
     const LineRange lines = layout->linesFrom(0, mostLinesOfName[group.axis()]);
-    growth = std::max<LONG>(layout->getHeight(lines) - room, 0);
+    growth = std::max<LONG>(layout->getHeight(lines) - room.cy, 0);
     return errors::none;
 }
 

@@ -79,9 +79,12 @@ private:
     POINT getBodyCorner() const noexcept {
         return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
     }
-    // What the row, or the heading of the column, needs beyond its designed height so that the name can go on
+    // What rows, the headings of columns, and names need beyond their designed height so that names can go on
     // in further lines.
-    ErrorNumber findGrowthForName(const DSGridHeaderNode& header, const FormatArguments& arguments,
+    ErrorNumber findGrowthOfRow(std::vector<WORD>::const_iterator row, const FormatArguments& arguments,
+                                LONG& growth) const;
+    ErrorNumber findGrowthOfHeadings(GridContent& content, const FormatArguments& arguments) const;
+    ErrorNumber findGrowthForName(const DSGridHeaderNode& header, SIZE room, const FormatArguments& arguments,
                                   LONG& growth) const;
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,

@@ -13,8 +13,8 @@ struct GridContent {
     CountedPtr<DSValueGrid> values;
     // Indexes in the value grid of the rows and columns that aren't hidden, in rising order.
     PerAxis<std::vector<WORD>> shown;
-    // What the longest name of a column needs beyond the designed height of the headings.
-    LONG columnNamesGrowth = 0;
+    // By level: what the longest name above columns needs beyond the designed height.
+    std::vector<LONG> headingGrowth{};
 };
 
 // What a page begins with.

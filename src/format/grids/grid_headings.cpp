@@ -98,8 +98,8 @@ private:
         for (WORD level = 0; level <= innermost; ++level) {
             const RDGridGroup& group = *grid_.getEntry(axis_, level);
             if (group.headerObject() && (level == innermost || !group.isLabelSuppressed())) {
-                const LONG growth =
-                    axis_ == GridAxis::columns && level == innermost ? piece_.headingGrowth : 0;
+                const bool grows = axis_ == GridAxis::columns && level < piece_.headingGrowth.size();
+                const LONG growth = grows ? piece_.headingGrowth[level] : 0;
                 const GridSpan across{keptLength(edge), keptLength(edge + group.getHeaderExtent() + growth)};
                 addGroupLabels(group, across, std::min(line++, lastLine_));
                 edge = across.end + betweenLevels_;

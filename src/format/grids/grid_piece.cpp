@@ -1,5 +1,7 @@
 #include "format/grids/grid_piece.h"
 
+#include <numeric>
+
 #include "model/grids/grid_object.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -28,10 +30,11 @@ const GridAxisLines& linesOf(GridAxis axis) noexcept {
     return lines[axis];
 }
 
-GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings, LONG growth)
-    : grid(&design), hasRowHeadings(withRowHeadings), headingGrowth(growth) {
+GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings, std::vector<LONG> growth)
+    : grid(&design), hasRowHeadings(withRowHeadings), headingGrowth(std::move(growth)) {
     const SIZE extents = design.getPrintedHeaderExtents();
-    origin.rows = keptLength(std::max<GridLength>(extents.cy, 0) + headingGrowth);
+    origin.rows = keptLength(
+        std::accumulate(headingGrowth.begin(), headingGrowth.end(), std::max<GridLength>(extents.cy, 0)));
     origin.columns =
         withRowHeadings ? std::max<LONG>(extents.cx, 0) : design.getGridLineWidth(grid_line::rowHeadersRight);
 }

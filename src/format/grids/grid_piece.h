@@ -94,8 +94,9 @@ struct PFGridLine {
 };
 
 struct GridPiece {
-    // Without bands yet. The growth makes the headings of the innermost columns higher than designed.
-    GridPiece(const RDGridObject& design, bool withRowHeadings, LONG headingGrowth);
+    // Without bands yet. The growth makes the headings of columns higher than designed; none where it is
+    // empty.
+    GridPiece(const RDGridObject& design, bool withRowHeadings, std::vector<LONG> headingGrowth = {});
 
     // Appends a band if it ends at the limit or before. `growth` makes it thicker than designed.
     bool addBand(const DSGridHeaderNode& header, GridLength limit, LONG growth = 0);
@@ -115,7 +116,7 @@ struct GridPiece {
 
     const RDGridObject* grid;
     bool hasRowHeadings;
-    LONG headingGrowth;
+    std::vector<LONG> headingGrowth;  // by level
     // Where the first band of each axis begins.
     PerAxis<LONG> origin;
     PerAxis<std::vector<PFGridBand>> bands;

@@ -278,6 +278,22 @@ TEST_F(HostCrossTabs, HaveColumnsWhoseLongNamesAreToldApart) {
     }
 }
 
+TEST_F(HostCrossTabs, HaveOuterNamesThatAreToldApartInOneRowOrColumn) {
+    addFormula(
+        report, "Kind",
+        "'All the shops of the northern region and the islands, ' & if {L.Amount} > 2 then 'with' else "
+        "'without'");
+    addFormula(report, "One", "iif({L.Amount} > 0, 'one', 'one')");
+    for (const bool isRow : {true, false}) {
+        const auto crossTab = isRow ? addCrossTab("RH", {"{@Kind}", "{@One}"}, {}, "{L.Amount}")
+                                    : addCrossTab("RH", {}, {"{@Kind}", "{@One}"}, "{L.Amount}");
+        (isRow ? crossTab.RowGroups() : crossTab.ColumnGroups()).Item(1).EnableSuppressSubtotal(true);
+        exportTo(report, pdf);
+        EXPECT_THAT(textOfPdf(pdf), HasSubstr("without")) << isRow;
+        sectionOf(report, "RH").DeleteObject(1);
+    }
+}
+
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
