@@ -178,20 +178,6 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
-// The last rows of a section are headings of the record's lines. What stands above them alone, or beside a
-// date or page number, is a title.
-std::ptrdiff_t countTitles(const TableDesign::Section& section, std::ptrdiff_t linesOfRecord) {
-    const auto isOfPage = [](const ExportObjectRecord* object) {
-        const ExportDescriptorRecord* field = fieldOf(*object);
-        return field && field->kind == exportSpecialVariable;
-    };
-    const auto isTitle = [&](const TableDesign::Row& row) {
-        return row.objects.size() < 2 || std::ranges::any_of(row.objects, isOfPage);
-    };
-    return std::max(std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin(),
-                    std::ssize(section.rows) - linesOfRecord);
-}
-
 // How many of them have one of the others for themselves above or below.
 std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
     const auto countPlaced = [](const ObjectRow& row, const ObjectRow& others) {
@@ -201,6 +187,22 @@ std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
         });
     };
     return std::min(countPlaced(headings, values), countPlaced(values, headings));
+}
+
+// The last rows of a section are headings of the record's lines. What stands above them is a title if it has
+// a date or page number, or names no two values.
+std::ptrdiff_t countTitles(const TableDesign::Section& section, const std::vector<ObjectRow>& lines) {
+    if (lines.size() == 1) return std::ssize(section.rows);
+    const auto isOfPage = [](const ExportObjectRecord* object) {
+        const ExportDescriptorRecord* field = fieldOf(*object);
+        return field && field->kind == exportSpecialVariable;
+    };
+    const auto isTitle = [&](const TableDesign::Row& row) {
+        const auto isNamed = [&](const ObjectRow& line) { return countPairs(row.objects, line) > 1; };
+        return std::ranges::any_of(row.objects, isOfPage) || std::ranges::none_of(lines, isNamed);
+    };
+    return std::max(std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin(),
+                    std::ssize(section.rows) - std::ssize(lines));
 }
 
 // Which of the record's lines the headings name: their own, unless they suit another one better.
@@ -230,7 +232,7 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     }
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
-        std::ptrdiff_t heading = -countTitles(section, std::ssize(linesOfRecord));
+        std::ptrdiff_t heading = -countTitles(section, linesOfRecord);
         for (TableDesign::Row& row : section.rows) {
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
             const std::ptrdiff_t named =

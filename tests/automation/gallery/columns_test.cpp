@@ -198,9 +198,10 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"PH", 1000, 300, 900, "Two"},
           {"D", 0, 0, 900, "1"},
           {"D", 1000, 0, 900, "2"},
-          {"D", 1000, 300, 1900, "3"}},
-         "List||March / One|Two / 101|102|103",
-         "List|March / One|Two / 101|102 / |103"},
+          {"D", 0, 300, 900, "3"},
+          {"D", 1000, 300, 900, "4"}},
+         "List||March / One||Two / 101|103|102|104",
+         "List|March / One|Two / 101|102 / 103|104"},
         // Two labels in one place.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
