@@ -67,6 +67,22 @@ bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
            });
 }
 
+// Whether the line has the names of further values, which stand below those that the headings name.
+bool nameOthers(const ObjectRow& line, const ObjectRow& headings, const ObjectRow& values) {
+    return std::ranges::all_of(line, [&](const auto* text) {
+        const auto beginsThere = [&](const auto* one) {
+            constexpr std::int64_t nearby = 50;
+            return std::abs(std::int64_t{one->left} - text->left) <= nearby;
+        };
+        const auto isValueThere = [&](const auto* one) {
+            return one->kind != exportTextObject && beginsThere(one);
+        };
+        const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
+        return std::ranges::count_if(headings, isInItsPlace) < 2 &&
+               std::ranges::count_if(values, isValueThere) > std::ranges::count_if(headings, beginsThere);
+    });
+}
+
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
@@ -99,6 +115,10 @@ TabularForm::TabularForm(TableDesign& design) {
 
 void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     for (const ObjectRow& line : furtherLines_) {
+        if (nameOthers(line, headings, values)) {
+            headings.insert(headings.end(), line.begin(), line.end());
+            continue;
+        }
         for (const ExportObjectRecord* text : line) {
             const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
             if (std::ranges::none_of(headings, isInItsPlace)) {
@@ -112,7 +132,7 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
             }
         }
     }
-    std::ranges::stable_sort(headings, {}, &ExportObjectRecord::left);
+    std::ranges::stable_sort(headings, {}, [](const auto* one) { return std::pair(one->left, one->top); });
 }
 
 void TabularForm::findTable(const TableDesign& design) {
