@@ -218,8 +218,11 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     // What lacks little room is written a little smaller, and moves nothing.
     if (context->getTextExtent(text).cx * 3 / 4 <= room.cx) return errors::none;
 
+    // A long word makes all letters smaller.
+    const WholeText whole = keptWhole(*context, arguments.environment.fonts(), *font, CString(text),
+                                      ValueType::string, {room.cx, longestLength});
     StyledText styled;
-    const TextStyle style{font};
+    const TextStyle style{whole.font};
     styled.beginParagraph({}, style, true);
     styled.append(text, style);
     CountedPtr<const ScriptTextLayout> layout;
