@@ -144,9 +144,11 @@ TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
     }
 }
 
-TEST_F(TextLines, KeepTheMarksAboveTheirLettersInLowBoxes) {
+TEST_F(TextLines, KeepTheMarksOfTheirLettersInLowBoxes) {
     // Fonts differ in which of the two is so high.
     EXPECT_LT(inkOf(u"\u1EA4\u047C", {}, {0, 100, 3000, 300}).top, 100);
+    const LONG bottom = 100 + font()->ascent() + font()->descent();
+    EXPECT_GT(inkOf(u"\u063A\u064D", {}, {0, 100, 3000, bottom}).bottom, bottom);
 }
 
 }  // namespace

@@ -41,6 +41,15 @@ LONG roomBesideLine(const ScriptTextLayout::Line& line, LONG boxWidth) {
     return boxWidth - line.startX - line.width - indent;
 }
 
+// Without the leading, for which a box of one line may lack the room.
+LONG descentOfLetters(const ScriptTextLayout& layout, const ScriptTextLayout::Line& line) {
+    LONG descent = 0;
+    for (const ScriptTextLayout::Piece& piece : layout.piecesOf(line))
+        for (const ScriptTextLayout::Run& run : layout.runsOf(piece))
+            if (run.style->font) descent = std::max(descent, run.style->font->descent());
+    return descent;
+}
+
 }  // namespace
 
 LONG ScriptTextLayout::alignmentOffset(const Line& line, LONG boxWidth) const noexcept {
@@ -83,12 +92,13 @@ void ScriptTextLayout::draw(LineRange range, CZDrawContext& context, const RECT&
         const LONG baseline = top + (isExact ? line.height - line.descent : line.ascent);
         const LONG room = roomBesideLine(line, upright.width());
         // Only what doesn't fit is cut: slanted letters stand a little over their own width.
-        const bool isClipped = line.startX + line.width > upright.width() ||
-                               baseline + line.descent > upright.bottom ||
-                               baseline - line.ascent < upright.top;
-        // Marks may stand out above the letters of their line.
+        const bool hasRoomAbove = baseline - line.ascent >= upright.top;
+        const bool hasRoomBelow = baseline + descentOfLetters(*this, line) <= upright.bottom;
+        const bool isClipped = line.startX + line.width > upright.width() || !hasRoomAbove || !hasRoomBelow;
+        // Marks may stand out above and below the letters of their line.
         RECT rect = upright;
-        if (baseline - line.ascent >= upright.top) rect.top -= line.height;
+        if (hasRoomAbove) rect.top -= line.height;
+        if (hasRoomBelow) rect.bottom += line.height;
         const RECT* const visible = isClipped ? &rect : nullptr;
         const bool isJustified =
             format.alignment() == QVAlignment::justified && !line.endsParagraph && room > 0;
