@@ -40,6 +40,7 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1\\ansicpg1251 \\'c0\\u1025 ?\\uc2\\u-4000 \\'41\\'42x}", "\\u0410\\u0401\\uF060x"},
         {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'82\\'a0}", "\\u3042"},
         {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'83A\\'83\\\\b}", "\\u30A2\\u30BDb"},
+        {u"{\\rtf1\\ansicpg1250{\\fonttbl{\\f0\\fcharset2 Wingdings;}}\\f0 \\'fe}", "\\u00FE"},
         {u"{\\rtf1 \x0416\x4E2D}", "\\u0416\\u4E2D"},
         {u"{\\rtf1 a\\bin3 }}}b}c", "ab"},
         // Recorded changes, heights and links.

@@ -47,6 +47,24 @@ TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
     }
 }
 
+TEST_F(FontCatalogueTest, BoxesAreTickedAlsoWithoutTheFontOfTheirTicks) {
+    useUsualFonts();
+    for (const auto& [name, letter, symbol] : {std::tuple(u"Wingdings", u'\u00FE', U'☑'),
+                                               {u"Wingdings", u'\uF0FE', U'☑'},
+                                               {u"Wingdings 2", u'£', U'□'},
+                                               {u"Symbol", u'\u00B7', U'•'},
+                                               {u"Symbol", u'7', U'7'},
+                                               {u"Arial", u'o', U'o'}}) {
+        LOGFONTW font;
+        font.setFaceName(name);
+        const FontMatch match = FontCatalogue::match(font);
+        font.setFaceName(match.family);
+        const FontFace& plain = *FontCatalogue::match(font).face;
+        EXPECT_EQ(match.face->glyph(letter), plain.glyph(symbol)) << narrow(name);
+        EXPECT_NE(match.face->glyph(letter), 0) << narrow(name);
+    }
+}
+
 TEST_F(FontCatalogueTest, LettersThatAreLentKeepTheirWidth) {
     LOGFONTW font;
     font.lfHeight = -2048;

@@ -68,6 +68,7 @@ struct Choice {
     const InstalledFont* entry = nullptr;
     CString family;
     LONG digits = 0;  // as in `Substitute`
+    const SymbolLetters* letters = nullptr;
     explicit operator bool() const { return entry != nullptr; }
 };
 
@@ -121,6 +122,13 @@ public:
 
     Choice find(const LOGFONTW& font, const DamagedEntries& damaged) const {
         if (Choice choice = findByName(font, damaged)) return choice;
+        if (const SymbolLetters* const letters = SymbolLetters::of(inSmallLetters(font.faceName()))) {
+            if (Choice choice = findCharacter(letters->symbols.front(), damaged)) {
+                choice.family = choice.entry->names.front();
+                choice.letters = letters;
+                return choice;
+            }
+        }
         const BYTE family = font.lfPitchAndFamily & 0xF0;
         const bool fixed = family == fontFamily::modern || (font.lfPitchAndFamily & 0x3) == fontPitch::fixed;
         const TextView general[] = {fixed                         ? u"liberation mono"
@@ -257,7 +265,7 @@ private:
         Opened opened{std::move(fonts), {}};
         opened.choice = choose(*opened.fonts, damaged);
         if (const InstalledFont* entry = opened.choice.entry)
-            opened.face = FontFace::open(entry->path, entry->index);
+            opened.face = FontFace::open(entry->path, entry->index, opened.choice.letters);
         return opened;
     }
 };

@@ -19,6 +19,7 @@
 #include <mutex>
 #include <new>
 #include <span>
+#include <tuple>
 
 #include "platform/base/own_descriptor.h"
 
@@ -255,28 +256,49 @@ std::vector<WORD> ownCodesOf(FT_Face face, unsigned glyphCount) {
     return codes;
 }
 
+hb_font_t* withSymbols(hb_font_t* font, const SymbolLetters& letters) {
+    static hb_font_funcs_t* const functions = [] {
+        hb_font_funcs_t* const made = hb_font_funcs_create();
+        const auto findGlyph = [](hb_font_t* own, void* known, hb_codepoint_t character,
+                                  hb_codepoint_t* glyph, void*) -> hb_bool_t {
+            return hb_font_get_nominal_glyph(hb_font_get_parent(own),
+                                             static_cast<const SymbolLetters*>(known)->symbolFor(character),
+                                             glyph);
+        };
+        hb_font_funcs_set_nominal_glyph_func(made, findGlyph, nullptr, nullptr);
+        hb_font_funcs_make_immutable(made);
+        return made;
+    }();
+    hb_font_t* const made = hb_font_create_sub_font(font);
+    hb_font_set_funcs(made, functions, const_cast<SymbolLetters*>(&letters), nullptr);
+    hb_font_destroy(font);
+    return made;
+}
+
 }  // namespace
 
-const FontFace* FontFace::open(const std::string& path, unsigned index) {
+const FontFace* FontFace::open(const std::string& path, unsigned index, const SymbolLetters* letters) {
+    using Key = std::tuple<std::string, unsigned, const SymbolLetters*>;
     static std::mutex lock;
-    static auto& faces = *new std::map<std::pair<std::string, unsigned>, std::unique_ptr<FontFace>>;
+    static auto& faces = *new std::map<Key, std::unique_ptr<FontFace>>;
     const std::lock_guard guard(lock);
-    const auto known = faces.find({path, index});
+    const auto known = faces.find({path, index, letters});
     if (known != faces.end()) return known->second.get();
     std::unique_ptr<FontFace> face(new FontFace);
     // The faces of one file stand together, and share its copy, unless the file has got more of them since.
-    const auto other = faces.lower_bound({path, 0});
+    const auto other = faces.lower_bound({path, 0, nullptr});
     const bool isUsable =
-        (other != faces.end() && other->first.first == path &&
-         face->load(FontBlob(hb_face_reference_blob(hb_font_get_face(other->second->font_))).get(), index)) ||
-        face->load(copyFile(path).get(), index);
+        (other != faces.end() && std::get<0>(other->first) == path &&
+         face->load(FontBlob(hb_face_reference_blob(hb_font_get_face(other->second->font_))).get(), index,
+                    letters)) ||
+        face->load(copyFile(path).get(), index, letters);
     // A file that can't be read isn't remembered, nor one that nothing can be made of: either may be for want
     // of memory, and right the next time.
     if (!isUsable) return nullptr;
-    return faces.emplace(std::pair(path, index), std::move(face)).first->second.get();
+    return faces.emplace(Key(path, index, letters), std::move(face)).first->second.get();
 }
 
-bool FontFace::load(hb_blob_t* file, unsigned index) {
+bool FontFace::load(hb_blob_t* file, unsigned index, const SymbolLetters* letters) {
     const std::unique_ptr<hb_face_t, Release<hb_face_destroy>> owned(hb_face_create(file, index));
     hb_face_t* const face = owned.get();
     const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
@@ -306,6 +328,7 @@ bool FontFace::load(hb_blob_t* file, unsigned index) {
         italic_ = hb_style_get_value(font_, HB_STYLE_TAG_ITALIC) > 0 ||
                   hb_style_get_value(font_, HB_STYLE_TAG_SLANT_ANGLE) != 0;
     }
+    if (letters) font_ = withSymbols(font_, *letters);
     hb_font_make_immutable(font_);
     return true;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/fonts/device_font.h"
+#include "platform/fonts/symbol_letters.h"
 
 struct hb_blob_t;
 struct hb_face_t;
@@ -36,8 +37,10 @@ public:
         BYTE family = 0;  // a fontFamily value
     };
 
-    // None when the file can't be read, or holds no usable outline font at this index.
-    static const FontFace* open(const std::string& path, unsigned index);
+    // None when the file can't be read, or holds no usable outline font at this index. With `letters`, it has
+    // the symbols in their places.
+    static const FontFace* open(const std::string& path, unsigned index,
+                                const SymbolLetters* letters = nullptr);
 
     const Metrics& metrics() const noexcept { return metrics_; }
     // As the file itself tells them.
@@ -70,7 +73,7 @@ private:
     using PlainPage = std::array<PlainGlyph, 256>;
 
     FontFace() = default;
-    bool load(hb_blob_t* file, unsigned index);
+    bool load(hb_blob_t* file, unsigned index, const SymbolLetters* letters);
     const PlainPage& makePlainPage(unsigned page) const;
 
     Metrics metrics_;

@@ -87,9 +87,10 @@ bool setAnsiCodePage(CodePage codePage) {
 }
 
 CodePage codePageOfCharSet(LONG charSet) noexcept {
+    constexpr LONG symbols = 2;  // has the letters of Western Europe in any text
     constexpr std::pair<LONG, CodePage> pages[] = {
-        {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
-        {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
+        {symbols, 1252}, {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254},
+        {163, 1258},     {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
     const auto* found = std::ranges::find(pages, charSet, &std::pair<LONG, CodePage>::first);
     return found != std::end(pages) ? found->second : CodePage{0};
 }
