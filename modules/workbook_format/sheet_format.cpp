@@ -19,7 +19,15 @@ namespace varnock::kit {
 
 namespace {
 
-enum FormatIndex : std::uint32_t { laidOut = 7, tabular = 8, asOptionsSay = 9 };
+enum FormatIndex : std::uint32_t {
+    laidOut5 = 3,
+    tabular5,
+    laidOut7,
+    tabular7,
+    laidOut,
+    tabular,
+    asOptionsSay
+};
 
 constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
                                           false, true, {},    1,   0,     0, 1, {}};
@@ -52,7 +60,8 @@ public:
     SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
         : TableJob(report, {u"Workbook", u"application/vnd.ms-excel", u"xls"}, Options(given, usualOptions)),
           wanted_(options.as<ExportSheetOptions>()),
-          isTabular_(index == tabular || wanted_.useTabularFormat) {}
+          isTabular_(index == tabular5 || index == tabular7 || index == tabular || wanted_.useTabularFormat) {
+    }
 
 private:
     void start() override {
@@ -447,10 +456,16 @@ private:
     std::size_t widestRow_ = 0;
 };
 
+// The older ones give the same file: today's spreadsheets need no different ones.
+constexpr ExportFormat sheet5 = formatEntry(u"Excel 5.0 (XLS)", laidOut5, exportKindRecords);
+constexpr ExportFormat tabularSheet5 = formatEntry(u"Excel 5.0 (XLS), tabular", tabular5, exportKindRecords);
+constexpr ExportFormat sheet7 = formatEntry(u"Excel 7.0 (XLS)", laidOut7, exportKindRecords);
+constexpr ExportFormat tabularSheet7 = formatEntry(u"Excel 7.0 (XLS), tabular", tabular7, exportKindRecords);
 constexpr ExportFormat plainSheet = formatEntry(u"Excel 8.0 (XLS)", laidOut, exportKindRecords);
 constexpr ExportFormat tabularSheet = formatEntry(u"Excel 8.0 (XLS), tabular", tabular, exportKindRecords);
 constexpr ExportFormat newerSheet = formatEntry(u"Excel 97 (XLS)", asOptionsSay, exportKindRecords);
-constexpr const ExportFormat* formats[] = {&plainSheet, &tabularSheet, &newerSheet};
+constexpr const ExportFormat* formats[] = {&sheet5,     &tabularSheet5, &sheet7,    &tabularSheet7,
+                                           &plainSheet, &tabularSheet,  &newerSheet};
 
 }  // namespace
 

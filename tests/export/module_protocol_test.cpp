@@ -22,7 +22,7 @@ TEST(ExportTypes, GiveAFileOrTheirErrorAndNone) {
         EXPECT_EQ(sales.request.status(), PrintingProgress::failed);
         EXPECT_TRUE(sales.files().empty());
     };
-    const std::set<LONG> served{3, 5, 6, 7, 8, 9, 10, 24, 25, 26, 29, 30, 31, 32, 34, 36, 37};
+    const std::set<LONG> served{3, 5, 6, 7, 8, 9, 10, 21, 22, 24, 25, 26, 27, 28, 29, 30, 31, 32, 34, 36, 37};
     for (LONG type = 0; type <= 37; ++type) {
         SCOPED_TRACE(type);
         EXPECT_EQ(sales.options.setFormatType(type), type >= 11 && type <= 13 ? E_NOTIMPL : S_OK);

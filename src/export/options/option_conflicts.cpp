@@ -55,6 +55,10 @@ CString conflictIn(const ExportOptionValues& options) {
                                    options.wordLastPageNumber);
         case charSeparatedValues:
             return conflictOfDelimiters(options);
+        case excel50:
+        case excel50Tabular:
+        case excel70:
+        case excel70Tabular:
         case excel80:
         case excel80Tabular:
         case excel97:

@@ -56,6 +56,8 @@ TEST_F(HostedExports, RefuseOptionsOnlyWhereTheFileWouldBeWrong) {
                    {qvEFTPortableDocFormat, [&] { options.PDFExportAllPages(false).PDFFirstPageNumber(2); },
                     "PDFLastPageNumber only 1", [&] { options.PDFFirstPageNumber(0); }},
                    {qvEFTExcel97, [&] { options.ExcelExportAllPages(false).ExcelLastPageNumber(1); },
+                    "has no pages", [&] { options.ExcelLastPageNumber(-1); }},
+                   {qvEFTExcel50, [&] { options.ExcelExportAllPages(false).ExcelLastPageNumber(1); },
                     "has no pages", [&] { options.ExcelLastPageNumber(-1); }}};
     for (const auto& [format, mistake, advice, correction] : refused) {
         options.Reset();

@@ -138,7 +138,7 @@ TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
 TEST_F(ReportForHosts, NamesTheModuleThatAFormatLacks) {
     const std::pair<QVExportFormatType, const char*> formats[] = {
         {qvEFTRichText, "\"x7frtf\", which isn't installed."},
-        {qvEFTExcel50, "\"x7fxls\", which doesn't have it."}};
+        {qvEFTExcel40, "\"x7fxls\", which doesn't have it."}};
     for (const auto& [format, named] : formats) {
         report.ExportOptions()
             .FormatType(format)
