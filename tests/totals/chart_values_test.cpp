@@ -275,7 +275,7 @@ TEST_F(ChartValues, AreTheSameFromADefinitionThatWasSavedAndLoaded) {
     ASSERT_EQ(crossTab.addSummary({.field = sum.field, .operation = QVSummaryType::count}), errors::none);
     ASSERT_EQ(crossTab.addSummary(sum), errors::none);
     addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{1}, ValueGridLayout::columns, true);
-    expectSameWhenLoaded("Oslo Rome | N: 20 15 | S: . 5 | W: 6 4");
+    expectSameWhenLoaded("Oslo Rome | N: 20 15 | S: 0 5 | W: 6 4");
 
     const RDGroupOptions& regions = addGroup(u"Orders.Region");
     auto& groups = addChart<RDGroupValueGridDefinition>(0);

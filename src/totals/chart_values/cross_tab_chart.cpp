@@ -113,8 +113,6 @@ private:
     void setValue(WORD row, WORD column, const DSGridHeaderNode& own, const DSGridHeaderNode& crossing) {
         const DSGridCell cell = axis_ == GridAxis::rows ? DSGridCell{&cells_, &own, &crossing}
                                                         : DSGridCell{&cells_, &crossing, &own};
-        // The cross-tab has a sum of 0 there, to which a line would fall for the months to come.
-        if (cell.isEmpty() && !grid_.isTransposed()) return;
         grid_.setValueFromTyped(row, column, 0, cell.getValueSlot(summary_), summary_.valueType());
     }
 
