@@ -115,6 +115,12 @@ TabularForm::TabularForm(TableDesign& design) {
 
 void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     for (const ObjectRow& line : furtherLines_) {
+        const auto namesNothing = [&](const ExportObjectRecord* text) {
+            const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
+            return std::ranges::none_of(headings, isInItsPlace) && std::ranges::none_of(values, isInItsPlace);
+        };
+        // Rather a title with something beside it.
+        if (std::ranges::any_of(line, namesNothing)) continue;
         if (nameOthers(line, headings, values)) {
             headings.insert(headings.end(), line.begin(), line.end());
             continue;
@@ -122,7 +128,7 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
         for (const ExportObjectRecord* text : line) {
             const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
             if (std::ranges::none_of(headings, isInItsPlace)) {
-                if (std::ranges::any_of(values, isInItsPlace)) headings.push_back(text);
+                headings.push_back(text);
                 continue;
             }
             for (const ExportObjectRecord* heading : headings | std::views::filter(isInItsPlace)) {

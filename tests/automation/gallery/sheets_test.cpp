@@ -433,7 +433,7 @@ TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
         }
         top += 240;
     };
-    addLine({{"Orders of March", 2000}});
+    addLine({{"Orders of March", 2000}, {"", 5000}, {"Millbrook", 1400}});
     addLine({{"Order", 1400}, {"One piece", 2800}});
     addLine({{"", 1400}, {"Quantity", 1400}, {"Price", 1400}, {"Total", 1400}});
     for (const char* field : {"{Orders.Id}", "{Orders.Quantity}", "{Orders.Price}", "1"}) add(field);
