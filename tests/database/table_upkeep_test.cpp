@@ -336,5 +336,27 @@ TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
     }
 }
 
+TEST_F(DatabaseTest, TheColumnsOfARecordsetHaveTheTypesThatItNames) {
+    run("CREATE TABLE t (price REAL, day DATE, clock TIME, moment DATETIME, name TEXT, photo BLOB);");
+    add(u"t");
+    const std::tuple<CString, VARTYPE, Variant, ValueType> columns[] = {
+        {u"price", VARTYPE{131}, Variant(1.5), ValueType::number},
+        {u"day", VARTYPE{133}, Variant::fromDate(45000), ValueType::date},
+        {u"clock", VARTYPE{134}, Variant::fromDate(0.5), ValueType::time},
+        {u"moment", VARTYPE{135}, Variant::fromDate(45000.5), ValueType::dateTime},
+        {u"name", VARTYPE{200}, Variant(u"Al"), ValueType::string},
+        {u"photo", VARTYPE{204}, {}, ValueType::blob}};
+    HostRows::Data rows{{}, {{}}};
+    for (const auto& [name, type, value, known] : columns) {
+        rows.columns.emplace_back(name, type);
+        rows.values[0].push_back(value);
+    }
+    ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostRows(rows))), errors::none);
+    for (std::size_t i = 0; i < std::size(columns); ++i)
+        EXPECT_EQ(database().getTable(0)->table()->fields[i].type, std::get<ValueType>(columns[i])) << i;
+    EXPECT_EQ(document->rows({u"t.price", u"t.day", u"t.clock", u"t.moment", u"t.name"}),
+              "1.5|2023-03-15|12:00:00|2023-03-15 12:00:00|Al\n");
+}
+
 }  // namespace
 }  // namespace varnock

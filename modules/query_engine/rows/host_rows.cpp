@@ -73,6 +73,18 @@ private:
     bool exists_;
 };
 
+// Recordsets name the types of columns by these where values have none of their own.
+enum RecordsetType : LONG {
+    recordsetBinary = 128,
+    recordsetNumeric = 131,
+    recordsetDate = 133,
+    recordsetTime = 134,
+    recordsetTimestamp = 135,
+    recordsetVarNumeric = 139,
+    recordsetVarBinary = 204,
+    recordsetLongVarBinary = 205
+};
+
 ValueType typeOfHostField(LONG type) {
     switch (type) {
         case VT_I1:
@@ -94,14 +106,24 @@ ValueType typeOfHostField(LONG type) {
         case VT_R4:
         case VT_R8:
         case VT_DECIMAL:
+        case recordsetNumeric:
+        case recordsetVarNumeric:
             return ValueType::number;
         case VT_CY:
             return ValueType::currency;
         case VT_BOOL:
             return ValueType::boolean;
+        case recordsetDate:
+            return ValueType::date;
+        case recordsetTime:
+            return ValueType::time;
         case VT_DATE:
+        case recordsetTimestamp:
             return ValueType::dateTime;
         case VT_ARRAY | VT_UI1:
+        case recordsetBinary:
+        case recordsetVarBinary:
+        case recordsetLongVarBinary:
             return ValueType::blob;
         default:
             return ValueType::string;
