@@ -38,13 +38,14 @@ public:
         if (name == u"Value") answer = rows_.values[rows_.current][column_];
         if (name == u"EOF") answer = Variant(rows_.current == rows_.values.size());
         if (name == u"MoveNext") ++rows_.current;
+        if (name == u"MoveFirst") rows_.current = 0;
         *result = answer.detach();
         return S_OK;
     }
 
 private:
-    static constexpr TextView members[] = {u"Fields", u"Count", u"Item", u"Name",
-                                           u"Type",   u"Value", u"EOF",  u"MoveNext"};
+    static constexpr TextView members[] = {u"Fields", u"Count", u"Item",     u"Name",     u"Type",
+                                           u"Value",  u"EOF",   u"MoveNext", u"MoveFirst"};
     Data& rows_;
     std::size_t column_;
 };

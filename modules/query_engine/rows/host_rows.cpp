@@ -14,10 +14,6 @@ namespace varnock::engine {
 
 namespace {
 
-struct StoredHostRows final : QEHostRows {
-    std::shared_ptr<TemporaryStore> store = createTemporaryStore();
-};
-
 [[noreturn]] void failForHostMember(TextView name, TextView detail = {}) {
     fail(u"The object that holds the rows doesn't answer " + inQuotes(name) + (detail.empty() ? u"" : u": ") +
              detail +
@@ -152,6 +148,29 @@ QEValue valueOfHostField(const VARIANT& given) {
     return succeeded(variantChangeType(value, value, 0, VT_R8)) ? QEValue::ofReal(value.r8) : QEValue();
 }
 
+// Hosts' objects may refuse when they have no rows, only go forwards or are closed.
+bool moveToFirst(IDispatch& rows) {
+    const HostMember moveFirst(&rows, u"MoveFirst");
+    if (!moveFirst.exists()) return false;
+    try {
+        moveFirst.call();
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+// Between a beginning and an end that are one.
+bool isEmpty(IDispatch& rows) {
+    const HostMember beginning(&rows, u"BOF");
+    if (!beginning.exists()) return false;
+    try {
+        return beginning.callFor(VT_BOOL).boolean && HostMember(&rows, u"EOF").callFor(VT_BOOL).boolean;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 class HostCursor final : public Cursor {
 public:
     explicit HostCursor(IDispatch& rows) : atEnd_(&rows, u"EOF"), moveNext_(&rows, u"MoveNext") {
@@ -172,14 +191,8 @@ public:
         std::vector<CString*> names;
         for (QEField& field : fields) names.push_back(&field.name);
         nameApart(names, LetterCase::ignored);
-        if (const HostMember moveFirst(&rows, u"MoveFirst"); moveFirst.exists()) {
-            try {
-                moveFirst.call();
-            } catch (const Failure&) {
-                // Some hosts' objects refuse MoveFirst when they have no rows or only go forwards; they are
-                // read from where they stand.
-            }
-        }
+        // One that refuses is read from where it stands.
+        moveToFirst(rows);
     }
 
     bool fetch(std::span<QEValue> row) override {
@@ -198,14 +211,45 @@ private:
     bool started_ = false;
 };
 
+class StoredHostRows final : public QEHostRows {
+public:
+    explicit StoredHostRows(IDispatch& rows) : rows_(&rows) { copy(); }
+
+    void expire() noexcept override { isExpired_ = true; }
+
+    const std::shared_ptr<TemporaryStore>& store() {
+        // What can't be read again keeps its rows.
+        if (isExpired_ && (moveToFirst(*rows_) || isEmpty(*rows_))) copy();
+        isExpired_ = false;
+        return store_;
+    }
+    const std::vector<QEField>& fields() const noexcept { return fields_; }
+
+private:
+    void copy() {
+        HostCursor cursor(*rows_);
+        if (store_ && !std::ranges::equal(cursor.fields, fields_, {}, &QEField::name, &QEField::name)) {
+            fail(u"The rows have other fields now. Hand them over again with SetDataSource.",
+                 engine_result::cannotOpen);
+        }
+        const std::shared_ptr<TemporaryStore> made = createTemporaryStore();
+        made->addTable(storedTableName(), cursor.fields, cursor);
+        fields_ = std::move(cursor.fields);
+        store_ = made;
+    }
+
+    CountedPtr<IDispatch> rows_;
+    std::vector<QEField> fields_;
+    std::shared_ptr<TemporaryStore> store_;
+    bool isExpired_ = false;
+};
+
 }  // namespace
 
 void copyHostRows(IDispatch& rows, QETable& table) {
-    HostCursor cursor(rows);
-    auto stored = std::make_shared<StoredHostRows>();
-    stored->store->addTable(storedTableName(), cursor.fields, cursor);
-    table.fields = cursor.fields;
-    table.hostRows = std::move(stored);
+    const auto stored = std::make_shared<StoredHostRows>(rows);
+    table.fields = stored->fields();
+    table.hostRows = stored;
 }
 
 LinkPtr linkOfHostRows(const QETable& table) {
@@ -214,7 +258,7 @@ LinkPtr linkOfHostRows(const QETable& table) {
                  u" has no rows. Hand them over with SetDataSource before the report runs.",
              engine_result::cannotOpen);
     }
-    return static_cast<StoredHostRows&>(*table.hostRows).store;
+    return static_cast<StoredHostRows&>(*table.hostRows).store();
 }
 
 }  // namespace varnock::engine

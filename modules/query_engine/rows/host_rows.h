@@ -1,6 +1,6 @@
 // The rows of a host: any object with Fields (Count, and Item with Name, Type and Value), EOF, MoveNext, and
-// maybe MoveFirst. They are copied once, so that sorts, joins and repeated runs need nothing more of the
-// host.
+// maybe MoveFirst and BOF. They are copied, so that sorts, joins and repeated runs need nothing more of the
+// host until it discards the records of the report.
 #pragma once
 
 #include "query_engine/drivers/driver.h"

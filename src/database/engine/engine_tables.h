@@ -59,6 +59,8 @@ enum class QETableKind : LONG {
 class QEHostRows {
 public:
     virtual ~QEHostRows() = default;
+    // The next run copies what the host's object has by then.
+    virtual void expire() noexcept = 0;
 };
 
 class QETable : public Counted<QETable> {

@@ -21,6 +21,14 @@ namespace {
 
 std::atomic<ExportDialogs*> installedDialogs{nullptr};
 
+void expireHostRows(const DataDocument& document) {
+    const RDReportDefinition* report = document.reportDefinition();
+    const DBDatabaseDefinition* database = report ? DBDatabaseDefinition::of(*report) : nullptr;
+    if (!database) return;
+    for (const auto& table : database->getTables())
+        if (const auto& rows = table->table()->hostRows) rows->expire();
+}
+
 // The tables that the database needs for the field's values.
 std::vector<CString> tablesOf(const RDFieldDefinition* field) {
     std::vector<CString> tables;
@@ -235,6 +243,8 @@ ErrorNumber RunningReport::readRecords() {
 void RunningReport::forgetRun() {
     run_ = wholeRun_ = {};
     isPromptPending_ = true;
+    expireHostRows(document_);
+    for (const DataDocument* subreport : document_.subreportDocuments()) expireHostRows(*subreport);
 }
 
 RunningReport::Refresh RunningReport::beginRefresh(bool prompt) {

@@ -102,6 +102,20 @@ TEST_F(Figures, RowsOfAHostWithOtherNamesAreTakenByPositionInSubreportsToo) {
     EXPECT_THAT(printedRows(report), ElementsAre("7", "7"));
 }
 
+TEST_F(Figures, RowsOfAHostThatHasFilteredThemAreReadAgainOnceItDiscardsTheFormer) {
+    showPlainly(report, "D", {"{Orders.Id}"});
+    HostRows::Data rows{{{u"Id", VT_I4}}, {{Variant(LONG{7})}}};
+    const CountedPtr<IDispatch> object(new HostRows(rows));
+    tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
+    EXPECT_THAT(printedRows(report), ElementsAre("7"));
+    rows.values = {{Variant(LONG{8})}, {Variant(LONG{9})}};
+    report.DiscardSavedData();
+    EXPECT_THAT(printedRows(report), ElementsAre("8", "9"));
+    rows.values.clear();
+    report.DiscardSavedData();
+    EXPECT_THAT(printedRows(report), ElementsAre());
+}
+
 TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
     const auto formula = [&](const char* text) { return addFormula(report, "F", text); };
     const auto makeLate = [](FormulaFieldDefinition field) {
