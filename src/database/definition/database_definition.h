@@ -154,9 +154,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
     // opened. Answers whether there are any.
     bool closeForNextReader();
-    // The report runs. A logon by which several tables read, or that a host has given both to a table and to
-    // the main report, is one from now on: the next one to any of them is for all. Any other stays the
-    // table's own.
+    // The report runs. A logon that a host has given both to a table and to another one, or to the main
+    // report, is one from now on: the next one to either is for both. So is one to a table that has followed
+    // another. Any other stays the table's own.
     void uniteLogons();
     // A table or subreport that comes later reads by the logon that the report has for its database.
     void lendLogonTo(const QEObjectRef& connection) const;

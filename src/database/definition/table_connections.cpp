@@ -132,10 +132,10 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
     if (index >= tables_.size()) return setError(errors::tableNotFound);
     QETableRef& table = *tables_[index];
     table.hasOwnLogon = true;
-    table.hasLogonApart = false;
+    table.hasLogonApart = table.hasRunSinceLogon = false;
     connection = table.getConnection();
     const bool isCopyNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
-        return other->table() != table.table() && other->hasOwnLogon &&
+        return other->table() != table.table() && other->hasOwnLogon && !other->hasRunSinceLogon &&
                other->getConnection().isSameConnection(connection);
     });
     if (!isCopyNeeded) return errors::none;
@@ -156,7 +156,11 @@ bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& mov
         QEObjectRef shared = isOwn ? move.to : QEObjectRef();
         for (const auto& table : tables_) {
             const QEObjectRef present = table->getConnection();
-            const bool stays = table->hasOwnLogon || (move.isByLocation && table->hasOwnLocation);
+            // With the table that it has followed.
+            const bool hasLogonOfOther = std::ranges::any_of(tables_, [&](const auto& other) {
+                return other->hasOwnLogon && other->getConnection().isSameConnection(present);
+            });
+            const bool stays = hasLogonOfOther || (move.isByLocation && table->hasOwnLocation);
             if (stays || !table->needsConnection() || present.isSameConnection(shared)) continue;
             // Without a logon, a table belongs to its database. Else it goes with those of the same logon.
             const bool belongsToThem = present.connection()->namesReader()
@@ -183,30 +187,33 @@ bool DBDatabaseDefinition::closeForNextReader() {
 
 void DBDatabaseDefinition::uniteLogons() {
     const RDReportDefinition* main = document_.rootReport().reportDefinition();
-    // Those whose next logon could be for a table of this database, too.
-    std::vector<const QETableRef*> leading;
-    for (const DBDatabaseDefinition* database : {this, main ? of(*main) : this}) {
-        if (!database) continue;
+    const auto readersOf = [](const DBDatabaseDefinition* database) {
+        std::vector<const QETableRef*> readers;
+        if (!database) return readers;
         for (const auto& table : database->tables_) {
-            if (table->getConnection().connection()->namesReader()) leading.push_back(table.get());
+            if (table->getConnection().connection()->namesReader()) readers.push_back(table.get());
         }
-    }
+        return readers;
+    };
+    // Those whose next logon could be for a table of this database, too.
+    const DBDatabaseDefinition* const ofMain = main ? of(*main) : nullptr;
+    const std::vector<const QETableRef*> here = readersOf(this),
+                                         above = readersOf(ofMain == this ? nullptr : ofMain);
+    const std::vector<const QETableRef*>& leading = above.empty() ? here : above;
     std::vector<QETableRef*> united;
     for (const auto& table : tables_) {
+        table->hasRunSinceLogon = true;
         if (!table->hasOwnLogon || table->hasLogonApart) continue;
         const auto isOther = [&](const QETableRef* one) { return one != table.get(); };
         const auto isAlike = [&](const QETableRef* one) {
             return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
         };
+        const auto isGivenToBoth = [&](const QETableRef* one) { return one->hasOwnLogon && isAlike(one); };
         table->hasLogonApart =
             std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
-        const auto isHere = [&](const QETableRef* one) {
-            return std::ranges::any_of(tables_, [&](const auto& own) { return own.get() == one; });
-        };
-        const bool isForBoth = std::ranges::any_of(leading, [&](const QETableRef* one) {
-            return (one->hasOwnLogon || isHere(one)) && isAlike(one);
-        });
-        if (isForBoth) united.push_back(table.get());
+        if (!table->hasLogonApart &&
+            (std::ranges::any_of(here, isGivenToBoth) || std::ranges::any_of(above, isGivenToBoth)))
+            united.push_back(table.get());
     }
     for (QETableRef* table : united) table->hasOwnLogon = false;
 }

@@ -40,8 +40,11 @@ public:
 
     // A host has logged on to this very table, or set its location.
     bool hasOwnLogon = false;
-    // The report has run while no other table read by that logon. It stays whatever others get.
+    // The report has run while no other table read by that logon; for a subreport, none of the main report.
+    // It stays whatever those get.
     bool hasLogonApart = false;
+    // From then on, a logon to another table that reads by the same connection is for both.
+    bool hasRunSinceLogon = false;
     bool hasOwnLocation = false;
 
 private:

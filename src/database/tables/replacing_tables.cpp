@@ -220,10 +220,12 @@ ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const Re
     const bool isOutermost = !report().isChangingStructure();
     report().beginChangingReportStructure();
     QETableRef& place = *tables_[static_cast<std::size_t>(index)];
-    const bool hasOwnLogon = place.hasOwnLogon, hasLogonApart = place.hasLogonApart;
+    const bool hasOwnLogon = place.hasOwnLogon, hasLogonApart = place.hasLogonApart,
+               hasRunSinceLogon = place.hasRunSinceLogon;
     place = replacement.mapping.newTable;
     place.hasOwnLogon = hasOwnLogon;
     place.hasLogonApart = hasLogonApart;
+    place.hasRunSinceLogon = hasRunSinceLogon;
     applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
     const ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.

@@ -224,11 +224,22 @@ TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
 
 // While the report goes from reader to reader, and for a moment to theirs.
 TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
-    const host::Report report = made("ann");
-    logOn(report.OpenSubreport("Inner"), "ann", "ann");
-    for (const std::string user : {"bob", "ann", "bob"}) {
-        logOn(report, user, user);
-        EXPECT_EQ(printedRows(report), std::vector<std::string>({user, "ann", "ann", "ann"}));
+    for (const bool hasTwoTables : {false, true}) {
+        const host::Report report = made("ann");
+        const host::Report inner = report.OpenSubreport("Inner");
+        if (hasTwoTables) {
+            addTable(inner, "stock", "ann");
+            sectionOf(inner, "D").AddFieldObject("{stock.owner}", 3000, 0);
+        }
+        const std::string row = hasTwoTables ? "ann|ann" : "ann";
+        logOn(inner, "ann", "ann");
+        for (const std::string user : {"bob", "ann", "bob"}) {
+            logOn(report, user, user);
+            EXPECT_EQ(printedRows(report), std::vector<std::string>({user, row, row, row}));
+        }
+        if (!hasTwoTables) continue;
+        tablesOf(inner)[2].SetLogOnInfo(Server::dataSource, Server::database, "bob", "bob");
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("bob", "bob|bob", "bob|bob", "bob|bob"));
     }
 }
 
