@@ -57,6 +57,7 @@ TEST_F(TextLines, EndWithAHyphenWhereAWordIsDividedAtASoftOne) {
     const std::pair<TextView, const char*> cases[] = {
         {u"lia\u00ADbi\u00ADlity insu\u00ADrance", "lia\u00ADbi-/lity /insu-/rance/"},
         {u"mmm\u00AD one", "mmm\u00AD /one/"},
+        {u"mmm\u00ADone", "mmm\u00AD/one/"},
     };
     for (const auto& [text, expected] : cases) {
         const auto layout = layOut(text, 500);

@@ -107,7 +107,8 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
     const Segment segment = fitSegment(position_ + hasTab, limit_ - piece.start, opensLine && !hasTab);
     piece.width = static_cast<LONG>(shaped_.widthOf(segment.start, segment.visibleEnd));
     const bool isHyphenated = segment.endsLine && segment.start < segment.visibleEnd &&
-                              segment.visibleEnd == segment.end && text_[segment.end - 1] == softHyphen;
+                              segment.visibleEnd == segment.end && text_[segment.end - 1] == softHyphen &&
+                              hasRoomForHyphen(segment.start, segment.end, limit_ - piece.start);
     addRuns(position_, segment.visibleEnd - isHyphenated, false);
     if (isHyphenated) piece.width += addHyphen(segment.end - 1);
     addRuns(segment.visibleEnd, segment.end, true);
@@ -155,10 +156,7 @@ std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow,
     std::size_t inValue = start;
     for (std::size_t at = overflow; at > start; --at) {
         if (!shaped_.startsCluster(at) || !((*softBreaks_)[at] || isBreakingSpace(text_[at - 1]))) continue;
-        if (text_[at - 1] == softHyphen &&
-            shaped_.widthOf(start, at) + hyphenFor(itemAround(at - 1)).width() > room) {
-            continue;
-        }
+        if (text_[at - 1] == softHyphen && !hasRoomForHyphen(start, at, room)) continue;
         if (!isHeldAt(at)) return at;
         inValue = std::max(inValue, at);
     }
@@ -219,6 +217,10 @@ GlyphRun ParagraphBreaker::hyphenFor(const ShapedParagraph::Item& item) const {
     const ScaledFont* const font =
         context_.selectFont(item.style->font.get()) ? context_.measuringFont() : nullptr;
     return font ? shapeText(*font, u"-", {0, 1, TextAnalysis(0, item.level)}) : GlyphRun{};
+}
+
+bool ParagraphBreaker::hasRoomForHyphen(std::size_t start, std::size_t end, LONG room) const {
+    return shaped_.widthOf(start, end) + hyphenFor(itemAround(end - 1)).width() <= room;
 }
 
 LONG ParagraphBreaker::addHyphen(std::size_t unit) {

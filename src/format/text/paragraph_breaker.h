@@ -37,6 +37,7 @@ private:
     void addRuns(std::size_t start, std::size_t end, bool hangs);
     const ShapedParagraph::Item& itemAround(std::size_t unit) const;
     GlyphRun hyphenFor(const ShapedParagraph::Item& item) const;
+    bool hasRoomForHyphen(std::size_t start, std::size_t end, LONG room) const;
     // In place of the soft one at that unit. Answers its width.
     LONG addHyphen(std::size_t unit);
     void orderRuns(const ScriptTextLayout::Piece& piece);
