@@ -189,35 +189,33 @@ std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
     return std::min(countPlaced(headings, values), countPlaced(values, headings));
 }
 
-// The last rows of a section are headings of the record's lines. What stands above them is a title if it has
-// a date or page number, or names no two values.
-std::ptrdiff_t countTitles(const TableDesign::Section& section, const std::vector<ObjectRow>& lines) {
-    if (lines.size() == 1) return std::ssize(section.rows);
+// For which of the record's lines each row of the section has the headings: the one that it suits best. Of
+// several, the fullest headings have the first, and what stands below them the next ones.
+std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
+                                         const std::vector<ObjectRow>& lines) {
+    std::vector<std::ptrdiff_t> named(section.rows.size());
+    if (lines.size() == 1) return named;
     const auto isOfPage = [](const ExportObjectRecord* object) {
         const ExportDescriptorRecord* field = fieldOf(*object);
         return field && field->kind == exportSpecialVariable;
     };
-    const auto isTitle = [&](const TableDesign::Row& row) {
-        const auto isNamed = [&](const ObjectRow& line) { return countPairs(row.objects, line) > 1; };
-        return std::ranges::any_of(row.objects, isOfPage) || std::ranges::none_of(lines, isNamed);
+    // What stands beside a date or page number is a title.
+    const auto countNamed = [&](const TableDesign::Row& row) {
+        std::ptrdiff_t most = 0;
+        if (std::ranges::any_of(row.objects, isOfPage)) return most;
+        for (const ObjectRow& line : lines) most = std::max(most, countPairs(row.objects, line));
+        return most;
     };
-    return std::max(std::ranges::find_if_not(section.rows, isTitle) - section.rows.begin(),
-                    std::ssize(section.rows) - std::ssize(lines));
-}
-
-// Which of the record's lines the headings name: their own, unless they suit another one better.
-std::ptrdiff_t lineNamedBy(const ObjectRow& headings, std::ptrdiff_t own,
-                           const std::vector<ObjectRow>& lines) {
-    if (lines.size() == 1) return own;
-    std::ptrdiff_t best = own;
-    std::ptrdiff_t most = countPairs(headings, lines[own]);
-    for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) {
-        const std::ptrdiff_t pairs = countPairs(headings, lines[line]);
-        if (pairs <= most) continue;
-        best = line;
-        most = pairs;
+    const std::ptrdiff_t titles = std::max(std::ssize(section.rows) - std::ssize(lines), std::ptrdiff_t{0});
+    const auto fullest =
+        std::ranges::max_element(section.rows.begin() + titles, section.rows.end(), {}, countNamed);
+    for (auto row = section.rows.begin(); row != section.rows.end(); ++row) {
+        const auto fit = [&](const ObjectRow& line) {
+            return std::pair(countPairs(row->objects, line), &line - lines.data() == row - fullest);
+        };
+        named[row - section.rows.begin()] = std::ranges::max_element(lines, {}, fit) - lines.begin();
     }
-    return best;
+    return named;
 }
 
 // First the fullest row of details, or that of values where nobody sees any details.
@@ -232,13 +230,9 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     }
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
-        std::ptrdiff_t heading = -countTitles(section, linesOfRecord);
+        const std::vector<std::ptrdiff_t> named = linesNamedIn(section, linesOfRecord);
         for (TableDesign::Row& row : section.rows) {
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
-            const std::ptrdiff_t named =
-                section.lines.empty()
-                    ? lineNamedBy(row.objects, std::max(heading, std::ptrdiff_t{0}), linesOfRecord)
-                    : 0;
             for (std::size_t i = 0; i < row.objects.size(); ++i) {
                 const ExportObjectRecord* const object = row.objects[i];
                 const auto before = std::ranges::find_if(
@@ -247,11 +241,11 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                const std::ptrdiff_t line = section.lines.empty() ? named : section.lines[i];
+                const std::ptrdiff_t line =
+                    section.lines.empty() ? named[&row - section.rows.data()] : section.lines[i];
                 made.cells.emplace_back(object, roleOf(*object, *section.area), line);
                 made.haveValues |= made.cells.back().role != Role::word;
             }
-            ++heading;
         }
     }
     std::ranges::stable_sort(rows, std::greater(), [](const PlacedRow& one) {
