@@ -21,11 +21,6 @@ bool isOfGroup(const TableDesign::Section& section) {
     return section.area->code == exportGroupHeader || section.area->code == exportGroupFooter;
 }
 
-bool isFigure(const ExportObjectRecord* object) {
-    return object->kind == exportFieldObject &&
-           isNumber(static_cast<const ExportFieldValueRecord*>(object->kindRecord)->field->valueType);
-}
-
 bool standsAbove(const ExportObjectRecord& heading, const ExportObjectRecord& value) {
     const auto rightOf = [](const auto& one) { return std::int64_t{one.left} + one.width; };
     return heading.left < rightOf(value) && value.left < rightOf(heading);
@@ -148,14 +143,12 @@ void TabularForm::findTable(const TableDesign& design) {
     if (std::ranges::any_of(design.sections(), hasDetails)) return;
     const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
     std::pair<std::ptrdiff_t, std::uint16_t> most;
-    bool hasFigures = false;
     bool hasBlocksInGroups = false;
     for (const TableDesign::Section& section : design.sections()) {
         if (!isOfGroup(section)) continue;
         hasBlocksInGroups |= !section.blocks.empty();
         const auto level = static_cast<const ExportGroupRecord*>(section.area->kindRecord)->level;
         for (const TableDesign::Row& row : section.rows) {
-            hasFigures |= std::ranges::any_of(row.objects, isFigure);
             const std::pair found(std::ranges::count_if(row.objects, isField), level);
             if (found.first > 0 && found > most) {
                 most = found;
@@ -163,8 +156,9 @@ void TabularForm::findTable(const TableDesign& design) {
             }
         }
     }
-    // Names without figures are rather those of the cross-tabs or subreports in their groups.
-    if (hasBlocksInGroups && !hasFigures) groups_ = nullptr;
+    // Values that stand alone are rather the names and totals of the cross-tabs or subreports in their
+    // groups.
+    if (hasBlocksInGroups && most.first < 2) groups_ = nullptr;
     const auto hasBlocks = [](const auto& section) { return !section.blocks.empty(); };
     hasOnlyBlocks_ = !groups_ && std::ranges::any_of(design.sections(), hasBlocks);
 }

@@ -421,6 +421,12 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     ofGroup.SummaryFields().Add("{Orders.Quantity}");
     EXPECT_THAT(read(script),
                 testing::StartsWith("['Wildflower honey, 6 kg', '']\n['', 'Total']\n['10,001.00', 21.0]\n"));
+
+    // Several values are a table of their own.
+    sectionOf(report, "PH").AddTextObject("Product", 0, 0).Width(1400);
+    sectionOf(report, "PH").AddTextObject("Sold on", 1400, 0).Width(1400);
+    sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 1400, 0);
+    EXPECT_EQ(read(script), "['Product', 'Sold on']\n['Wildflower honey, 6 kg', 'Wildflower honey, 6 kg']\n");
 }
 
 TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
