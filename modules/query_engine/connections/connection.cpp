@@ -78,10 +78,14 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
         const Sql question =
             isCalled ? Sql() : dialect->columnsByCatalogue(writer.source(table, arguments).text);
         if (question.empty()) throw;
-        QEValue statement;
-        link.open({question, {fieldOfType(ValueType::persistentMemo)}})->fetch({&statement, 1});
-        if (statement.isNull()) throw;
-        return link.describe(CString(TextView(statement.text)), &known);
+        try {
+            QEValue statement;
+            link.open({question, {fieldOfType(ValueType::persistentMemo)}})->fetch({&statement, 1});
+            if (!statement.isNull()) return link.describe(CString(TextView(statement.text)), &known);
+        } catch (const Failure&) {
+            // The first failure tells why the table can't be read.
+        }
+        throw;
     }
 }
 

@@ -1,6 +1,8 @@
 #include "query_engine/rows/host_rows.h"
 
 #include <cmath>
+#include <map>
+#include <mutex>
 
 #include "platform/base/date_fields.h"
 #include "platform/com/dispatch.h"
@@ -211,34 +213,58 @@ private:
     bool started_ = false;
 };
 
+// Reports of several threads may share an object, which stands at one row for all of them.
+std::shared_ptr<std::recursive_mutex> lockOf(const IDispatch& rows) {
+    static std::mutex guard;
+    static std::map<const IDispatch*, std::weak_ptr<std::recursive_mutex>> locks;
+    const std::lock_guard held(guard);
+    std::erase_if(locks, [](const auto& one) { return one.second.expired(); });
+    std::weak_ptr<std::recursive_mutex>& known = locks[&rows];
+    std::shared_ptr<std::recursive_mutex> lock = known.lock();
+    if (!lock) known = lock = std::make_shared<std::recursive_mutex>();
+    return lock;
+}
+
 class StoredHostRows final : public QEHostRows {
 public:
-    explicit StoredHostRows(IDispatch& rows) : rows_(&rows) { copy(); }
+    explicit StoredHostRows(IDispatch& rows) : rows_(&rows), lock_(lockOf(rows)) {
+        const std::lock_guard held(*lock_);
+        copy();
+    }
 
     void expire() noexcept override { isExpired_ = true; }
 
     const std::shared_ptr<TemporaryStore>& store() {
+        if (!isExpired_) return store_;
+        const std::lock_guard held(*lock_);
         // What can't be read again keeps its rows.
-        if (isExpired_ && (moveToFirst(*rows_) || isEmpty(*rows_))) copy();
+        if (moveToFirst(*rows_) || isEmpty(*rows_)) copy();
         isExpired_ = false;
         return store_;
     }
+    // Those that came first: reports know no others.
     const std::vector<QEField>& fields() const noexcept { return fields_; }
 
 private:
     void copy() {
         HostCursor cursor(*rows_);
-        if (store_ && !std::ranges::equal(cursor.fields, fields_, {}, &QEField::name, &QEField::name)) {
+        if (!store_) fields_ = cursor.fields;
+        const bool hasAll = std::ranges::all_of(fields_, [&](const QEField& field) {
+            return std::ranges::any_of(cursor.fields, [&](const QEField& present) {
+                return isSameEngineName(present.name, field.name);
+            });
+        });
+        if (!hasAll) {
             fail(u"The rows have other fields now. Hand them over again with SetDataSource.",
                  engine_result::cannotOpen);
         }
         const std::shared_ptr<TemporaryStore> made = createTemporaryStore();
         made->addTable(storedTableName(), cursor.fields, cursor);
-        fields_ = std::move(cursor.fields);
         store_ = made;
     }
 
     CountedPtr<IDispatch> rows_;
+    std::shared_ptr<std::recursive_mutex> lock_;
     std::vector<QEField> fields_;
     std::shared_ptr<TemporaryStore> store_;
     bool isExpired_ = false;

@@ -55,8 +55,8 @@ public:
     virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Ends a query of which only the columns matter.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
-    // Answers a statement that has the columns of the table, for a user who may not read them all; null for
-    // any other. Empty where that can't be asked.
+    // Answers a statement that has the columns of the table, for a user who may read only some of them; null
+    // for any other. Empty where that can't be asked.
     virtual Sql columnsByCatalogue(TextView /*table*/) const { return {}; }
 
     // In the list of columns.

@@ -117,7 +117,8 @@ Sql PostgresDialect::columnsByCatalogue(TextView table) const {
     Sql question =
         u"SELECT 'SELECT ' || string_agg('CAST(NULL AS ' || format_type(atttypid, atttypmod) || ') AS ' || "
         u"quote_ident(attname), ', ' ORDER BY attnum) || ' LIMIT 0' FROM pg_attribute WHERE attrelid = "
-        u"to_regclass(?) AND attnum > 0 AND NOT attisdropped AND NOT has_table_privilege(attrelid, 'SELECT')";
+        u"to_regclass(?) AND attnum > 0 AND NOT attisdropped AND NOT has_table_privilege(attrelid, 'SELECT') "
+        u"AND has_any_column_privilege(attrelid, 'SELECT')";
     question.values.push_back(QEValue::ofText(table));
     return question;
 }

@@ -1,4 +1,6 @@
 // What a host's report prints through changes, subreports and failures, held against SQL.
+#include <thread>
+
 #include "support/full_report.h"
 #include "support/host_rows.h"
 #include "support/shown_messages.h"
@@ -114,6 +116,32 @@ TEST_F(Figures, RowsOfAHostThatHasFilteredThemAreReadAgainOnceItDiscardsTheForme
     rows.values.clear();
     report.DiscardSavedData();
     EXPECT_THAT(printedRows(report), ElementsAre());
+    rows = {{{u"Name", VT_BSTR}, {u"ID", VT_I4}}, {{Variant(u"Al"), Variant(LONG{10})}}};
+    report.DiscardSavedData();
+    EXPECT_THAT(printedRows(report), ElementsAre("10"));
+    rows.columns.pop_back();
+    report.DiscardSavedData();
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("other fields"));
+}
+
+TEST_F(Figures, ThreadsReadAllRowsOfAHostThatTheyShare) {
+    HostRows::Data rows{{{u"Id", VT_I4}}, std::vector(300, std::vector{Variant(LONG{1})})};
+    const CountedPtr<IDispatch> object(new HostRows(rows));
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            const Application own;
+            const Report shared = own.NewReport().DisplayProgressDialog(false);
+            tablesOf(shared).Add(database, "Orders");
+            show(shared, "D", {"{Orders.Id}"});
+            tablesOf(shared).Item(1).SetDataSource(Variant(object.get()));
+            for (int run = 0; run < 10; ++run) {
+                shared.DiscardSavedData();
+                shared.ReadRecords();
+                EXPECT_EQ(shared.PrintingStatus().NumberOfRecordSelected(), 300);
+            }
+        });
+    }
 }
 
 TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {

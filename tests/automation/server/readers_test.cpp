@@ -108,6 +108,9 @@ TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
     }
     show(later, "D", {"{staff.wage}"});
     EXPECT_THAT(failureOf([&] { printedRows(later); }).text, HasSubstr("permission denied"));
+    server.run("REVOKE ALL ON staff FROM ann");
+    EXPECT_THAT(failureOf([&] { addTable(report, "staff", "ann"); }).text,
+                HasSubstr("permission denied for table staff"));
     server.run("DROP TABLE staff");
 }
 
