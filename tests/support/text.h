@@ -6,7 +6,7 @@
 #include <ostream>
 #include <string>
 
-#include "foundation/errors/error_number.h"
+#include "foundation/errors/error_chain.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -28,8 +28,13 @@ inline std::string narrow(TextView text) {
 inline void PrintTo(const CString& text, std::ostream* out) {
     *out << '"' << narrow(text) << '"';
 }
+// With the messages of the failure and its causes, as far as the thread still knows them.
 inline void PrintTo(const ErrorNumber& error, std::ostream* out) {
     *out << error.value();
+    const CZErrorInfoPtr last = error ? getCurrentError() : nullptr;
+    if (!last || !last->hasCode(error)) return;
+    for (const CZErrorInfo* record = last.get(); record; record = record->cause().get())
+        *out << "\n    " << record->code().value() << ' ' << narrow(record->formatMessage());
 }
 
 }  // namespace varnock
