@@ -1,6 +1,7 @@
 #include "query_engine/connections/connection.h"
 
 #include "query_engine/connections/logon_pages.h"
+#include "query_engine/drivers/odbc_driver.h"
 #include "query_engine/drivers/odbc_link.h"
 #include "query_engine/drivers/odbc_registry.h"
 #include "query_engine/drivers/sqlite_link.h"
@@ -59,11 +60,9 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
 // Drivers tell how a database marks names also while it can't be reached.
 std::optional<Dialect> closedDialect(const Settings& settings) {
     if (settings.kind == DriverKind::sqlite) return Dialect(u'"');
-    if (settings.kind != DriverKind::odbc) return {};
-    const OdbcDriverEntry driver = findOdbcDriver(settings);
-    if (driver.hasInFileName(u"maodbc") || driver.hasInFileName(u"myodbc")) return Dialect(u'`');
-    if (driver.hasInFileName(u"psqlodbc") || driver.isSqlite()) return Dialect(u'"');
-    return {};
+    const char16_t quote =
+        settings.kind == DriverKind::odbc ? odbcDriverNamed(findOdbcDriver(settings).file).usualQuote() : 0;
+    return quote ? std::optional<Dialect>(quote) : std::nullopt;
 }
 
 // Who may read only some columns of a table can't ask for all of them.

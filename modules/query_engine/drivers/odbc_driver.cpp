@@ -23,8 +23,9 @@ const OdbcDriver& odbcDriverNamed(const CString& name) {
     static const OdbcDriver unknown;
     if (name == u"PostgreSQL" || name.findNoCase(u"psqlodbc") >= 0) return postgresOdbcDriver();
     if (name.findNoCase(u"maodbc") >= 0) return mariaDbOdbcDriver();
-    if (name == u"SQLite") return sqliteOdbcDriver();
-    return name == u"MySQL" || name == u"MariaDB" ? mySqlOdbcDriver() : unknown;
+    if (name.findNoCase(u"sqlite") >= 0) return sqliteOdbcDriver();
+    const bool isMySql = name == u"MySQL" || name == u"MariaDB" || name.findNoCase(u"myodbc") >= 0;
+    return isMySql ? mySqlOdbcDriver() : unknown;
 }
 
 }  // namespace varnock::engine

@@ -26,6 +26,8 @@ public:
     // A statement that every server answers. Empty where the driver knows by itself whether its server is
     // there.
     virtual TextView probe() const { return {}; }
+    // What marks names, as far as that is known before the server has answered; else 0.
+    virtual char16_t usualQuote() const { return 0; }
     // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.
     virtual bool holdsAllRows() const { return false; }
     // Whether the rest of a long value can be read out of a block of rows. Many drivers claim it that can't.

@@ -51,6 +51,7 @@ private:
 
 class MySqlOdbcDriver : public OdbcDriver {
 public:
+    char16_t usualQuote() const override { return u'`'; }
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
     TextView caseQuestion() const override {

@@ -30,6 +30,7 @@ public:
     // When a server has gone without closing the connection, the driver tells only a general state, and takes
     // the connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
+    char16_t usualQuote() const override { return u'"'; }
     bool holdsAllRows() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
