@@ -148,6 +148,13 @@ constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 
 struct TypeRow {
+    constexpr TypeRow(auto named, const char16_t* madeBy, DWORD place, const BlockKind* options, LONG back)
+        : type(static_cast<LONG>(named)),
+          module(madeBy),
+          index(place),
+          block(options),
+          indexThatComesBack(back) {}
+
     LONG type;
     const char16_t* module;
     DWORD index;
@@ -156,50 +163,50 @@ struct TypeRow {
 };
 
 constexpr TypeRow formatRows[] = {
-    {0, u"", 0, nullptr, noIndex},
-    {1, u"OXFQV.DLL", 0, nullptr, 0},
-    {2, u"OXFDIF.DLL", 0, &numberAndDateBlock, anyIndex},
-    {3, u"OXFREC.DLL", 0, &numberAndDateBlock, anyIndex},
-    {4, u"OXFRTF.DLL", 0, &richTextBlock, noIndex},
-    {5, u"OXFSEPV.DLL", 0, &separatedBlock, 0},
-    {6, u"OXFSEPV.DLL", 1, &separatedBlock, 1},
-    {7, u"OXFSEPV.DLL", 2, &delimitedBlock, 2},
-    {8, u"OXFTEXT.DLL", 0, nullptr, anyIndex},
-    {9, u"OXFTEXT.DLL", 1, nullptr, 1},
-    {10, u"OXFTEXT.DLL", 2, &paginatedBlock, 2},
-    {11, u"OXFWKS.DLL", 0, nullptr, 0},
-    {12, u"OXFWKS.DLL", 1, nullptr, 1},
-    {13, u"OXFWKS.DLL", 2, nullptr, 2},
-    {14, u"OXFWORDW.DLL", 0, &wordBlock, anyIndex},
-    {18, u"OXFXLS.DLL", 0, nullptr, 0},
-    {19, u"OXFXLS.DLL", 1, nullptr, 1},
-    {20, u"OXFXLS.DLL", 2, nullptr, 2},
-    {21, u"OXFXLS.DLL", 3, &sheetBlock, 3},
-    {22, u"OXFXLS.DLL", 4, &sheetBlock, 4},
-    {23, u"OXFODBC.DLL", 101, &odbcBlock, anyIndex},
-    {24, u"OXFHTML.DLL", 2, &htmlBlock, 2},
-    {25, u"OXFHTML.DLL", 1, &htmlBlock, 1},
-    {26, u"OXFHTML.DLL", 2, &htmlBlock, 0},
-    {27, u"OXFXLS.DLL", 5, &sheetBlock, 5},
-    {28, u"OXFXLS.DLL", 6, &sheetBlock, 6},
-    {29, u"OXFXLS.DLL", 7, &sheetBlock, 7},
-    {30, u"OXFXLS.DLL", 8, &sheetBlock, 8},
-    {31, u"OXFPDF.DLL", 0, &pdfBlock, anyIndex},
-    {32, u"OXFHTML.DLL", 3, &htmlBlock, 3},
-    {33, u"OXFQV.DLL", 0, nullptr, 1},
-    {34, u"OXFRDEF.DLL", 0, nullptr, anyIndex},
-    {35, u"OXFRTF.DLL", 0, &richTextBlock, anyIndex},
-    {36, u"OXFXLS.DLL", 9, &sheetBlock, 9},
-    {37, u"OXFXML.DLL", 0, &xmlBlock, anyIndex},
+    {ExportFormatType::noFormat, u"", 0, nullptr, noIndex},
+    {ExportFormatType::report, u"OXFQV.DLL", 0, nullptr, 0},
+    {ExportFormatType::dataInterchange, u"OXFDIF.DLL", 0, &numberAndDateBlock, anyIndex},
+    {ExportFormatType::recordStyle, u"OXFREC.DLL", 0, &numberAndDateBlock, anyIndex},
+    {ExportFormatType::richText, u"OXFRTF.DLL", 0, &richTextBlock, noIndex},
+    {ExportFormatType::commaSeparatedValues, u"OXFSEPV.DLL", 0, &separatedBlock, 0},
+    {ExportFormatType::tabSeparatedValues, u"OXFSEPV.DLL", 1, &separatedBlock, 1},
+    {ExportFormatType::charSeparatedValues, u"OXFSEPV.DLL", 2, &delimitedBlock, 2},
+    {ExportFormatType::text, u"OXFTEXT.DLL", 0, nullptr, anyIndex},
+    {ExportFormatType::tabSeparatedText, u"OXFTEXT.DLL", 1, nullptr, 1},
+    {ExportFormatType::paginatedText, u"OXFTEXT.DLL", 2, &paginatedBlock, 2},
+    {ExportFormatType::lotusWks, u"OXFWKS.DLL", 0, nullptr, 0},
+    {ExportFormatType::lotusWk1, u"OXFWKS.DLL", 1, nullptr, 1},
+    {ExportFormatType::lotusWk3, u"OXFWKS.DLL", 2, nullptr, 2},
+    {ExportFormatType::wordForWindows, u"OXFWORDW.DLL", 0, &wordBlock, anyIndex},
+    {ExportFormatType::excel21, u"OXFXLS.DLL", 0, nullptr, 0},
+    {ExportFormatType::excel30, u"OXFXLS.DLL", 1, nullptr, 1},
+    {ExportFormatType::excel40, u"OXFXLS.DLL", 2, nullptr, 2},
+    {ExportFormatType::excel50, u"OXFXLS.DLL", 3, &sheetBlock, 3},
+    {ExportFormatType::excel50Tabular, u"OXFXLS.DLL", 4, &sheetBlock, 4},
+    {ExportFormatType::odbc, u"OXFODBC.DLL", 101, &odbcBlock, anyIndex},
+    {ExportFormatType::html32Standard, u"OXFHTML.DLL", 2, &htmlBlock, 2},
+    {ExportFormatType::explorer32Extend, u"OXFHTML.DLL", 1, &htmlBlock, 1},
+    {ExportFormatType::netScape20, u"OXFHTML.DLL", 2, &htmlBlock, 0},
+    {ExportFormatType::excel70, u"OXFXLS.DLL", 5, &sheetBlock, 5},
+    {ExportFormatType::excel70Tabular, u"OXFXLS.DLL", 6, &sheetBlock, 6},
+    {ExportFormatType::excel80, u"OXFXLS.DLL", 7, &sheetBlock, 7},
+    {ExportFormatType::excel80Tabular, u"OXFXLS.DLL", 8, &sheetBlock, 8},
+    {ExportFormatType::portableDocFormat, u"OXFPDF.DLL", 0, &pdfBlock, anyIndex},
+    {ExportFormatType::html40, u"OXFHTML.DLL", 3, &htmlBlock, 3},
+    {ExportFormatType::report70, u"OXFQV.DLL", 0, nullptr, 1},
+    {ExportFormatType::reportDefinition, u"OXFRDEF.DLL", 0, nullptr, anyIndex},
+    {ExportFormatType::exactRichText, u"OXFRTF.DLL", 0, &richTextBlock, anyIndex},
+    {ExportFormatType::excel97, u"OXFXLS.DLL", 9, &sheetBlock, 9},
+    {ExportFormatType::xml, u"OXFXML.DLL", 0, &xmlBlock, anyIndex},
 };
 
 constexpr TypeRow destinationRows[] = {
-    {0, u"", 0, nullptr, noIndex},
-    {1, u"OXDDISK.DLL", 0, &diskBlock, anyIndex},
-    {2, u"OXDMAPI.DLL", 0, &mailBlock, anyIndex},
-    {4, u"OXDPOST.DLL", 0, &exchangeBlock, anyIndex},
-    {5, u"OXDAPP.DLL", 0, &applicationBlock, anyIndex},
-    {6, u"OXDNOTES.DLL", 3, &dominoBlock, anyIndex},
+    {ExportDestinationType::noDestination, u"", 0, nullptr, noIndex},
+    {ExportDestinationType::diskFile, u"OXDDISK.DLL", 0, &diskBlock, anyIndex},
+    {ExportDestinationType::eMailMapi, u"OXDMAPI.DLL", 0, &mailBlock, anyIndex},
+    {ExportDestinationType::exchange, u"OXDPOST.DLL", 0, &exchangeBlock, anyIndex},
+    {ExportDestinationType::application, u"OXDAPP.DLL", 0, &applicationBlock, anyIndex},
+    {ExportDestinationType::lotusDomino, u"OXDNOTES.DLL", 3, &dominoBlock, anyIndex},
 };
 
 using TypeRows = std::span<const TypeRow>;
@@ -245,7 +252,7 @@ LONG readSide(TypeRows rows, const ExportModuleChoice::Side& side, Values& value
 }  // namespace
 
 HRESULT ExportOptionValues::setFormatType(LONG type) {
-    if (type < 0 || type > static_cast<LONG>(ExportFormatType::xml)) return E_INVALIDARG;
+    if (type < 0 || type > std::end(formatRows)[-1].type) return E_INVALIDARG;
     formatType = ExportFormatType{type};
     if (formatType >= ExportFormatType::lotusWks && formatType <= ExportFormatType::lotusWk3)
         return E_NOTIMPL;
@@ -254,7 +261,7 @@ HRESULT ExportOptionValues::setFormatType(LONG type) {
 }
 
 HRESULT ExportOptionValues::setDestinationType(LONG type) {
-    if (type < 0 || type > static_cast<LONG>(ExportDestinationType::lotusDomino)) return E_INVALIDARG;
+    if (type < 0 || type > std::end(destinationRows)[-1].type) return E_INVALIDARG;
     destinationType = ExportDestinationType{type};
     nameModuleOfType(destinationRows, type, destinationDllName);
     return S_OK;
