@@ -104,8 +104,8 @@ TEST_F(DocumentSave, GivesARemovedReportItsRightsBack) {
     }
     // A file that nobody has seen gets what is usual.
     std::filesystem::remove(folder.path("report"));
-    report->SetPathName({}, false);
-    report->SetPathName(path, false);
+    report->SetPathName({});
+    report->SetPathName(path);
     const mode_t usual = ::umask(0027);
     EXPECT_TRUE(report->saveDocument(path, 0));
     ::umask(usual);

@@ -34,7 +34,7 @@ void EmbeddedReport::loadFromContainer(IStorage* storage) {
     // Formulas and error texts want the name of a file.
     CZTempFile file;
     check(file.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone));
-    SetPathName(file.name(), false);
+    SetPathName(file.name());
 }
 
 HRESULT EmbeddedReport::Load(IStorage* storage) {

@@ -105,7 +105,7 @@ ErrorNumber RunningDocument::loadLegacyReport(TextView path, bool discardSavedDa
             return loadLegacyReportStorage(*this, *temporary, discardSavedData);
         }
         setRootStorage(std::move(temporary));
-        SetPathName(path, false);
+        SetPathName(path);
         return loadLegacyReportFile(*this, path, discardSavedData);
     });
     if (!error) {
@@ -115,7 +115,7 @@ ErrorNumber RunningDocument::loadLegacyReport(TextView path, bool discardSavedDa
     deleteContents();
     if (!path.empty()) {
         setRootStorage(nullptr);
-        SetPathName({}, false);
+        SetPathName({});
     }
     return error;
 }

@@ -103,10 +103,6 @@ HRESULT ExportRequest::failWithMessage(const IID& caller, ErrorNumber message) {
     return setComErrorFromMessage(caller, message);
 }
 
-ExportJobContext* ExportRequest::activeJob() const noexcept {
-    return report_->activeJob();
-}
-
 LONG ExportRequest::getRecordsRead() {
     return static_cast<LONG>(report_->counts().read);
 }

@@ -18,7 +18,6 @@ namespace varnock {
 class PagedDocument;
 class CZTempFile;
 class DSReportParameters;
-class ExportJobContext;
 class ExportPageJobContext;
 class GroupPath;
 class RDFieldDefinition;
@@ -51,8 +50,6 @@ public:
     // --- State. The document's sections are suspended while the status is `inProgress`.
     PrintingProgress status() const noexcept { return status_; }
     void setStatus(PrintingProgress status);
-    // None between jobs.
-    ExportJobContext* activeJob() const noexcept;
     // Of the job that runs, or else of the last one.
     LONG getRecordsRead();
     LONG getRecordsSelected();

@@ -75,7 +75,6 @@ public:
     DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }
     DSReportParameters* parameters() const noexcept { return run_.get() ? &run_->parameters() : nullptr; }
 
-    ExportJobContext* activeJob() const noexcept { return active_ ? &active_->job_ : nullptr; }
     // From any thread. Only the job's own thread looks into the job: others get what it noted last.
     Counts counts();
     void countRecordsOfSource();

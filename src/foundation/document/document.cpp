@@ -35,7 +35,7 @@ CZDoc::CZDoc(CZDoc& parent, DWORD number)
       accessMode_(parent.accessMode_) {
     format_.second = parent.format_.second;
     format_.third = parent.format_.third;
-    COleDocument::SetPathName(parent.path(), false);
+    COleDocument::SetPathName(parent.path());
     stampModification();
     parent.nextSubdocumentNumber_ = std::max(parent.nextSubdocumentNumber_, number_ + 1);
     parent.subdocuments_.push_back(this);
@@ -161,18 +161,18 @@ bool CZDoc::afterNew() {
     return true;
 }
 
-void CZDoc::SetPathName(TextView given, bool addToRecentFiles) {
+void CZDoc::SetPathName(TextView given) {
     // A relative path is made whole now, since the host may change its current folder later.
     const CString path = wholePath(given);
     const bool isOther = path != this->path();
-    COleDocument::SetPathName(path, addToRecentFiles && !parent_);
+    COleDocument::SetPathName(path);
     if (!parent_) {
         if (isOther) fileAccess_ = {};
         noteFileAccess(path);
     }
     // Saved under another name, a document that could only be read goes on with a file of its own.
     if (holdsForWriting(rootStorage(), path)) accessMode_ = AccessMode::edit;
-    for (CZDoc* child : subdocuments_) child->SetPathName(path, false);
+    for (CZDoc* child : subdocuments_) child->SetPathName(path);
 }
 
 }  // namespace varnock

@@ -209,7 +209,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     ErrorNumber saveCompleted(IStorage* storage);
 
     // --- The class library's steps.
-    void SetPathName(TextView path, bool addToRecentFiles = true) override;
+    void SetPathName(TextView path) override;
     bool newDocument() override;
     void closeDocument() override;
     void deleteContents() override;

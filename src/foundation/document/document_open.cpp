@@ -86,7 +86,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             if (!path.empty()) {
                 deleteContents();
                 setRootStorage(nullptr);
-                SetPathName(path, false);
+                SetPathName(path);
             }
             setModified(true, false);
             if (!rootStorage()) setRootStorage(openRootStorage(path, useTemporaryCopy));
@@ -98,7 +98,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             if (!path.empty()) {
                 setRootStorage(nullptr);
                 // A later save must not replace the file that couldn't be read.
-                SetPathName({}, false);
+                SetPathName({});
                 reportCurrentException(path, false, messages::failedToOpen);
             }
             throw;
@@ -108,7 +108,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
 
 ErrorNumber CZDoc::openReport(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = openDocument(path, mode, useTemporaryCopy)) return error;
-    if (!path.empty()) SetPathName(path, true);
+    if (!path.empty()) SetPathName(path);
     updateLinksOnce();
     return errors::none;
 }

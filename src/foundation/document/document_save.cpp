@@ -161,7 +161,7 @@ void CZDoc::saveElsewhere(DWORD flags, ErrorNumber refusal) {
         }
     });
     if (error) return;
-    SetPathName(written, true);
+    SetPathName(written);
     messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
                       {refused, written});
     // Hosts see no message box, and must learn where the only copy of their changes is.

@@ -125,7 +125,6 @@ class CZPropertySet : public CZObject {
     void setOsVersion(DWORD version) noexcept { osVersion_ = version; }
     void setClassId(const CLSID& id) noexcept { classId_ = id; }
     WORD format() const noexcept { return format_; }
-    DWORD osVersion() const noexcept { return osVersion_; }
     const CLSID& classId() const noexcept { return classId_; }
 
     bool writeToStream(IStream& stream) const;

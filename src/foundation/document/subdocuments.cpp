@@ -67,7 +67,7 @@ ErrorNumber CZDoc::moveIntoParent() {
     endSave(!error);
     if (error) return error;
     accessMode_ = parent_->accessMode_;
-    SetPathName(root_->path(), false);
+    SetPathName(root_->path());
     return errors::none;
 }
 

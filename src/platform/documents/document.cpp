@@ -1,21 +1,12 @@
 #include "platform/documents/document.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "platform/documents/document_item.h"
 
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(COleDocument, CCmdTarget)
-
-namespace {
-std::atomic<RecentFileHook> recentFileHook{nullptr};
-}  // namespace
-
-void setRecentFileHook(RecentFileHook hook) noexcept {
-    recentFileHook = hook;
-}
 
 DocumentView::DocumentView(COleDocument& document) : document_(&document) {
     document.views_.push_back(this);
@@ -42,12 +33,11 @@ COleDocument::~COleDocument() {
     for (COleClientItem* item : items_) item->document_ = nullptr;
 }
 
-void COleDocument::SetPathName(TextView path, bool addToRecentFiles) {
+void COleDocument::SetPathName(TextView path) {
     path_ = path;
     embedded_ = false;
     const std::size_t separator = path.find_last_of(u"/\\");
     SetTitle(separator == TextView::npos ? path : path.substr(separator + 1));
-    if (const RecentFileHook hook = recentFileHook; hook && addToRecentFiles && !path.empty()) hook(path);
 }
 
 void COleDocument::updateAllViews(CObject* sender, DWORD hint, CObject* change) {

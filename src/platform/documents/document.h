@@ -44,10 +44,6 @@ struct DocumentTemplate {
     CString extension;  // with its dot, or empty
 };
 
-// Told each path that belongs in the user's list of recently used files; none by default.
-using RecentFileHook = void (*)(TextView path);
-void setRecentFileHook(RecentFileHook hook) noexcept;
-
 class COleDocument : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(COleDocument)
 
@@ -58,7 +54,7 @@ class COleDocument : public CCmdTarget {
     COleDocument& operator=(const COleDocument&) = delete;
 
     const CString& path() const noexcept { return path_; }
-    virtual void SetPathName(TextView path, bool addToRecentFiles = true);
+    virtual void SetPathName(TextView path);
     const CString& title() const noexcept { return title_; }
     virtual void SetTitle(TextView title) { title_ = title; }
     const DocumentTemplate* documentTemplate() const noexcept { return template_; }
