@@ -1,6 +1,6 @@
 // The entry points of a format module. One source file of the module includes this and defines
-// `formatModule`. A module that takes more than the oldest ones defines KIT_RECORD_POSITIONS or KIT_PAGES
-// before.
+// `formatModule`. Before that it defines KIT_RECORD_POSITIONS if its jobs are `RecordJob`s, and KIT_PAGES if
+// they take pages.
 #pragma once
 
 #include <cstdlib>

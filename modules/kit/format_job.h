@@ -86,6 +86,7 @@ private:
 };
 
 struct FormatModule {
+    // What the module understands: 0x0806 for areas and pages, 0x0452 for lines of fields.
     std::uint16_t version;
     std::span<const ExportFormat* const> formats;
     std::unique_ptr<FormatJob> (*makeJob)(const ExportReportRecord& report, std::uint32_t index,

@@ -288,7 +288,7 @@ private:
                                DSReportParameters* run, const std::function<ErrorNumber()>& retry);
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
 
-    // --- stored_manager.cpp
+    // --- ../stored/stored_manager.cpp
     // The source goes on without what the file holds of it.
     static ErrorNumber discardStoredData(DSDataSource& source);
     ErrorNumber saveDataSets(TslvStream& stream);

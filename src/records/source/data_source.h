@@ -279,10 +279,12 @@ private:
     // Also that of the former run.
     void forgetData();
     void forgetRecords();
-    void setRecordsAside();
-    ErrorNumber compareWithFormerRun();
     void invalidateSavedRecords();
     void invalidateTotaller();
+
+    // --- former_run.cpp
+    void setRecordsAside();
+    ErrorNumber compareWithFormerRun();
 
     // --- older_records.cpp
     // Those that only the analysis has yet, if any.
