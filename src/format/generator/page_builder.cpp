@@ -39,6 +39,7 @@ PageBuilder::PageBuilder(const PageSetup& setup, PFPageFormatState& state)
     environment_.parameters = setup.parameters;
     environment_.statusSink = setup.statusSink;
     environment_.countingOnly = setup.countingOnly;
+    environment_.dropsRest = setup.dropsRest;
     environment_.knowsPageCount = setup.pageCount.has_value();
     environment_.countedNextPage = setup.countedNextPage;
     const WORD lastLevel = setup.source.getDataSourceManager().getFormattingRangeEnd(setup.source);

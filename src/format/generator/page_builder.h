@@ -31,6 +31,8 @@ struct PageSetup {
     // A piece of a subreport has no page areas, and may begin low on the page of the report around it.
     bool isSubreport = false;
     bool startsAtColumnTop = true;
+    // As in `FormatEnvironment`.
+    bool dropsRest = false;
     // For a subreport, the variables of the report around it.
     const FLFormulaVariableSet* outerVariables = nullptr;
 };

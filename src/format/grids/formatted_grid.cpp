@@ -203,6 +203,8 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     const RDGridGroup& group = *header.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
+    // Figures are worth more than the ends of names.
+    if (arguments.environment.dropsRest) return errors::none;
     if (!label || !context || (group.getNextGroup() && group.isLabelSuppressed()) ||
         gridObject().isOlapGrid() || label->getObjectFormat().hasConditions() ||
         label->getObjectFormat().rotation != 0 || namedTypeOf(*label, group) != ValueType::string)

@@ -37,6 +37,8 @@ public:
     DSStatusSink* statusSink = nullptr;
     // The page is only made to find where the next one begins.
     bool countingOnly = false;
+    // In a frame that may not grow: no later page shows what has no room on this one.
+    bool dropsRest = false;
     // Once all pages are counted, `countedNextPage` is where the next one begins, if there is one. Subreports
     // find there how many pages they take.
     bool knowsPageCount = false;

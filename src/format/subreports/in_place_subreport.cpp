@@ -139,6 +139,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
         .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
         .isSubreport = true,
         .startsAtColumnTop = isNearTop || endsHere,
+        .dropsRest = endsHere || environment.dropsRest,
         .outerVariables = arguments.cursor.getVariableSet()};
     PageBuilder builder(setup, state);
     if (ErrorNumber error = builder.build()) return error;

@@ -278,6 +278,21 @@ TEST_F(HostCrossTabs, HaveColumnsWhoseLongNamesAreToldApart) {
     }
 }
 
+TEST_F(HostCrossTabs, RatherShowAllRowsThanWholeNamesInAFrameThatMayNotGrow) {
+    const Report outer = report;
+    report = sectionOf(outer, "RF")
+                 .AddSubreportObject("Inner", 0, 0)
+                 .CanGrow(false)
+                 .Height(3400)
+                 .Width(9000)
+                 .OpenSubreport();
+    tablesOf(report).Add(database, "L");
+    addFormula(report, "Kind", "'Shops of the northern region and of the islands: ' & {L.Kind}");
+    addCrossTab("RH", {"{L.Region}"}, {"{@Kind}"}, "{L.Amount}");
+    exportTo(outer, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("West"));
+}
+
 TEST_F(HostCrossTabs, HaveOuterNamesThatAreToldApartInOneRowOrColumn) {
     addFormula(
         report, "Kind",
