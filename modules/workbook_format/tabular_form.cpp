@@ -21,6 +21,20 @@ bool isOfGroup(const TableDesign::Section& section) {
     return section.area->code == exportGroupHeader || section.area->code == exportGroupFooter;
 }
 
+std::uint16_t levelOf(const ExportAreaRecord& groups) {
+    return static_cast<const ExportGroupRecord*>(groups.kindRecord)->level;
+}
+
+// Of the group whose name the object shows; else 0.
+std::uint32_t levelNamedBy(const ExportObjectRecord* object) {
+    if (object->kind != exportFieldObject) return 0;
+    const ExportDescriptorRecord& field =
+        *static_cast<const ExportFieldValueRecord*>(object->kindRecord)->field;
+    return field.kind == exportGroupNameField
+               ? static_cast<const ExportGroupNameRecord*>(field.kindRecord)->group + 1
+               : 0;
+}
+
 bool standsAbove(const ExportObjectRecord& heading, const ExportObjectRecord& value) {
     const auto rightOf = [](const auto& one) { return std::int64_t{one.left} + one.width; };
     return heading.left < rightOf(value) && value.left < rightOf(heading);
@@ -136,31 +150,51 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     std::ranges::stable_sort(headings, {}, [](const auto* one) { return std::pair(one->left, one->top); });
 }
 
-void TabularForm::findTable(const TableDesign& design) {
+void TabularForm::findTable(TableDesign& design) {
     const auto hasDetails = [](const auto& section) {
         return section.area->code == exportDetails && !(section.rows.empty() && section.blocks.empty());
     };
     if (std::ranges::any_of(design.sections(), hasDetails)) return;
     const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
+    const auto isValue = [&](const auto* object) { return isField(object) && levelNamedBy(object) == 0; };
     std::pair<std::ptrdiff_t, std::uint16_t> most;
+    TableDesign::Row* fullest = nullptr;
     bool hasBlocksInGroups = false;
-    for (const TableDesign::Section& section : design.sections()) {
+    for (TableDesign::Section& section : design.sections()) {
         if (!isOfGroup(section)) continue;
         hasBlocksInGroups |= !section.blocks.empty();
-        const auto level = static_cast<const ExportGroupRecord*>(section.area->kindRecord)->level;
-        for (const TableDesign::Row& row : section.rows) {
-            const std::pair found(std::ranges::count_if(row.objects, isField), level);
-            if (found.first > 0 && found > most) {
+        for (TableDesign::Row& row : section.rows) {
+            const std::pair found(std::ranges::count_if(row.objects, isValue), levelOf(*section.area));
+            if (found > most && std::ranges::any_of(row.objects, isField)) {
                 most = found;
+                fullest = &row;
                 groups_ = section.area;
             }
         }
     }
     // Values that stand alone are rather the names and totals of the cross-tabs or subreports in their
     // groups.
-    if (hasBlocksInGroups && most.first < 2) groups_ = nullptr;
+    if (hasBlocksInGroups && fullest && std::ranges::count_if(fullest->objects, isField) < 2)
+        groups_ = nullptr;
+    if (groups_) addNames(design, fullest->objects);
     const auto hasBlocks = [](const auto& section) { return !section.blocks.empty(); };
     hasOnlyBlocks_ = !groups_ && std::ranges::any_of(design.sections(), hasBlocks);
+}
+
+void TabularForm::addNames(const TableDesign& design, ObjectRow& row) const {
+    std::ptrdiff_t count = 0;
+    for (const TableDesign::Section& section : design.sections()) {
+        if (!isOfGroup(section) || section.area == groups_) continue;
+        for (const TableDesign::Row& other : section.rows) {
+            for (const ExportObjectRecord* object : other.objects) {
+                const std::uint32_t level = levelNamedBy(object);
+                const bool isAround = level > 0 && level <= levelOf(*groups_);
+                if (isAround && std::ranges::find(row, level, levelNamedBy) == row.end())
+                    row.insert(row.begin() + count++, object);
+            }
+        }
+    }
+    std::ranges::stable_sort(row, {}, &ExportObjectRecord::left);
 }
 
 ObjectRow TabularForm::clearOthers(TableDesign& design, std::size_t columnCount) {

@@ -27,7 +27,9 @@ public:
     }
 
 private:
-    void findTable(const TableDesign& design);
+    void findTable(TableDesign& design);
+    // Those of the groups around the row's values, which usually stand in headers.
+    void addNames(const TableDesign& design, ObjectRow& row) const;
     // Answers the headings.
     ObjectRow clearOthers(TableDesign& design, std::size_t columnCount);
     void joinLines(ObjectRow& headings, const ObjectRow& values);

@@ -411,11 +411,11 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
 
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     show(report, "GF1", {"{Orders.Id}", "{Orders.Quantity}"});
-    EXPECT_EQ(read(script), "[10001.0, 21.0]\n");
+    sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
+    EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
 
     // A group's name says which table follows.
     sectionOf(report, "GF1").Suppress(true);
-    show(report, "GH1", {"{Orders.Product}"});
     const auto ofGroup = sectionOf(report, "GH1").AddCrossTabObject(0, 300);
     ofGroup.RowGroups().Add("{Orders.Id}");
     ofGroup.SummaryFields().Add("{Orders.Quantity}");
