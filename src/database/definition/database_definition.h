@@ -156,7 +156,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     bool closeForNextReader();
     // The report runs. A logon that a host has given both to a table and to another one, or to the main
     // report, is one from now on: the next one to either is for both. So is one to a table that has followed
-    // another. Any other stays the table's own.
+    // another. Any other stays the table's own, also one that comes to be like that of a table apart.
     void uniteLogons();
     // A table or subreport that comes later reads by the logon that the report has for its database.
     void lendLogonTo(const QEObjectRef& connection) const;

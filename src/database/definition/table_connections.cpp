@@ -187,34 +187,44 @@ bool DBDatabaseDefinition::closeForNextReader() {
 
 void DBDatabaseDefinition::uniteLogons() {
     const RDReportDefinition* main = document_.rootReport().reportDefinition();
-    const auto readersOf = [](const DBDatabaseDefinition* database) {
-        std::vector<const QETableRef*> readers;
-        if (!database) return readers;
-        for (const auto& table : database->tables_) {
-            if (table->getConnection().connection()->namesReader()) readers.push_back(table.get());
-        }
-        return readers;
-    };
-    // Those whose next logon could be for a table of this database, too.
     const DBDatabaseDefinition* const ofMain = main ? of(*main) : nullptr;
-    const std::vector<const QETableRef*> here = readersOf(this),
-                                         above = readersOf(ofMain == this ? nullptr : ofMain);
-    const std::vector<const QETableRef*>& leading = above.empty() ? here : above;
     std::vector<QETableRef*> united;
-    for (const auto& table : tables_) {
-        table->hasRunSinceLogon = true;
-        if (!table->hasOwnLogon || table->hasLogonApart) continue;
-        const auto isOther = [&](const QETableRef* one) { return one != table.get(); };
-        const auto isAlike = [&](const QETableRef* one) {
-            return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
+    // The name of a file is all of its logon.
+    for (const bool areFiles : {false, true}) {
+        const auto readersOf = [&](const DBDatabaseDefinition* database) {
+            std::vector<QETableRef*> readers;
+            if (!database) return readers;
+            for (const auto& table : database->tables_) {
+                const QEConnection& connection = *table->getConnection().connection();
+                if (connection.isFileConnection() ? areFiles : !areFiles && connection.namesReader())
+                    readers.push_back(table.get());
+            }
+            return readers;
         };
-        const auto isGivenToBoth = [&](const QETableRef* one) { return one->hasOwnLogon && isAlike(one); };
-        table->hasLogonApart =
-            std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
-        if (!table->hasLogonApart &&
-            (std::ranges::any_of(here, isGivenToBoth) || std::ranges::any_of(above, isGivenToBoth)))
-            united.push_back(table.get());
+        // Those whose next logon could be for a table of this database, too.
+        const std::vector<QETableRef*> here = readersOf(this),
+                                       above = readersOf(ofMain == this ? nullptr : ofMain);
+        const std::vector<QETableRef*>& leading = above.empty() ? here : above;
+        for (QETableRef* table : here) {
+            if (!table->hasOwnLogon || table->hasLogonApart) continue;
+            const auto isOther = [&](const QETableRef* one) { return one != table; };
+            const auto isAlike = [&](const QETableRef* one) {
+                return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
+            };
+            const auto isGivenToBoth = [&](const QETableRef* one) {
+                return one->hasOwnLogon && isAlike(one);
+            };
+            const auto isFree = [&](const QETableRef* one) {
+                return !one->hasLogonApart && isGivenToBoth(one);
+            };
+            table->hasLogonApart =
+                std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
+            if (!table->hasLogonApart &&
+                (std::ranges::any_of(here, isFree) || std::ranges::any_of(above, isGivenToBoth)))
+                united.push_back(table);
+        }
     }
+    for (const auto& table : tables_) table->hasRunSinceLogon = true;
     for (QETableRef* table : united) table->hasOwnLogon = false;
 }
 

@@ -132,6 +132,11 @@ TEST_F(HostSubreports, StayAtTheFileThatTheyWereGiven) {
         tablesOf(report)[1].SetLogOnInfo("", fileOf(place));
         EXPECT_EQ(printedRows(report), std::vector<std::string>({place, "north"}));
     }
+    // One that the host gives to all is the whole report's.
+    for (const Report& part : {report, inner}) tablesOf(part)[1].SetLogOnInfo("", fileOf("north"));
+    printedRows(report);
+    tablesOf(report)[1].SetLogOnInfo("", fileOf("south"));
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("south", "south"));
 }
 
 TEST_F(HostSubreports, TakeThePreviewPictureAwayWithTheirRecords) {

@@ -223,6 +223,14 @@ TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
         const std::string row = std::string(user) + "|" + user;
         EXPECT_THAT(printedRows(report), testing::AllOf(Each(row), SizeIs(3))) << table << user;
     }
+    // Once two users were meant, the other table keeps its own.
+    const std::tuple<int, std::string, std::string> apart[] = {
+        {1, "ann", "ann|bob"}, {1, "bob", "bob|bob"}, {2, "ann", "bob|ann"}};
+    tablesOf(report)[2].SetLogOnInfo(Server::dataSource, Server::database, "bob", "bob");
+    for (const auto& [table, user, row] : apart) {
+        tablesOf(report)[table].SetLogOnInfo(Server::dataSource, Server::database, user, user);
+        EXPECT_THAT(printedRows(report), testing::AllOf(Each(row), SizeIs(3))) << table << user;
+    }
 }
 
 // While the report goes from reader to reader, and for a moment to theirs.
