@@ -1,5 +1,6 @@
 #include "query_engine/rows/host_rows.h"
 
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <mutex>
@@ -234,11 +235,10 @@ public:
 
     void expire() noexcept override { isExpired_ = true; }
 
-    const std::shared_ptr<TemporaryStore>& store() {
-        if (!isExpired_) return store_;
+    std::shared_ptr<TemporaryStore> store() {
         const std::lock_guard held(*lock_);
         // What can't be read again keeps its rows.
-        if (moveToFirst(*rows_) || isEmpty(*rows_)) copy();
+        if (isExpired_ && (moveToFirst(*rows_) || isEmpty(*rows_))) copy();
         isExpired_ = false;
         return store_;
     }
@@ -267,7 +267,7 @@ private:
     std::shared_ptr<std::recursive_mutex> lock_;
     std::vector<QEField> fields_;
     std::shared_ptr<TemporaryStore> store_;
-    bool isExpired_ = false;
+    std::atomic<bool> isExpired_ = false;
 };
 
 }  // namespace
