@@ -56,7 +56,7 @@ bool hasFields(const ExportObjectRecord& object) {
 }
 
 // Whether the line and its neighbour, which has headings, are read as one. A title has a font or a place of
-// its own, is alone in its line, or has a date or page number beside it.
+// its own, is alone above the others, or has a date or page number beside it.
 bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
     const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
     const bool isAbove = line[0]->top < neighbour[0]->top;
@@ -64,7 +64,7 @@ bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
     const ObjectRow& lower = isAbove ? neighbour : line;
     const std::int64_t gap = (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
                              std::ranges::max(upper | std::views::transform(bottomOf));
-    if (line.size() < 2 || gap > lower[0]->height / 4) return false;
+    if ((isAbove && line.size() < 2) || gap > lower[0]->height / 4) return false;
     const auto isText = [](const auto* one) { return one->kind == exportTextObject; };
     if (!std::ranges::all_of(line, [&](const auto* one) { return isText(one) && !hasFields(*one); }))
         return false;
@@ -86,8 +86,10 @@ bool nameOthers(const ObjectRow& line, const ObjectRow& headings, const ObjectRo
         const auto isValueThere = [&](const auto* one) {
             return one->kind != exportTextObject && beginsThere(one);
         };
-        const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
-        return std::ranges::count_if(headings, isInItsPlace) < 2 &&
+        const auto isBeside = [&](const auto* one) {
+            return standInOnePlace(*text, *one) && !beginsThere(one);
+        };
+        return std::ranges::count_if(headings, isBeside) < 2 &&
                std::ranges::count_if(values, isValueThere) > std::ranges::count_if(headings, beginsThere);
     });
 }
@@ -124,9 +126,11 @@ TabularForm::TabularForm(TableDesign& design) {
 
 void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     for (const ObjectRow& line : furtherLines_) {
+        const auto countIn = [](const ObjectRow& row, const ExportObjectRecord* text) {
+            return std::ranges::count_if(row, [&](const auto* one) { return standInOnePlace(*text, *one); });
+        };
         const auto namesNothing = [&](const ExportObjectRecord* text) {
-            const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
-            return std::ranges::none_of(headings, isInItsPlace) && std::ranges::none_of(values, isInItsPlace);
+            return countIn(headings, text) == 0 && countIn(values, text) == 0;
         };
         // Rather a title with something beside it.
         if (std::ranges::any_of(line, namesNothing)) continue;
@@ -134,6 +138,8 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
             headings.insert(headings.end(), line.begin(), line.end());
             continue;
         }
+        // Rather a note.
+        if (line.size() == 1 && countIn(headings, line[0]) > 1) continue;
         for (const ExportObjectRecord* text : line) {
             const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
             if (std::ranges::none_of(headings, isInItsPlace)) {

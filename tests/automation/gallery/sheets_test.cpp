@@ -452,16 +452,18 @@ TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
     EXPECT_EQ(read("print(sheet.row_values(0))"), "['', 'Quantity', 'Price', 'Total']\n");
 }
 
-TEST_F(SheetCells, OfTheTabularFormHaveAHeadingForEachOfTwoValuesBelowEachOther) {
-    for (const auto& [left, top, column] : {std::tuple(0, 0, "Id"), std::tuple(2000, 0, "Quantity"),
-                                            std::tuple(0, 240, "Product"), std::tuple(2000, 240, "Price")}) {
+TEST_F(SheetCells, OfTheTabularFormHaveAHeadingForEachOfTheValuesBelowEachOther) {
+    for (const auto& [left, top, column] :
+         {std::tuple(0, 0, "Id"), std::tuple(2000, 0, "Quantity"), std::tuple(0, 240, "Product"),
+          std::tuple(2000, 240, "Price"), std::tuple(2000, 480, "CustomerId")}) {
         sectionOf(report, "PH").AddTextObject(column, left, top).Width(1800).Height(240);
         const std::string field = "{Orders." + std::string(column) + "}";
         sectionOf(report, "D").AddFieldObject(field, left, top).Width(1800);
     }
     report.ExportOptions().ExcelUseTabularFormat(true);
     EXPECT_EQ(read("print(sheet.row_values(0), sheet.row_values(1))"),
-              "['Id', 'Product', 'Quantity', 'Price'] [10001.0, 'Wildflower honey, 6 kg', 21.0, 71.4]\n");
+              "['Id', 'Product', 'Quantity', 'Price', 'CustomerId'] [10001.0, 'Wildflower honey, 6 kg', "
+              "21.0, 71.4, 3.0]\n");
 }
 
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
