@@ -31,7 +31,7 @@ std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
     }
     for (Move& move : moves) {
         move.leavesOthers = std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-            return table->hasOwnLogon && table->getConnection().isEquivalentConnection(move.from);
+            return table->hasOwnLogon() && table->getConnection().isEquivalentConnection(move.from);
         });
     }
     return moves;

@@ -131,11 +131,10 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
 ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const {
     if (index >= tables_.size()) return setError(errors::tableNotFound);
     QETableRef& table = *tables_[index];
-    table.hasOwnLogon = true;
-    table.hasLogonApart = table.hasRunSinceLogon = false;
+    table.logon = TableLogon::given;
     connection = table.getConnection();
     const bool isCopyNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
-        return other->table() != table.table() && other->hasOwnLogon && !other->hasRunSinceLogon &&
+        return other->table() != table.table() && other->logon == TableLogon::given &&
                other->getConnection().isSameConnection(connection);
     });
     if (!isCopyNeeded) return errors::none;
@@ -158,7 +157,7 @@ bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& mov
             const QEObjectRef present = table->getConnection();
             // With the table that it has followed.
             const bool hasLogonOfOther = std::ranges::any_of(tables_, [&](const auto& other) {
-                return other->hasOwnLogon && other->getConnection().isSameConnection(present);
+                return other->hasOwnLogon() && other->getConnection().isSameConnection(present);
             });
             const bool stays = hasLogonOfOther || (move.isByLocation && table->hasOwnLocation);
             if (stays || !table->needsConnection() || present.isSameConnection(shared)) continue;
@@ -206,26 +205,26 @@ void DBDatabaseDefinition::uniteLogons() {
                                        above = readersOf(ofMain == this ? nullptr : ofMain);
         const std::vector<QETableRef*>& leading = above.empty() ? here : above;
         for (QETableRef* table : here) {
-            if (!table->hasOwnLogon || table->hasLogonApart) continue;
+            if (!table->hasOwnLogon() || table->logon == TableLogon::apart) continue;
             const auto isOther = [&](const QETableRef* one) { return one != table; };
             const auto isAlike = [&](const QETableRef* one) {
                 return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
             };
             const auto isGivenToBoth = [&](const QETableRef* one) {
-                return one->hasOwnLogon && isAlike(one);
+                return one->hasOwnLogon() && isAlike(one);
             };
             const auto isFree = [&](const QETableRef* one) {
-                return !one->hasLogonApart && isGivenToBoth(one);
+                return one->logon != TableLogon::apart && isGivenToBoth(one);
             };
-            table->hasLogonApart =
-                std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike);
-            if (!table->hasLogonApart &&
-                (std::ranges::any_of(here, isFree) || std::ranges::any_of(above, isGivenToBoth)))
+            if (std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike))
+                table->logon = TableLogon::apart;
+            else if (std::ranges::any_of(here, isFree) || std::ranges::any_of(above, isGivenToBoth))
                 united.push_back(table);
         }
     }
-    for (const auto& table : tables_) table->hasRunSinceLogon = true;
-    for (QETableRef* table : united) table->hasOwnLogon = false;
+    for (const auto& table : tables_)
+        if (table->logon == TableLogon::given) table->logon = TableLogon::used;
+    for (QETableRef* table : united) table->logon = TableLogon::shared;
 }
 
 void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {

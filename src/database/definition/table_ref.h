@@ -8,6 +8,14 @@
 
 namespace varnock {
 
+// How the table came to read as it does, and thus which later logons are for it, too.
+enum class TableLogon {
+    shared,  // It goes where the other tables of its logon go.
+    given,   // A host has logged on to this very table, or set its location.
+    used,    // And the report has run since: the next logon to another table of its connection is for both.
+    apart    // No other table read by it then; for a subreport, none of the main report. It stays.
+};
+
 // Cheap to copy; it doesn't outlive its definition. The one in the definition's list stays the same while
 // other tables take its place, and tells its dependants when it ends.
 class QETableRef final : public CZObjectWithDependencies, public ReportTable {
@@ -38,13 +46,9 @@ public:
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
-    // A host has logged on to this very table, or set its location.
-    bool hasOwnLogon = false;
-    // The report has run while no other table read by that logon; for a subreport, none of the main report.
-    // It stays whatever those get.
-    bool hasLogonApart = false;
-    // From then on, a logon to another table that reads by the same connection is for both.
-    bool hasRunSinceLogon = false;
+    bool hasOwnLogon() const noexcept { return logon != TableLogon::shared; }
+
+    TableLogon logon = TableLogon::shared;
     bool hasOwnLocation = false;
 
 private:

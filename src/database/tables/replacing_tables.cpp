@@ -220,12 +220,9 @@ ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const Re
     const bool isOutermost = !report().isChangingStructure();
     report().beginChangingReportStructure();
     QETableRef& place = *tables_[static_cast<std::size_t>(index)];
-    const bool hasOwnLogon = place.hasOwnLogon, hasLogonApart = place.hasLogonApart,
-               hasRunSinceLogon = place.hasRunSinceLogon;
+    const TableLogon logon = place.logon;
     place = replacement.mapping.newTable;
-    place.hasOwnLogon = hasOwnLogon;
-    place.hasLogonApart = hasLogonApart;
-    place.hasRunSinceLogon = hasRunSinceLogon;
+    place.logon = logon;
     applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
     const ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.
