@@ -97,7 +97,7 @@ bool nameOthers(const ObjectRow& line, const ObjectRow& headings, const ObjectRo
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
-    findTable(design);
+    prepareTable(design);
     if (hasOnlyBlocks_) {
         for (TableDesign::Section& section : design.sections()) {
             if (!isOfGroup(section)) section.rows.clear();
@@ -156,7 +156,7 @@ void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
     std::ranges::stable_sort(headings, {}, [](const auto* one) { return std::pair(one->left, one->top); });
 }
 
-void TabularForm::findTable(TableDesign& design) {
+void TabularForm::prepareTable(TableDesign& design) {
     const auto hasDetails = [](const auto& section) {
         return section.area->code == exportDetails && !(section.rows.empty() && section.blocks.empty());
     };

@@ -27,7 +27,7 @@ public:
     }
 
 private:
-    void findTable(TableDesign& design);
+    void prepareTable(TableDesign& design);
     // Those of the groups around the row's values, which usually stand in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;
     // Answers the headings.

@@ -55,6 +55,7 @@ public:
     using Search = std::function<ErrorNumber(RDFormulaFieldDefinition& condition)>;
     ErrorNumber searchView(const PageRequestContext* view, bool prompt, TextView formula,
                            const Search& search);
+    // The next one asks its questions anew, and copies what the objects with a host's rows have by then.
     void forgetRun();
 
     // While the database is read anew, the runs that nobody uses wait with the records that were read for
