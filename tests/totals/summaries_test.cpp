@@ -1,10 +1,12 @@
 // What each operation makes of its values, directly and merged from the groups below.
+#include <map>
 #include <numeric>
 #include <random>
 
 #include "fields/definitions/running_total_field.h"
 #include "foundation/dates/day_numbers.h"
 #include "support/totalled_report.h"
+#include "totals/summaries/counted_values.h"
 
 namespace varnock {
 namespace {
@@ -146,6 +148,33 @@ TEST(Summaries, RankThousandsOfValuesInAnyOrder) {
     std::ranges::shuffle(amounts, std::mt19937(1));
     for (const int amount : amounts) run.addOrder(amount % 2 ? u"Odd" : u"Even", nullptr, amount);
     EXPECT_EQ(TotalledReport::describe(*run.total()), "500 3001 1301 (Even 500 1501 602, Odd 500 1500 601)");
+}
+
+TEST(Summaries, FindTheMostFrequentOfThousandsThatComeAndGo) {
+    struct IntegerOrder {
+        using Key = int;
+        using View = int;
+        static int compare(int first, int second) { return first - second; }
+        static void unite(int, int) {}
+    };
+    CountedValues<IntegerOrder> values{{}};
+    std::map<int, int> counts;
+    std::mt19937 random(1);
+    for (int i = 0; i < 20000; ++i) {
+        // Most are different, and the frequent ones change.
+        const int value = random() % 4 ? static_cast<int>(random() % 3000) : i / 5000 * 700 + i % 3;
+        const bool goes = i % 5000 > 4000 && counts.contains(value);
+        goes ? values.remove(value) : values.add(value);
+        if ((counts[value] += goes ? -1 : 1) == 0) counts.erase(value);
+        if (i % 100 != 0) continue;
+        std::vector<std::pair<int, int>> ranking;
+        for (const auto& [known, count] : counts) ranking.emplace_back(-count, known);
+        std::ranges::sort(ranking);
+        for (const WORD place : {1, 2, 9}) {
+            const int* found = values.atFrequencyRank(place);
+            ASSERT_EQ(found ? *found : -1, place <= ranking.size() ? ranking[place - 1].second : -1) << i;
+        }
+    }
 }
 
 TEST(Summaries, OfRunningTotalsGoOnFromEachCopy) {

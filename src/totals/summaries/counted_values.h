@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "platform/base/types.h"
@@ -36,10 +37,12 @@ public:
         totalCount_ += count;
         if (entry != run->entries.end() && order_.compare(entry->key, value) == 0) {
             entry->count += count;
+            run->highestCount = std::max(run->highestCount, entry->count);
             order_.unite(entry->key, value);
             return;
         }
         run->entries.insert(entry, Entry{Key(value), count});
+        run->highestCount = std::max(run->highestCount, count);
         ++distinctCount_;
         if (run->entries.size() == longestRun) split(run);
     }
@@ -78,6 +81,26 @@ public:
         return entry->key;
     }
 
+    // The value that comes at that place, from 1, when the more frequent ones go first and the smaller one of
+    // those that are equally frequent. None beyond the last.
+    const Key* atFrequencyRank(WORD place) const {
+        if (place == 0 || place > distinctCount_) return nullptr;
+        std::vector<const Entry*> ranking;
+        const auto isTooRare = [&](DWORD count) {
+            return ranking.size() == place && count <= ranking.back()->count;
+        };
+        for (const Run& run : runs_) {
+            if (isTooRare(run.highestCount)) continue;
+            for (const Entry& entry : run.entries) {
+                if (isTooRare(entry.count)) continue;
+                if (ranking.size() == place) ranking.pop_back();
+                ranking.insert(std::ranges::upper_bound(ranking, entry.count, std::greater(), &Entry::count),
+                               &entry);
+            }
+        }
+        return &ranking.back()->key;
+    }
+
     template <class Visit>
     void forEach(Visit&& visit) const {
         for (const Run& run : runs_) {
@@ -90,6 +113,9 @@ private:
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
+        // No entry has more. Running totals ask for the most frequent value at each record, and leave out
+        // nearly all runs by this.
+        DWORD highestCount = 0;
     };
 
     // The first entry that isn't smaller, or the end of the last run.
@@ -108,6 +134,8 @@ private:
         run->entries.erase(middle, run->entries.end());
         for (const Entry& entry : upper.entries) upper.count += entry.count;
         run->count -= upper.count;
+        for (Run* half : {&*run, &upper})
+            half->highestCount = std::ranges::max_element(half->entries, {}, &Entry::count)->count;
         runs_.insert(run + 1, std::move(upper));
     }
 

@@ -116,22 +116,6 @@ const void* percentileOf(const CountedValues<Order>& values, WORD percent, doubl
     return &scratch;
 }
 
-// Among equally frequent values the smaller comes first.
-template <class Order>
-const void* nthMostFrequentOf(const CountedValues<Order>& values, WORD place, double& scratch) {
-    using Entry = typename CountedValues<Order>::Entry;
-    if (place == 0 || place > values.distinctCount()) return nullptr;
-    std::vector<const Entry*> ranking;
-    values.forEach([&](const Entry& entry) {
-        if (ranking.size() == place) {
-            if (entry.count <= ranking.back()->count) return;
-            ranking.pop_back();
-        }
-        ranking.insert(std::ranges::upper_bound(ranking, entry.count, std::greater(), &Entry::count), &entry);
-    });
-    return values.order().valueOf(ranking.back()->key, scratch);
-}
-
 template <class Order>
 const void* resultOf(const CountedValues<Order>& values, const DSSummaryInfo& info, double& scratch) {
     using enum QVSummaryType;
@@ -144,8 +128,10 @@ const void* resultOf(const CountedValues<Order>& values, const DSSummaryInfo& in
         case percentile:
             return percentileOf(values, info.operation() == median ? 50 : info.option(), scratch);
         case mode:
-        case nthMostFrequent:
-            return nthMostFrequentOf(values, info.operation() == mode ? 1 : info.option(), scratch);
+        case nthMostFrequent: {
+            const auto* key = values.atFrequencyRank(info.operation() == mode ? 1 : info.option());
+            return key ? values.order().valueOf(*key, scratch) : nullptr;
+        }
         default: {
             const DWORD place = std::max<DWORD>(info.option(), 1);
             if (place > values.totalCount()) return nullptr;
