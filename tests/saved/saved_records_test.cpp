@@ -2,6 +2,7 @@
 #include "saved/batches/batch_store.h"
 #include "saved/batches/compaction.h"
 #include "support/file_size_limit.h"
+#include "support/temp_folder.h"
 
 namespace varnock {
 
@@ -156,6 +157,30 @@ TEST(SavedRecords, WhatTheThreadCouldNotWriteIsTriedAgainAtTheEnd) {
     }
     EXPECT_EQ(document->records->finishWriting(), errors::none);
     EXPECT_TRUE(document->shows(rows));
+}
+
+TEST(SavedRecords, OfAJoinKeepEachPhotographOnce) {
+    std::mt19937 random(1);
+    std::vector<CString> photographs;
+    for (int number = 0; number < 3; ++number) {
+        std::u16string pixels(20000, u' ');
+        for (char16_t& pixel : pixels) pixel = static_cast<char16_t>(1 + random() % 0xD000);
+        photographs.emplace_back(pixels);
+    }
+    constexpr std::size_t count = 2000;
+    for (const bool areNeighbours : {true, false}) {
+        std::vector<SavedRow> rows(count);
+        for (std::size_t row = 0; row < count; ++row)
+            rows[row].notes = photographs[areNeighbours ? row * 3 / count : row % 3];
+        const TempFolder folder;
+        const auto document = SavingReport::create();
+        const FileSizeLimit smallDisk(1 << 20);
+        ASSERT_EQ(document->fill(rows), errors::none) << areNeighbours;
+        EXPECT_TRUE(document->shows(rows)) << areNeighbours;
+        if (!areNeighbours) continue;
+        ASSERT_EQ(document->saveDocumentCopy(folder.text("report.rpt"), 0), errors::none);
+        EXPECT_TRUE(SavingReport::open(folder.text("report.rpt"))->shows(rows));
+    }
 }
 
 TEST(DataView, KeepsLongValuesWithTheirRecordsThroughSelectingAndSortingAnew) {

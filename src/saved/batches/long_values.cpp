@@ -1,6 +1,7 @@
 #include "saved/batches/long_values.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 #include "foundation/errors/error_chain.h"
@@ -43,6 +44,26 @@ ErrorNumber LongValuePart::append(std::span<const BYTE> bytes) {
     return errors::none;
 }
 
+ErrorNumber LongValuePart::appendShared(const LongValuePart& other, LongValuePlace place) {
+    if (place.length > std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
+    if (ErrorNumber error = spill()) return error;
+    if (std::uint64_t{place.offset} + place.length > other.spilledSize_)
+        return setError(batchErrors::outOfRange);
+    // By number, since `other` may be this part.
+    auto piece = static_cast<std::size_t>(
+        std::ranges::upper_bound(other.pieces_, place.offset, {}, &Piece::end) - other.pieces_.begin());
+    for (; place.length > 0; ++piece) {
+        const auto [end, streamEnd] = other.pieces_[piece];
+        const DWORD rest = end - place.offset;
+        const DWORD taken = std::min(rest, place.length);
+        spilledSize_ += taken;
+        pieces_.push_back({spilledSize_, streamEnd - rest + taken});
+        place = {place.offset + taken, place.length - taken};
+    }
+    stream_ = other.stream_;
+    return errors::none;
+}
+
 ErrorNumber LongValuePart::spill() {
     if (newest_.empty()) return errors::none;
     if (ErrorNumber error = spillPiece(newest_)) return error;
@@ -81,6 +102,19 @@ ErrorNumber LongValuePart::read(LongValuePlace place, DSMemoBlobValue& value) co
     // A value that isn't loaded still has the reader, which must not outlive this call.
     if (error || !value.isLoaded()) value.freeData();
     return error;
+}
+
+ErrorNumber LongValuePart::compare(DWORD offset, std::span<const BYTE> bytes, bool& isSame) const {
+    isSame = std::uint64_t{offset} + bytes.size() <= size();
+    std::array<BYTE, 16 << 10> buffer;
+    while (isSame && !bytes.empty()) {
+        const std::span<BYTE> there = std::span(buffer).first(std::min(buffer.size(), bytes.size()));
+        if (ErrorNumber error = read(offset, there)) return error;
+        isSame = std::ranges::equal(there, bytes.first(there.size()));
+        bytes = bytes.subspan(there.size());
+        offset += static_cast<DWORD>(there.size());
+    }
+    return errors::none;
 }
 
 void LongValuePart::clear() noexcept {

@@ -29,12 +29,16 @@ public:
     std::size_t memoryInUse() const noexcept { return newest_.capacity(); }
 
     ErrorNumber append(std::span<const BYTE> bytes);
+    // Appends what `other`, which has been spilled, holds there, without writing it once more.
+    ErrorNumber appendShared(const LongValuePart& other, LongValuePlace place);
     // Nothing stays in memory.
     ErrorNumber spill();
     // Any thread may read while nobody appends.
     ErrorNumber read(DWORD offset, std::span<BYTE> bytes) const;
     // Loads the value. Nothing is allocated for a place that the part doesn't hold.
     ErrorNumber read(LongValuePlace place, DSMemoBlobValue& value) const;
+    // Whether just these bytes stand there.
+    ErrorNumber compare(DWORD offset, std::span<const BYTE> bytes, bool& isSame) const;
     void clear() noexcept;
 
 private:

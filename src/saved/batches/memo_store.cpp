@@ -15,6 +15,9 @@ constexpr DWORD itemLengthAt = 8;
 constexpr DWORD itemBatchBytes = 10240;
 // Each value has its length before it once more.
 constexpr DWORD lengthWordSize = sizeof(DWORD);
+// Shorter values are stored sooner than found.
+constexpr std::size_t shortestShared = 4096;
+constexpr std::size_t mostKnownValues = 10'000;
 
 BatchShape memoItemShape(WORD itemCount) {
     const DWORD rowSize = itemCount * memoItemSize;
@@ -23,6 +26,13 @@ BatchShape memoItemShape(WORD itemCount) {
             .capacity = std::max<DWORD>(itemBatchBytes / rowSize, 1),
             .longValueKind = StoreKind::memoData,
             .longValueVector = makeIdentityBlock(itemCount, rowSize, memoItemSize, 0)};
+}
+
+ErrorNumber appendNew(LongValuePart& values, std::span<const BYTE> bytes) {
+    const DWORD length = littleEndian(static_cast<DWORD>(bytes.size()));
+    const auto* word = reinterpret_cast<const BYTE*>(&length);
+    if (ErrorNumber error = values.append({word, lengthWordSize})) return error;
+    return values.append(bytes);
 }
 
 }  // namespace
@@ -47,12 +57,44 @@ MemoValueStore::Item MemoValueStore::itemAt(WORD index) const noexcept {
 
 ErrorNumber MemoValueStore::appendValue(WORD index, WORD key, std::span<const BYTE> bytes) {
     LongValuePart& values = items_.fillBuffer().longValues();
+    DWORD position = values.size();
+    ErrorNumber error;
+    if (bytes.size() >= shortestShared) {
+        error = appendLongValue(index, bytes, position);
+    } else {
+        error = appendNew(values, bytes);
+    }
     BYTE* item = &row_[std::size_t{index} * memoItemSize];
     storeLittle(item, DWORD{key});
-    storeLittle(item + itemPositionAt, values.size());
+    storeLittle(item + itemPositionAt, position);
     storeLittle(item + itemLengthAt, static_cast<DWORD>(bytes.size()));
-    if (ErrorNumber error = values.append({item + itemLengthAt, lengthWordSize})) return error;
-    return values.append(bytes);
+    return error;
+}
+
+ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> bytes, DWORD& position) {
+    if (known_.size() == mostKnownValues) known_.clear();
+    const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    KnownValue& latest = known_[std::hash<std::string_view>()(content)];
+    const KnownValue former = latest;
+    latest = {{position, lengthWordSize + static_cast<DWORD>(bytes.size())},
+              items_.batchCount(),
+              index,
+              items_.recordCount()};
+    const LongValuePart* part = nullptr;
+    bool isSame = former.place.length == latest.place.length;
+    if (isSame) {
+        ErrorNumber error = items_.getLongValues(former.batch, part);
+        if (!error) error = part->compare(former.place.offset + lengthWordSize, bytes, isSame);
+        if (error) return error;
+    }
+    LongValuePart& values = items_.fillBuffer().longValues();
+    if (!isSame) return appendNew(values, bytes);
+    // Readers take the end of a batch's last values for the end of all, so only neighbours share a place.
+    if (former.batch == latest.batch && former.index == index && former.record + 1 == latest.record) {
+        position = latest.place.offset = former.place.offset;
+        return errors::none;
+    }
+    return values.appendShared(*part, former.place);
 }
 
 ErrorNumber MemoValueStore::addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values) {

@@ -2,6 +2,8 @@
 // where the values stand among the long values of their batch. The rows stay in the order in which they came.
 #pragma once
 
+#include <unordered_map>
+
 #include "rows/layout/record_layout.h"
 #include "saved/batches/batch_store.h"
 
@@ -33,8 +35,17 @@ public:
 
 private:
     struct Item;
+    // Where a long value was stored last.
+    struct KnownValue {
+        LongValuePlace place;
+        WORD batch = 0;
+        WORD index = 0;
+        DWORD record = 0;
+    };
 
     ErrorNumber appendValue(WORD index, WORD key, std::span<const BYTE> bytes);
+    // For a value that may have come before; `position` becomes its place in the batch.
+    ErrorNumber appendLongValue(WORD index, std::span<const BYTE> bytes, DWORD& position);
     std::optional<Item> findItem(const RecordLayout& layout, const FieldPlace& place) const;
     Item itemAt(WORD index) const noexcept;
 
@@ -42,6 +53,8 @@ private:
     RecordBatchStore items_;
     // Of the record that is being added or read.
     std::vector<BYTE> row_;
+    // By their hash. Records that were joined repeat the photographs of one table for each row of the other.
+    std::unordered_map<std::size_t, KnownValue> known_;
 };
 
 }  // namespace varnock
