@@ -335,6 +335,49 @@ TEST_P(PushDown, FindsTheMembersOfLongLists) {
     }
 }
 
+// Some hours of the clock come twice there, and others never.
+class PushDownWhenClocksChange : public PushDown {
+protected:
+    void SetUp() override {
+        run("ALTER ROLE reporter SET timezone = 'Atlantic/Azores';");
+        PushDown::SetUp();
+    }
+    ~PushDownWhenClocksChange() override { run("ALTER ROLE reporter RESET ALL;"); }
+};
+INSTANTIATE_TEST_SUITE_P(On, PushDownWhenClocksChange, testing::Values(TestDriver::postgres),
+                         [](const auto&) { return "PostgreSQL"; });
+
+TEST_P(PushDownWhenClocksChange, SelectsAndGroupsByWhatTheReportShows) {
+    run("CREATE TABLE night AS SELECT CAST(n AS integer) AS id, CASE WHEN n = 40 THEN 'infinity' ELSE "
+        "timestamptz '2026-03-28 22:30+00' + n % 20 * interval '15 minutes 0.3 seconds' + n / 20 * interval "
+        "'5040 hours' END AS at FROM generate_series(0, 40) n;");
+    add(u"night");
+    columns = {&document->field(u"night.id"), &document->field(u"night.at")};
+    // Clocks go from 0:00 to 1:00 on 29 March, and from 1:00 back to 0:00 on 25 October.
+    CString members;
+    for (int hour = 0; hour < 24; ++hour)
+        members += (hour ? u", DateTime(2026, 10, 25, " : u"DateTime(2026, 10, 25, ") +
+                   fromUtf8(std::to_string(hour)) + u", 0, 4) to DateTime(2026, 10, 25, " +
+                   fromUtf8(std::to_string(hour)) + u", 30, 0)";
+    for (const CString& selection :
+         {CString(u"{night.at} >= DateTime(2026, 10, 25, 0, 30, 0)"),
+          CString(u"{night.at} < DateTime(2026, 3, 29, 0, 30, 0)"),
+          CString(u"not ({night.at} >= DateTime(2026, 3, 29, 0, 30, 0))"),
+          CString(u"{night.at} in Date(2026, 10, 25) to Date(2026, 10, 25)"),
+          CString(u"{night.at} > DateTime(9999, 12, 31, 23, 59, 59)"), u"{night.at} in [" + members + u"]",
+          u"not ({night.at} in [" + members + u"])"})
+        expectSameSelection(selection);
+
+    RDFieldDefinition& at = document->field(u"night.at");
+    const std::string groups = document->rowsOf({&at}, [&](QEQueryBuilder& query) {
+        EXPECT_EQ(query.addGroupField(at), errors::none);
+        return query.addSortField(at, QuerySortOrder::ascending);
+    });
+    EXPECT_EQ(groups, run("SELECT DISTINCT to_char(at, 'YYYY-MM-DD HH24:MI:SS') FROM night WHERE id < 40 "
+                          "ORDER BY 1") +
+                          "9999-12-31 23:59:59\n");
+}
+
 class PushDownInTurkish : public PushDown {
 protected:
     PushDownInTurkish() { setUserLocale("tr-TR"); }

@@ -234,7 +234,7 @@ private:
 
     // Comes first. A negated condition would let pass what fails it.
     Sql roughTest(const QEBound& low, const QEBound& high) const {
-        return isBare_ || isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
+        return isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
     }
 
     std::optional<Terms> within(const QERange& range) const {

@@ -52,6 +52,17 @@ bool holdsDays(const Term& term) {
     return type == ValueType::date || type == ValueType::dateTime;
 }
 
+bool hasZone(const Term& term) {
+    const CString& native = term.operand.field().nativeType;
+    return native == u"timestamptz" || native.find(u"timestamp with time zone") >= 0;
+}
+
+// What a clock in the session's zone shows, as the report reads it. Where clocks change, some hours of it
+// come twice and others never, and the server takes a constant for only one of the moments that it may mean.
+Sql postgresMoment(const Term& term) {
+    return hasZone(term) ? u"CAST(" + term.sql + u" AS timestamp)" : term.sql;
+}
+
 // The report has no such days. An infinite one is its last.
 Sql isBehindCalendar(const Term& term) {
     return u"(" + term.sql + u" = '-infinity' OR (" + term.sql + u" >= '10000-01-01' AND " + term.sql +
@@ -169,7 +180,7 @@ std::optional<Sql> PostgresDialect::comparable(const Term& term) const {
         case ValueType::time:
             return postgresTimeAsRead(term);
         case ValueType::dateTime:
-            return u"date_trunc('second', " + term.sql + u")";
+            return u"date_trunc('second', " + postgresMoment(term) + u")";
         default:
             return postgresNumberAsRead(term);
     }
@@ -189,17 +200,30 @@ std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const V
         return term.sql + u" = ANY(" + arrayOf(numbers, quoted(field.nativeType)) + u")";
     // Inside a cell, an odd number of the edges lies before a value. The server finds it by a binary search.
     const bool areNumbers = isNumericType(term.operand.type);
-    const bool hasZone = field.nativeType == u"timestamptz" || field.nativeType.find(u"with time zone") >= 0;
-    const TextView type = areNumbers                      ? u"float8"
-                          : field.type == ValueType::date ? u"date"
-                          : hasZone                       ? u"timestamptz"
-                                                          : u"timestamp";
-    const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : term.sql;
+    const TextView type = areNumbers ? u"float8" : field.type == ValueType::date ? u"date" : u"timestamp";
+    const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : postgresMoment(term);
     return u"width_bucket(" + value + u", " + arrayOf(edgesOf(cells), type) + u") % 2 = 1";
 }
 
 std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
-    return isNumericType(term.operand.type) ? postgresNumber(term) : Dialect::indexable(term);
+    if (isNumericType(term.operand.type)) return postgresNumber(term);
+    return Dialect::indexable(term) ? std::optional(postgresMoment(term)) : std::nullopt;
+}
+
+// Lets an index serve a column with a zone after all. No clock changes by more than a day.
+Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
+                             const ValueWriter& write) const {
+    if (!hasZone(term)) return {};
+    constexpr int day = 86400;
+    Sql test;
+    const auto add = [&](const QEBound& bound, int seconds, TextView sign) {
+        if (!bound.value.isMoment()) return;
+        if (const std::optional<QEMoment> edge = momentAfter(bound.value.moment, seconds))
+            test.add(term.sql + sign + write(QEValue::ofMoment(QEValue::Kind::dateTime, *edge)), u" AND ");
+    };
+    add(low, -day, u" >= ");
+    add(high, 2 * day, u" <= ");
+    return test;
 }
 
 Sql PostgresDialect::openEnd(const Term& term) const {

@@ -29,6 +29,8 @@ public:
     std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                 const ValueWriter& write) const override;
     std::optional<Sql> indexable(const Term& term) const override;
+    Sql roughly(const Term& term, const QEBound& low, const QEBound& high,
+                const ValueWriter& write) const override;
     Sql openEnd(const Term& term) const override;
     Sql comparableText(const Term& term, TextView text, const ValueWriter& write) const override;
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
