@@ -42,6 +42,12 @@ std::vector<BYTE> newerBitmapFile() {
     return file;
 }
 
+// With a header of 12 bytes and colours of three.
+std::vector<BYTE> oldestBitmapFile() {
+    return {'B', 'M', 0, 0, 0, 0, 0, 0, 0, 0, 32,  0,   0,   0,   12,   0, 0, 0,
+            2,   0,   1, 0, 1, 0, 1, 0, 0, 0, 255, 255, 255, 255, 0x40, 0, 0, 0};
+}
+
 // In 32 bits, of which the last eight tell that the right pixel covers nothing. Others have 0 there in all.
 std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
     std::vector<BYTE> file = newerBitmapFile();
@@ -165,6 +171,7 @@ TEST(PictureDecoder, ReadsEveryForm) {
         SIZE pixelsPerMetre;
     } cases[] = {{"bitmap", bitmapFile(), {11811, 11811}},
                  {"newer bitmap", newerBitmapFile(), {11811, 11811}},
+                 {"oldest bitmap", oldestBitmapFile(), {0, 0}},
                  {"bitmap that covers a part", coveringBitmapFile(255), {11811, 11811}},
                  {"bitmap that tells of no cover", coveringBitmapFile(0), {11811, 11811}},
                  {"png", pngFile(), {0, 0}},

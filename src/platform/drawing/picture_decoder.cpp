@@ -19,24 +19,29 @@ BYTE onPaper(int colour, int cover) {
     return static_cast<BYTE>((colour * cover + 255 * (255 - cover) + 127) / 255);
 }
 
-// The header in its oldest form: newer ones describe the colours further, which metafiles and stored pictures
-// can't hold.
+// The header that metafiles and stored pictures can hold, with the colours behind it: the oldest one is
+// shorter, and newer ones describe the colours further.
 std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
     BITMAPINFOHEADER header;
-    if (layout.headerSize <= sizeof header) {
-        const auto whole = packed.first(layout.bitsOffset);
-        return {whole.begin(), whole.end()};
+    if (layout.headerSize < sizeof header) {
+        header.biWidth = layout.width;
+        header.biHeight = layout.height;
+        header.biBitCount = static_cast<WORD>(layout.bitCount);
+    } else {
+        std::memcpy(&header, packed.data(), sizeof header);
+        header.biSize = sizeof header;
     }
-    std::memcpy(&header, packed.data(), sizeof header);
-    header.biSize = sizeof header;
     std::vector<BYTE> start(sizeof header);
     std::memcpy(start.data(), &header, sizeof header);
     if (layout.compression == BitmapCompression::bitFields) {
         start.resize(sizeof header + sizeof layout.masks);
         std::memcpy(start.data() + sizeof header, layout.masks.data(), sizeof layout.masks);
     }
-    const auto colours = packed.subspan(layout.colourOffset, layout.bitsOffset - layout.colourOffset);
-    start.insert(start.end(), colours.begin(), colours.end());
+    for (std::size_t at = layout.colourOffset; at < layout.bitsOffset; at += layout.colourSize) {
+        const auto colour = packed.subspan(at, layout.colourSize);
+        start.insert(start.end(), colour.begin(), colour.end());
+        start.resize(start.size() + 4 - layout.colourSize);
+    }
     return start;
 }
 
