@@ -141,6 +141,19 @@ TEST(PictureDecoder, ShowsColoursOfPngFilesAsDarkAsTheyAre) {
     }
 }
 
+TEST(PictureDecoder, ReadsInterlacedPngFilesOf16BitsLineByLine) {
+    constexpr char stripes[] =
+        "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x02\x00\x00\x00\x04"
+        "\x10\x00\x00\x00\x01\xA6\x13\x5D\x30\x00\x00\x00\x0F\x49\x44\x41\x54\x78\xDA\x63\xF8\xFF\x9F\x01"
+        "\x8E\xE0\x00\x00\x7F\x96\x07\xF9\x49\xDF\x3E\x98\x00\x00\x00\x00\x49\x45\x4E\x44\xAE\x42\x60\x82";
+    const DecodedPicture picture = decodePicture(bytesOf({stripes, sizeof stripes - 1}));
+    ASSERT_TRUE(picture.bitmap);
+    const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
+    for (LONG y = 0; y < 4; ++y) {
+        for (LONG x = 0; x < 2; ++x) EXPECT_EQ(bitmap->pixel(x, y), y % 2 ? rgb(0, 0, 0) : white) << x << y;
+    }
+}
+
 TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
     const struct {
         std::vector<BYTE> file;

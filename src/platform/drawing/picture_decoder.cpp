@@ -1,5 +1,6 @@
 #include "platform/drawing/picture_decoder.h"
 
+#include <csetjmp>
 #include <cstring>
 #include <new>
 
@@ -108,6 +109,53 @@ DecodedPicture failedPng(const png_image& image) {
     return failedPicture(PictureFailure::damaged);
 }
 
+// Since its repairs of 2025, the PNG library smears such pictures when it is to give bytes in one step.
+bool isDeepAndInterlaced(std::span<const BYTE> png) {
+    constexpr std::size_t bitsPlace = 24, interlacePlace = 28;
+    return png[bitsPlace] == 16 && png[interlacePlace] != 0;
+}
+
+void readNextBytes(png_structp png, png_bytep target, std::size_t count) {
+    auto& rest = *static_cast<std::span<const BYTE>*>(png_get_io_ptr(png));
+    if (count > rest.size()) png_error(png, "too short");
+    std::memcpy(target, rest.data(), count);
+    rest = rest.subspan(count);
+}
+
+// Only plain values may live here: errors leave by a jump.
+bool readPngRows(png_structp png, png_infop info, BYTE* pixels, std::size_t rowBytes, png_uint_32 height) {
+    if (setjmp(png_jmpbuf(png))) return false;
+    png_read_info(png, info);
+    png_set_alpha_mode(png, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB);
+    png_set_expand(png);
+    png_set_scale_16(png);
+    png_set_gray_to_rgb(png);
+    png_set_bgr(png);
+    png_set_add_alpha(png, 0xFF, PNG_FILLER_AFTER);
+    const int passes = png_set_interlace_handling(png);
+    png_read_update_info(png, info);
+    for (int pass = 0; pass < passes; ++pass) {
+        for (png_uint_32 y = 0; y < height; ++y) png_read_row(png, pixels + y * rowBytes, nullptr);
+    }
+    return true;
+}
+
+// Blue, green, red and cover.
+bool readInPasses(std::span<const BYTE> file, BYTE* pixels, const png_image& image) {
+    png_structp png = png_create_read_struct(
+        PNG_LIBPNG_VER_STRING, nullptr, [](png_structp failed, png_const_charp) { png_longjmp(failed, 1); },
+        [](png_structp, png_const_charp) {});
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+    const struct Closer {
+        png_structp& png;
+        png_infop& info;
+        ~Closer() { png_destroy_read_struct(&png, &info, nullptr); }
+    } closer{png, info};
+    if (!info) throw std::bad_alloc();
+    png_set_read_fn(png, &file, readNextBytes);
+    return readPngRows(png, info, pixels, std::size_t{image.width} * 4, image.height);
+}
+
 DecodedPicture decodePng(std::span<const BYTE> bytes) {
     png_image image = {};
     image.version = PNG_IMAGE_VERSION;
@@ -128,7 +176,8 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
-    if (!(image.format & PNG_FORMAT_FLAG_ALPHA)) {
+    const bool isDeep = isDeepAndInterlaced(bytes);
+    if (!(image.format & PNG_FORMAT_FLAG_ALPHA) && !isDeep) {
         image.format = PNG_FORMAT_BGR;
         const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
         if (!png_image_finish_read(&image, nullptr, bitmap->row(image.height - 1), stride, nullptr))
@@ -138,7 +187,11 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
     image.format = PNG_FORMAT_BGRA;
     const GlobalBlockPtr pixels = GlobalBlock::allocate(PNG_IMAGE_SIZE(image));
     if (!pixels) throw std::bad_alloc();
-    if (!png_image_finish_read(&image, nullptr, pixels->data(), 0, nullptr)) return failedPng(image);
+    if (isDeep) {
+        if (!readInPasses(bytes, pixels->data(), image)) return failedPicture(PictureFailure::damaged);
+    } else if (!png_image_finish_read(&image, nullptr, pixels->data(), 0, nullptr)) {
+        return failedPng(image);
+    }
     // The PNG library would mix light with the paper and not colours, which no other program does: shadows
     // and soft edges would be too light.
     const BYTE* next = pixels->data();
