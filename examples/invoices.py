@@ -12,10 +12,13 @@ WIDTH = 10080
 NAVY, MIST, GREY = 0x5B3A1E, 0xF7F0EA, 0xC0C0C0
 FORMULAS = {
     'Amount': '{Orders.Quantity} * {Orders.Price}',
-    'Net': 'Sum({@Amount}, {Customers.Name})',
+    # Two customers can have one name.
+    'Customer': "{Customers.Name} + ' ' + ToText({Customers.Id}, '0')",
+    'Net': 'Sum({@Amount}, {@Customer})',
     'Tax': 'Round({@Net} * 0.06, 2)',
     'Due': '{@Net} + {@Tax}',
-    'Address': '{Customers.Name} + Chr(10) + {Customers.Street} + Chr(10) + {Customers.Town}',
+    'Address': '''{Customers.Name} + (if IsNull({Customers.Street}) then '' else Chr(10) + {Customers.Street}) +
+                  (if IsNull({Customers.Town}) then '' else Chr(10) + {Customers.Town})''',
     'Number': "'Invoice 2025-1-' + ToText({Customers.Id}, '000')",
 }
 # Where each column begins, how wide it is, and what it shows.
@@ -40,10 +43,10 @@ def add_band(section, left, top):
 
 
 def lay_out(report):
-    report.PaperSize = varnock.qvPaperLetter
+    report.PaperSize = varnock.qvPaperLetter  # A4 is narrower: let its margins have 334 twips less
     report.LeftMargin = report.RightMargin = 1080
     report.TopMargin = report.BottomMargin = 900
-    report.AddGroup(0, '{Customers.Name}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+    report.AddGroup(0, '{@Customer}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
     report.Areas['GF1'].NewPageAfter = True
     for unused in 'RH', 'PH', 'RF':
         report.Sections[unused].Suppress = True
