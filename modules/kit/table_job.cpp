@@ -199,10 +199,11 @@ const TableDesign& TableJob::designOf(const ExportReportRecord& report) {
     return known->second;
 }
 
-TableCell TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
+std::optional<TableCell> TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
+    if (!services.formatOf(object).shown) return std::nullopt;
     TableCell cell;
     cell.object = &object;
-    if (!services.formatOf(object).shown || object.kind == exportBlobObject) return cell;
+    if (object.kind == exportBlobObject) return cell;
     text_.clear();
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
@@ -236,8 +237,8 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
     // With the colour as it is now, since a subreport asks for the options of its own sections.
     RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
     const auto isBlank = [&](const ExportObjectRecord* object) {
-        const TableCell cell = cellOf(services, *object);
-        return !cell.value && cell.text.value_or(u"").find_first_not_of(u' ') == TextView::npos;
+        const std::optional<TableCell> cell = cellOf(services, *object);
+        return !cell || (!cell->value && cell->text.value_or(u"").find_first_not_of(u' ') == TextView::npos);
     };
     const auto isBlankRow = [&](const TableDesign::Row& row) {
         return std::ranges::all_of(row.objects, isBlank);
@@ -249,11 +250,10 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         origin.width = columns.back() + 1;
         beginRow(origin);
         for (std::size_t i = 0; i < objects.size(); ++i) {
-            // Another may take its turn in the column of one that the present record hides.
-            if (!services.formatOf(*objects[i]).shown) continue;
-            TableCell cell = cellOf(services, *objects[i]);
-            cell.column = columns[i];
-            writeCell(services, cell);
+            std::optional<TableCell> cell = cellOf(services, *objects[i]);
+            if (!cell) continue;
+            cell->column = columns[i];
+            writeCell(services, *cell);
         }
         endRow();
     }

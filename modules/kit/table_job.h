@@ -61,8 +61,9 @@ protected:
     const TableDesign& designOf(const ExportReportRecord& report);
 
 private:
-    // Lasts until the next one is asked for.
-    TableCell cellOf(const Services& services, const ExportObjectRecord& object);
+    // Lasts until the next one is asked for. None for an object that the present record hides: another may
+    // take its turn in that column.
+    std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
 
     std::unordered_map<const ExportReportRecord*, TableDesign> designs_;
     std::u16string text_;
