@@ -61,13 +61,22 @@ private:
     void setFillColour(COLORREF colour);
     void setStroke(const StrokeStyle& style, COLORREF colour, double miterLimit);
 
+    // Some of the glyphs of a run.
+    struct Part {
+        std::size_t first;
+        std::size_t end;
+    };
+
     const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
     Bounds inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs);
-    // The run without the ends that the clip hides; `start` moves along.
-    GlyphRun shownPart(const ScaledFont& font, PathPoint& start, const GlyphRun& run);
+    // Those without the ends that the clip hides; `start` moves along.
+    Part shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs);
     void placeText(const ScaledFont& font, PathPoint start);
     void setFont(const Fonts::Font& font);
-    void showGlyphs(const ScaledFont& font, const GlyphRun& run);
+    void showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part);
+    // Finds the characters of a text that needs nothing but their codes. None unless all were shown before.
+    Fonts::Font* findPlainText(const ScaledFont& font, TextView text);
+    void showPlainText(const Fonts::Font& font);
     void endText();
 
     Fonts& fonts_;
@@ -99,6 +108,8 @@ private:
     bool inText_ = false;
     // of the last upright text; the next is placed by a step from there
     std::optional<POINT> lineStart_;
+    // of the text that `findPlainText` has found
+    std::vector<const Fonts::Font::Character*> plainText_;
 };
 
 }  // namespace varnock::pdf

@@ -158,28 +158,37 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<cons
                                  line.apply({ink.left, ink.bottom}), line.apply({ink.right, ink.bottom})});
 }
 
-// Readers would still find and copy what the clip hides.
-GlyphRun Page::shownPart(const ScaledFont& font, PathPoint& start, const GlyphRun& run) {
+// Readers would still find and copy what the clip hides. Mostly that is the end of a long text.
+Page::Part Page::shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs) {
     const Transform line = Transform::alongLine(start, font.escapement);
-    std::size_t first = 0, last = 0;
-    std::int64_t pen = 0;
-    for (std::size_t at = 0, end = 0; at < run.glyphs.size(); at = end) {
-        end = endOfPiece(run.glyphs, at);
-        const std::span piece(&run.glyphs[at], end - at);
-        const PathPoint place = line.apply({static_cast<double>(pen), 0});
-        for (const PlacedGlyph& placed : piece) pen += placed.advance;
-        if (inkOf(font, place, piece).misses(clipBox_)) continue;
-        if (last == 0) {
-            first = at;
-            start = place;
-        }
-        last = end;
+    const auto placeAt = [&](std::int64_t pen) { return line.apply({static_cast<double>(pen), 0}); };
+    const auto widthOf = [](std::span<const PlacedGlyph> piece) {
+        std::int64_t width = 0;
+        for (const PlacedGlyph& placed : piece) width += placed.advance;
+        return width;
+    };
+    const auto isHidden = [&](std::int64_t pen, std::span<const PlacedGlyph> piece) {
+        return inkOf(font, placeAt(pen), piece).misses(clipBox_);
+    };
+    Part shown{0, glyphs.size()};
+    std::int64_t left = 0;
+    while (shown.first < shown.end) {
+        const auto piece = glyphs.subspan(shown.first, endOfPiece(glyphs, shown.first) - shown.first);
+        if (!isHidden(left, piece)) break;
+        left += widthOf(piece);
+        shown.first += piece.size();
     }
-    if (last == 0) return {};
-    const auto glyphs = run.glyphs.begin();
-    return {run.text.substr(0, endOfText(run, first, last)),
-            {glyphs + static_cast<std::ptrdiff_t>(first), glyphs + static_cast<std::ptrdiff_t>(last)},
-            run.rightToLeft};
+    std::int64_t right = left + widthOf(glyphs.subspan(shown.first));
+    while (shown.first < shown.end) {
+        std::size_t begin = shown.end - 1;
+        while (begin > shown.first && glyphs[begin - 1].unit == glyphs[begin].unit) --begin;
+        const auto piece = glyphs.subspan(begin, shown.end - begin);
+        right -= widthOf(piece);
+        if (!isHidden(right, piece)) break;
+        shown.end = begin;
+    }
+    start = placeAt(left);
+    return shown;
 }
 
 void Page::placeText(const ScaledFont& font, PathPoint start) {
@@ -211,7 +220,7 @@ void Page::setFont(const Fonts::Font& font) {
     out_ << "/F" << font.number << font.size.em << "Tf";
 }
 
-void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
+void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
@@ -221,10 +230,10 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     bool thickens = false;
     double stretch = font.stretch;
     std::vector<ShownGlyph> arranged;
-    for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
+    for (std::size_t start = part.first, end = 0; start < part.end; start = end) {
         end = endOfPiece(glyphs, start);
         const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
-        if (start == 0 || piece[0].glyph >> 24 != glyphs[start - 1].glyph >> 24) {
+        if (start == part.first || piece[0].glyph >> 24 != glyphs[start - 1].glyph >> 24) {
             own = &fontOf(font, piece[0]);
             if (own != settings_.font) {
                 shown.interrupt();
@@ -273,27 +282,41 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     if (stretch != font.stretch) out_ << "100 Tz\n";
 }
 
-// Takes only characters that were shown before, well inside the clip.
+Fonts::Font* Page::findPlainText(const ScaledFont& font, TextView text) {
+    if (font.slant || font.embolden || font.stretch != 1) return nullptr;
+    Fonts::Font* const own = fonts_.find(font);
+    if (!own) return nullptr;
+    plainText_.resize(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        plainText_[i] = own->findPlain(text[i]);
+        if (!plainText_[i]) return nullptr;
+    }
+    return own;
+}
+
+void Page::showPlainText(const Fonts::Font& font) {
+    setFont(font);
+    out_ << "[(";
+    char* end = out_.room(plainText_.size() * EmbeddedFace::longestCode);
+    for (const Fonts::Font::Character* character : plainText_) {
+        std::memcpy(end, character->escapedCode.data(), EmbeddedFace::longestCode);
+        end += character->escapedLength;
+    }
+    out_.endAt(end);
+    out_ << ")]TJ\n";
+}
+
+// Takes only texts well inside the clip.
 bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
                          COLORREF colour) {
-    constexpr std::size_t longest = 256;
-    if (isClipped_ || shapedClip_ || font.slant || font.embolden || font.stretch != 1 ||
-        text.size() > longest) {
-        return false;
-    }
-    Fonts::Font* const own = fonts_.find(font);
+    const Fonts::Font* const own = isClipped_ || shapedClip_ ? nullptr : findPlainText(font, text);
     if (!own) return false;
-    const Fonts::Font::Character* shown[longest];
     std::int64_t sum = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        shown[i] = own->findPlain(text[i]);
-        if (!shown[i]) return false;
-        sum += shown[i]->width;
-    }
+    for (const Fonts::Font::Character* character : plainText_) sum += character->width;
     const auto width = static_cast<double>(sum);
     // Many texts begin or end at the very edge of the clip, where only their own first or last letter counts.
-    const Fonts::Font::Character& first = *shown[0];
-    const Fonts::Font::Character& last = *shown[text.size() - 1];
+    const Fonts::Font::Character& first = *plainText_.front();
+    const Fonts::Font::Character& last = *plainText_.back();
     const RECT& reach = own->face->reach();
     const PathPoint start{endsAtAnchor ? anchor.x - width : anchor.x, anchor.y};
     const Bounds mostInk{start.x + std::min({0, first.left, first.width - font.toDevice(reach.left)}),
@@ -304,37 +327,30 @@ bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAn
 
     setFillColour(colour);
     placeText(font, start);
-    setFont(*own);
-    out_ << "[(";
-    char* end = out_.room(text.size() * EmbeddedFace::longestCode);
-    for (const Fonts::Font::Character* character : std::span(shown, text.size())) {
-        std::memcpy(end, character->escapedCode.data(), EmbeddedFace::longestCode);
-        end += character->escapedLength;
-    }
-    out_.endAt(end);
-    out_ << ")]TJ\n";
+    showPlainText(*own);
     return true;
 }
 
 void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
-    if (run.glyphs.empty() || (isPlain(font, run) && drawPlainText(font, start, false, run.text, colour))) {
-        return;
-    }
+    const bool isAllPlain = isPlain(font, run);
+    if (run.glyphs.empty() || (isAllPlain && drawPlainText(font, start, false, run.text, colour))) return;
     const Bounds ink = inkOf(font, start, run.glyphs);
     if (!prepare(ink)) return;
-    if (!ink.liesIn(clipBox_)) {
-        const GlyphRun shown = shownPart(font, start, run);
-        if (shown.glyphs.size() < run.glyphs.size()) return drawGlyphs(font, start, shown, colour);
-    }
+    const Part part = ink.liesIn(clipBox_) ? Part{0, run.glyphs.size()} : shownPart(font, start, run.glyphs);
+    const std::span glyphs = std::span(run.glyphs).subspan(part.first, part.end - part.first);
+    if (glyphs.empty()) return;
     setFillColour(colour);
-    if (std::ranges::any_of(run.glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {
+    if (std::ranges::any_of(glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {
         StrokeStyle outline;
         outline.width = font.em * artificialWeight;
         outline.join = LineJoin::round;
         setStroke(outline, colour, 1);
     }
     placeText(font, start);
-    showGlyphs(font, run);
+    // Each glyph of a plain run is one character.
+    const Fonts::Font* const plain =
+        isAllPlain ? findPlainText(font, run.text.substr(part.first, glyphs.size())) : nullptr;
+    plain ? showPlainText(*plain) : showGlyphs(font, run, part);
 }
 
 void Page::endText() {
