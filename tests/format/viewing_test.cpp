@@ -95,6 +95,32 @@ TEST_F(Viewers, KeepThePagesThatCameBeforeACancel) {
     EXPECT_EQ(sales.texts(), pages);
 }
 
+TEST_F(Viewers, SeeInAnyOrderWhatFormulasHaveCollectedThoughFewPagesKeepIt) {
+    sales.setContentSize({9000, 3 * designs::rowHeight});
+    // The table is the same on all pages, and needs no room of its own.
+    const CString collect =
+        u"WhilePrintingRecords; StringVar seen; StringVar table;"
+        u"If {Orders.Id} = 1 Then table := ReplicateString('-', 5000);"
+        u"seen := seen + ReplicateString(Chr(65 + {Orders.Id} Mod 26), 200);"
+        u"Right(seen, 1) + ToText(Length(seen) + Length(table), 0)";
+    sales.addField(sales.addFormula(u"Collect", collect), sales.details(), designs::column(0));
+    const std::vector<std::string> pages = sales.texts();
+    ASSERT_EQ(pages.size(), 100u);
+    FormattedPageCache* store = nullptr;
+    const auto pagesThatKeepIt = [&] {
+        EXPECT_EQ(sales.job().getPageStore(store), errors::none);
+        std::size_t count = 0;
+        for (DWORD number = 2; number <= pages.size(); ++number)
+            count += store->findPage(number)->start.variables != nullptr;
+        return count;
+    };
+    EXPECT_LE(pagesThatKeepIt(), 6u);
+    for (DWORD number = 100; number > 3; number -= 3) {
+        EXPECT_EQ(textOfPage(*sales.page(number)), pages[number - 1]) << number;
+        EXPECT_LE(pagesThatKeepIt(), 9u) << number;
+    }
+}
+
 TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
     designs::listing(sales);
     PagedDocument& document = *sales.data().document;

@@ -53,7 +53,10 @@ ErrorNumber PFPageGenerator::getPage(DWORD& number, std::shared_ptr<const PFForm
         number = state->pageNumber;
         page = store_->findUsableEntry(number, options);
         if (page) return errors::none;
-        error = finishPage(state, page);
+        state = store_->returnTo(number);
+        error = passPages(number, state);
+        number = state->pageNumber;
+        if (!error) error = finishPage(state, page);
     }
     if (sink_) sink_->reset();
     return failedUnlessCancelled(pageErrors::pageRequest, error);
@@ -61,6 +64,14 @@ ErrorNumber PFPageGenerator::getPage(DWORD& number, std::shared_ptr<const PFForm
 
 ErrorNumber PFPageGenerator::reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state) {
     state = store_->findPage(number);
+    if (ErrorNumber error = passPages(number, state)) return error;
+    if (!state->isLastPage) return errors::none;
+    const ErrorNumber error = settlePageCounts();
+    state = store_->findPage(number);
+    return error;
+}
+
+ErrorNumber PFPageGenerator::passPages(DWORD number, std::shared_ptr<PFPageFormatState>& state) {
     while (state->pageNumber < number && !state->isLastPage) {
         if (sink_) sink_->generatingPage(state->pageNumber);
         if (onPassingPage) onPassingPage(state->pageNumber);
@@ -68,10 +79,7 @@ ErrorNumber PFPageGenerator::reachPage(DWORD number, std::shared_ptr<PFPageForma
         if (ErrorNumber error = formatNextPage(state, next)) return error;
         if (next) state = std::move(next);
     }
-    if (!state->isLastPage) return errors::none;
-    const ErrorNumber error = settlePageCounts();
-    state = store_->findPage(number);
-    return error;
+    return errors::none;
 }
 
 ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>& state,

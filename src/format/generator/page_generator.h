@@ -55,6 +55,8 @@ private:
     // Once all pages are counted: counts them again while sections that depend on the count change it.
     ErrorNumber settlePageCounts();
     ErrorNumber reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state);
+    // Counts pages from `state` on, which becomes that of the wanted page, or of the last one.
+    ErrorNumber passPages(DWORD number, std::shared_ptr<PFPageFormatState>& state);
     ErrorNumber finishPage(const std::shared_ptr<PFPageFormatState>& state,
                            std::shared_ptr<const PFFormattedPage>& page);
     // Without `page`, the page is only counted.

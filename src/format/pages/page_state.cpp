@@ -10,6 +10,10 @@ namespace {
 
 // So many of the newest states keep what they could make again.
 constexpr std::size_t statesWithCaches = 3;
+// A formula may collect names over a million records: were a copy kept for each page, these would take a
+// gigabyte. Of every so many pages, the first keeps large variables.
+constexpr std::size_t pagesToFirst = 32;
+constexpr std::size_t mostVariableBytes = 2000;
 
 bool isSameSection(const ResumePoint& a, const ResumePoint& b) {
     return a.position.current.record == b.position.current.record && a.section == b.section &&
@@ -68,7 +72,7 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
     const std::size_t index = state->pageNumber - 1;
     if (state->runIndex < runPageCounts_.size())
         state->runPageCount = std::max(runPageCounts_[state->runIndex], state->logicalPageNumber);
-    if (index >= statesWithCaches) states_[index - statesWithCaches]->start.releaseCaches();
+    if (index >= statesWithCaches) shrink(index - statesWithCaches);
     if (index == states_.size()) {
         states_.push_back(std::move(state));
         isFinal_ = false;
@@ -84,6 +88,23 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
     known.start = std::move(state->start);
     if (isFinal_) finaliseObjects(index);
     return true;
+}
+
+void PFPageList::shrink(std::size_t index) {
+    ResumePoint& start = states_[index]->start;
+    start.releaseCaches();
+    const ResumePoint& first = states_[index / pagesToFirst * pagesToFirst]->start;
+    if (&start != &first && start.variables &&
+        start.variables->sizeBeside(first.variables.get()) > mostVariableBytes)
+        start.variables.reset();
+}
+
+const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
+    if (findPage(number)->hasVariables()) return findPage(number);
+    // Those that were made anew for an earlier return have theirs again.
+    for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
+    while (!findPage(number)->hasVariables()) --number;
+    return findPage(number);
 }
 
 void PFPageList::discardFrom(DWORD number) {

@@ -1,4 +1,5 @@
-// Where pages begin. Any page can be made from its state alone, without those before it.
+// Where pages begin. A page can be made from its state alone, without those before it, unless formulas have
+// collected so much that only the state of an earlier page keeps it.
 #pragma once
 
 #include <limits>
@@ -47,6 +48,7 @@ struct ResumePoint {
     CountedPtr<const RDSectionOptionsInstance> areaOptions;
 
     // As they were before the section's formulas ran. In a continuation they have run, and don't run again.
+    // None at the beginning of the report, and where the list of pages has let them go.
     CountedPtr<FLFormulaVariableSet> variables;
     std::shared_ptr<const DSRecordSnapshot> recordValues;
     std::shared_ptr<const DSGroupSummaries> runningTotals;
@@ -84,6 +86,7 @@ public:
 
     // In print order; -1 on page 1.
     LONG firstRecord() const noexcept { return start.position.current.record; }
+    bool hasVariables() const noexcept { return pageNumber == 1 || start.variables; }
 };
 
 // The states of all pages that have been reached, from page 1 on without a gap.
@@ -101,6 +104,8 @@ public:
     // At most one beyond the last. False when the page was known to begin elsewhere, as it may when hosts or
     // the page count decide what is shown: those after it are then forgotten.
     bool addPage(std::shared_ptr<PFPageFormatState> state);
+    // Where to go on from to make that page: it, or the nearest one before it that has its variables.
+    const std::shared_ptr<PFPageFormatState>& returnTo(DWORD number);
     // Page 1 always stays, as a new one.
     void discardFrom(DWORD number);
 
@@ -110,6 +115,8 @@ public:
     bool isFinal() const noexcept { return isFinal_; }
 
 private:
+    // Lets go of what the page could make again.
+    void shrink(std::size_t index);
     void finaliseObjects(std::size_t index) const;
 
     std::vector<std::shared_ptr<PFPageFormatState>> states_;

@@ -68,6 +68,7 @@ public:
     const std::shared_ptr<PFPageFormatState>& findPage(DWORD number) const noexcept {
         return states_.findPage(number);
     }
+    const std::shared_ptr<PFPageFormatState>& returnTo(DWORD number) { return states_.returnTo(number); }
     void addPage(std::shared_ptr<PFPageFormatState> state);
     // With the finished pages from `number` on.
     void discardPagesFrom(DWORD number);

@@ -1,6 +1,7 @@
 #include "formula/variables/variable_set.h"
 
 #include <algorithm>
+#include <span>
 
 #include "foundation/errors/error_chain.h"
 
@@ -9,6 +10,18 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(FLLibraryState, CZObject)
 VARNOCK_CLASS_RECORD(FLFormulaVariableValue, CZObject)
 VARNOCK_CLASS_RECORD(FLFormulaVariableSet, CZObjectWithDependencies)
+
+namespace {
+
+// What the copies of a text or an array have in common.
+std::span<const std::byte> memoryOf(const FLValue& value) noexcept {
+    if (value.kind() == FLValueKind::string)
+        return std::as_bytes(std::span(value.text().c_str(), TextView(value.text()).size()));
+    return value.kind() == FLValueKind::array ? std::as_bytes(std::span(value.asArray().elements))
+                                              : std::span<const std::byte>();
+}
+
+}  // namespace
 
 bool FLFormulaVariableValue::isEqual(const CZObject& other) const {
     const auto* holder = objectCast<const FLFormulaVariableValue>(&other);
@@ -146,6 +159,19 @@ void FLFormulaVariableSet::dropValue(const FLFormulaVariable& variable) {
 
 void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
     setFor(variable).dropValue(variable);
+}
+
+std::size_t FLFormulaVariableSet::sizeBeside(const FLFormulaVariableSet* other) const noexcept {
+    std::size_t size = 0;
+    for (const auto& [variable, holder] : values_) {
+        const std::span<const std::byte> memory = memoryOf(holder->value);
+        if (memory.empty()) continue;
+        const auto found = other ? other->values_.find(variable) : values_.end();
+        const bool isShared =
+            other && found != other->values_.end() && memoryOf(found->second->value).data() == memory.data();
+        if (!isShared) size += memory.size();
+    }
+    return size;
 }
 
 // Only variables have sets as their dependants.

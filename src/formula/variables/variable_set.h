@@ -78,6 +78,8 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     FLFormulaVariableValue& getOwnValue(FLFormulaVariable& variable);
     FLFormulaVariableValue* findValue(const FLFormulaVariable& variable) const;
     void removeValue(const FLFormulaVariable& variable);
+    // The memory of its texts and arrays, in bytes, but for those that are copies of the ones in `other`.
+    std::size_t sizeBeside(const FLFormulaVariableSet* other) const noexcept;
 
     const std::vector<CountedPtr<FLLibraryState>>& libraryStates() const noexcept { return libraryStates_; }
     void setLibraryStates(std::vector<CountedPtr<FLLibraryState>> states) {
