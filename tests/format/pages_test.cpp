@@ -62,6 +62,11 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
         const char* pages;
     } cases[] = {
         {"as it is", [](Report&) {}, "A 1 2 3 B / 4 5 6 7 C / 8 9 10 11 12"},
+        {"lines that lack less than half a dot",
+         [](Report& r) {
+             r.setContentSize({6000, 5 * rowHeight - 5});
+         },
+         "A 1 2 3 B / 4 5 6 7 C / 8 9 10 11 12"},
         {"headers again", [](Report& r) { r.group->repeatGroupHeader = true; },
          "A 1 2 3 B / B 4 5 6 7 / C 8 9 10 11 / C 12"},
         {"headers again, but none of groups that have only a hidden end left",

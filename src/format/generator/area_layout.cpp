@@ -200,9 +200,10 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         const LONG own = std::min(entry.section->getHeight(), room.cy);
         room.cy = std::max(room.cy - heightAfter(run.entry, *entry.section), own);
     }
-    // Paper is measured in dots, so a label that is as high as its paper may lack a little.
+    // Paper is measured in dots, so a label that is as high as its paper may lack a little, and so may the
+    // last of three forms on a sheet.
     const LONG missing = entry.section->getHeight() - room.cy;
-    if (atColumnTop && missing > 0 && missing < flow.leastRoom()) room.cy += missing;
+    if ((atColumnTop || room.cy > 0) && missing > 0 && missing < flow.leastRoom()) room.cy += missing;
     if (!std::exchange(run.hasShownSection, true) && run.start) {
         run.start->sectionCount = page_->sections().size();
         if (atColumnTop) run.start.reset();
