@@ -135,6 +135,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
                  r.addField(r.field(u"@Id"), *section, column(1));
          },
          "1 A|1 1 / 2 A|2 2 / 3 A|3 3"},
+        {"page header above headers again, and above details whose blank end had no room",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 3");
+             r.group->repeatGroupHeader = true;
+             r.addField(r.field(u"@Id"), r.pageHeader(), column(1));
+             RDArea& area = *r.details().area();
+             r.report().addSection(area.areaPair()->createSection(true, 1));
+             r.addField(r.field(u"Orders.Note"), *area.sections()[1], column(0));
+             area.options().keepTogether = true;
+         },
+         "1 A 1 / 2 A 2 / 3 A 3 Note 3"},
         {"page header above empty details",
          [](Report& r) {
              r.clear(r.details());

@@ -133,7 +133,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         }
         if (pendingPage_ && shown) {
             ResumePoint& point = pendingPage_->start->point;
-            if (cursor_.getPosition() != point.position)
+            if (!takesSectionsAlong() && cursor_.getPosition() != point.position)
                 point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
             breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
             return errors::none;
@@ -255,6 +255,10 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (options->printAtBottomOfPage && !run.options->printAtBottomOfPage && !continuation)
         moveToBottom(run, index);
     return errors::none;
+}
+
+bool PageBuilder::takesSectionsAlong() const {
+    return page_->sections().size() > pendingPage_->start->sectionCount;
 }
 
 void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {

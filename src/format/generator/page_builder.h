@@ -133,6 +133,8 @@ private:
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
     void askForNewPage() noexcept;
+    // Whether the pending page begins with sections that are on this one now.
+    bool takesSectionsAlong() const;
     // For a section that shows nothing and has no room: only what comes after it may open a page.
     void waitForContents(const AreaRun& run, Mark mark);
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,

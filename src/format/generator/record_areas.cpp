@@ -98,7 +98,7 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size()); error || hasEnded()) return error;
         if (keptGroup_ && keptGroup_->level >= level) keptGroup_.reset();
-        if (pendingPage_ && pendingPage_->start && level > 0) {
+        if (pendingPage_ && pendingPage_->start && !takesSectionsAlong() && level > 0) {
             WORD& openLevel = pendingPage_->start->point.openLevel;
             openLevel = std::min(openLevel, static_cast<WORD>(level - 1));
         }
