@@ -4,6 +4,7 @@
 #include <array>
 
 #include "kit/markup.h"
+#include "platform/fonts/symbol_letters.h"
 #include "platform/locale/locale_items.h"
 
 namespace varnock::kit {
@@ -97,6 +98,21 @@ std::string titleOf(const PageItem& item) {
 TextView withoutLastBlanks(TextView text) {
     while (text.ends_with(u' ')) text.remove_suffix(1);
     return text;
+}
+
+// Few readers have the fonts whose letters are symbols, so the symbols themselves are written.
+void appendLetters(std::string& markup, const PageFont& font, TextView text) {
+    const SymbolLetters* const letters = SymbolLetters::of(font.face);
+    if (!letters) return appendEscaped(markup, text);
+    std::u16string symbols(text);
+    for (char16_t& letter : symbols) letter = static_cast<char16_t>(letters->symbolFor(letter));
+    appendEscaped(markup, symbols);
+}
+
+std::string markupOfText(const PageFont& font, TextView text) {
+    std::string markup;
+    appendLetters(markup, font, text);
+    return markup;
 }
 
 // Of a line that needs no elements inside it; none for others.
@@ -294,7 +310,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     page_ += "\" style=\"top:";
     appendPoints(page_, box.top);
     page_ += "\">";
-    appendEscaped(page_, text);
+    appendLetters(page_, *run->font, text);
     page_ += "</div>\n";
     return true;
 }
@@ -362,12 +378,12 @@ std::string HtmlWriter::contentOf(const PageTextLine& line, HtmlLook& look) {
         const TextView text = withoutLastBlanks(run->text);
         if (!text.empty()) styles_.add(look, *run->font);
         const std::size_t symbolLength = std::min(line.symbolLength, text.size());
-        if (symbolLength == 0) return escaped(text);
+        if (symbolLength == 0) return markupOfText(*run->font, text);
         HtmlLook symbolLook;
         styles_.add(symbolLook, *run->font);
         styles_.add(symbolLook, "left:0");
-        return "<i" + symbolLook.attributes() + ">" + escaped(text.substr(0, symbolLength)) + "</i>" +
-               escaped(text.substr(symbolLength));
+        return "<i" + symbolLook.attributes() + ">" + markupOfText(*run->font, text.substr(0, symbolLength)) +
+               "</i>" + markupOfText(*run->font, text.substr(symbolLength));
     }
     std::string pieces;
     for (const PageTextLine::Piece& piece : line.pieces) pieces += markupOfPiece(line, piece);
@@ -414,7 +430,8 @@ std::string HtmlWriter::markupOfRun(const PageTextLine& line, const PageTextLine
     styles_.add(look, *run.font);
     const bool turnsOrder = run.spacing && run.rightToLeft != line.rightToLeft;
     return std::string("<span") + (turnsOrder ? run.rightToLeft ? " dir=\"rtl\"" : " dir=\"ltr\"" : "") +
-           look.attributes() + ">" + (run.spacing ? markupOfLetters(run, text) : escaped(text)) + "</span>";
+           look.attributes() + ">" +
+           (run.spacing ? markupOfLetters(run, text) : markupOfText(*run.font, text)) + "</span>";
 }
 
 std::string HtmlWriter::markupOfLetters(const PageTextLine::Run& run, TextView text) {
@@ -424,7 +441,8 @@ std::string HtmlWriter::markupOfLetters(const PageTextLine::Run& run, TextView t
     for (std::size_t i = 0; i < run.letterStarts.size() && run.letterStarts[i] < text.size(); ++i) {
         const std::size_t start = run.letterStarts[i];
         const std::size_t end = i + 1 < run.letterStarts.size() ? run.letterStarts[i + 1] : text.size();
-        letters += "<b" + cell.attributes() + ">" + escaped(text.substr(start, end - start)) + "</b>";
+        letters += "<b" + cell.attributes() + ">" + markupOfText(*run.font, text.substr(start, end - start)) +
+                   "</b>";
     }
     return letters;
 }

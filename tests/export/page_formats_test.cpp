@@ -400,6 +400,19 @@ TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     EXPECT_THAT(textOfHtml(sales.folder, sales.folder.path("out")), HasSubstr("<script>a&b\""));
 }
 
+TEST(HtmlExport, HasTheSymbolsOfFontsThatReadersLack) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET City = 'þ¨7 a'");
+    for (LONG place = 0; const char16_t* face : {u"Wingdings", u"SYMBOL"}) {
+        RDFieldObject& shown =
+            sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(place++, 3000));
+        shown.fontColourToChange().font = sales.report().getFontCache()->getFont(face, 0, 0, {.size = 200});
+    }
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, HasSubstr(">☑◻7 a<"));
+    EXPECT_THAT(html, HasSubstr(">þ¨7 α<"));
+}
+
 TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     ExportedSales sales(1);
     const auto addAmount = [&](LONG left, LONG width) -> RDFieldObject& {

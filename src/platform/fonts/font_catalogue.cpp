@@ -122,7 +122,7 @@ public:
 
     Choice find(const LOGFONTW& font, const DamagedEntries& damaged) const {
         if (Choice choice = findByName(font, damaged)) return choice;
-        if (const SymbolLetters* const letters = SymbolLetters::of(inSmallLetters(font.faceName()))) {
+        if (const SymbolLetters* const letters = SymbolLetters::of(font.faceName())) {
             if (Choice choice = findCharacter(letters->symbols.front(), damaged)) {
                 choice.family = choice.entry->names.front();
                 choice.letters = letters;

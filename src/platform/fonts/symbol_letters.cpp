@@ -26,8 +26,11 @@ char32_t SymbolLetters::symbolFor(char32_t character) const {
     return at == letters.end() ? letter : symbols[static_cast<std::size_t>(at - letters.begin())];
 }
 
-const SymbolLetters* SymbolLetters::of(TextView family) {
-    const auto found = std::ranges::find(families, family, &SymbolLetters::family);
+const SymbolLetters* SymbolLetters::of(TextView family) noexcept {
+    const auto inSmall = [](char16_t c) { return c >= u'A' && c <= u'Z' ? char16_t(c + (u'a' - u'A')) : c; };
+    const auto found = std::ranges::find_if(families, [&](const SymbolLetters& known) {
+        return std::ranges::equal(known.family, family, {}, {}, inSmall);
+    });
     return found == std::end(families) ? nullptr : found;
 }
 

@@ -13,8 +13,8 @@ struct SymbolLetters {
 
     // The character itself where it stands for no other.
     char32_t symbolFor(char32_t character) const;
-    // None for families of real letters.
-    static const SymbolLetters* of(TextView family);
+    // None for families of real letters. Capitals don't matter.
+    static const SymbolLetters* of(TextView family) noexcept;
 };
 
 }  // namespace varnock
