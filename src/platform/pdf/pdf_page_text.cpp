@@ -3,6 +3,7 @@
 
 #include "platform/fonts/font_catalogue.h"
 #include "platform/pdf/pdf_page.h"
+#include "platform/text/characters.h"
 
 namespace varnock::pdf {
 
@@ -61,6 +62,17 @@ std::size_t endOfPiece(std::span<const PlacedGlyph> glyphs, std::size_t start) {
     std::size_t end = start + 1;
     while (end < glyphs.size() && glyphs[end].unit == glyphs[start].unit) ++end;
     return end;
+}
+
+// Readers take the letters of each glyph from left to right, and then turn whole words of Arabic and Hebrew
+// round: those of a ligature would change places.
+std::u16string textOfLigature(TextView text) {
+    std::u16string seen(text);
+    std::ranges::reverse(seen);
+    for (std::size_t i = 1; i < seen.size(); ++i) {
+        if (isLowSurrogate(seen[i - 1]) && isHighSurrogate(seen[i])) std::swap(seen[i - 1], seen[i]);
+    }
+    return seen;
 }
 
 struct ShownGlyph {
@@ -261,7 +273,9 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
             learnParts(*own, piece, text, run.rightToLeft);
             spacing = pen - endOf(arranged.back());
         } else {
-            isSpelledOut = !own->face->standsFor(glyphOf(arranged[0]), text);
+            const bool turnsRound = run.rightToLeft && text.size() > 1;
+            isSpelledOut = turnsRound ? !own->face->standsFor(glyphOf(arranged[0]), textOfLigature(text))
+                                      : !own->face->standsFor(glyphOf(arranged[0]), text);
         }
         for (const ShownGlyph& glyph : arranged) {
             if (glyph.place != reader)
