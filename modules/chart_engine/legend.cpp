@@ -17,6 +17,9 @@ struct LegendEntry {
     Element element;
     CString name;
     CString figures[2];  // of a slice: its amount and its share
+    double nameWidth = 0;
+
+    int index() const { return std::max(element.series, element.group); }
 };
 
 // A legend that repeats the axis is worth its room only while it is whole.
@@ -60,8 +63,9 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
     return entries;
 }
 
-void drawSwatch(Canvas& canvas, const ChartData& data, Element element, const Box& box) {
-    const int index = std::max(element.series, element.group);
+void drawSwatch(Canvas& canvas, const ChartData& data, const LegendEntry& entry, const Box& box) {
+    const int index = entry.index();
+    const Element element = entry.element;
     const Paint paint = data.paint(index);
     const Point centre = box.centre();
     const bool hasLine = data.family() == Family::lines || data.family() == Family::radar;
@@ -80,7 +84,6 @@ struct LegendLayout {
     static constexpr double between = 2.5 * gap;
 
     std::vector<LegendEntry> entries;  // those that could have room
-    std::vector<double> ownNameWidths;
     double nameWidth = 0;
     double figureWidths[2] = {};
     double besideName = 0;
@@ -113,9 +116,9 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     LegendLayout made;
     made.entries =
         legendEntries(canvas.graph(), data, std::min(count, mostRows * columnsFor(font.height * 2)));
-    for (const LegendEntry& entry : made.entries) {
-        made.nameWidth =
-            std::max(made.nameWidth, made.ownNameWidths.emplace_back(canvas.widthOf(entry.name, font)));
+    for (LegendEntry& entry : made.entries) {
+        entry.nameWidth = canvas.widthOf(entry.name, font);
+        made.nameWidth = std::max(made.nameWidth, entry.nameWidth);
         for (int i : {0, 1}) {
             if (!entry.figures[i].empty())
                 made.figureWidths[i] =
@@ -132,8 +135,8 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     if (shortened >= font.height * 5) made.nameWidth = std::min(made.nameWidth, shortened);
 
     const double entryWidth = made.besideName + made.nameWidth;
-    const double lineWidth = std::reduce(made.ownNameWidths.begin(), made.ownNameWidths.end(),
-                                         count * (made.besideName + between) - between);
+    double lineWidth = count * (made.besideName + between) - between;
+    for (const LegendEntry& entry : made.entries) lineWidth += entry.nameWidth;
     made.isOneLine = isBelow && std::ssize(made.entries) == count && lineWidth <= most.x;
     const int mostColumns = made.isOneLine ? count : columnsFor(entryWidth - 1);
     made.shown = std::min(int(made.entries.size()), mostRows * mostColumns);
@@ -141,6 +144,10 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     made.columns = (made.shown + made.rows - 1) / made.rows;
     made.width = made.isOneLine ? lineWidth : made.columns * (entryWidth + between) - between;
     made.height = made.rows * rowHeightOf(font);
+    // Whichever are named stand as they do in the chart. "…" takes the place of the last one where some are
+    // missing.
+    const auto named = made.entries.begin() + made.shown - (made.shown < count ? 1 : 0);
+    std::ranges::sort(made.entries.begin(), named, {}, &LegendEntry::index);
     return made;
 }
 
@@ -169,7 +176,7 @@ void drawEntries(Canvas& canvas, const ChartData& data, const LegendLayout& layo
         const LegendEntry& entry = layout.entries[std::size_t(n)];
         const int row = isBelow ? n / layout.columns : n % layout.rows,
                   column = isBelow ? n % layout.columns : n / layout.rows;
-        const double nameRoom = layout.isOneLine ? layout.ownNameWidths[std::size_t(n)] : layout.nameWidth,
+        const double nameRoom = layout.isOneLine ? entry.nameWidth : layout.nameWidth,
                      end = layout.besideName + nameRoom;
         const Point at = corner + Point{layout.isOneLine ? usedOfLine : column * (end + layout.between),
                                         (row + 0.5) * rowHeightOf(font)};
@@ -178,8 +185,7 @@ void drawEntries(Canvas& canvas, const ChartData& data, const LegendLayout& layo
             canvas.text({object::legendBox}, u"…", font, {at});
             break;
         }
-        drawSwatch(canvas, data, entry.element,
-                   {at.x, at.y - swatch.y / 2, at.x + swatch.x, at.y + swatch.y / 2});
+        drawSwatch(canvas, data, entry, {at.x, at.y - swatch.y / 2, at.x + swatch.x, at.y + swatch.y / 2});
         canvas.text(entry.element, canvas.fitted(entry.name, font, nameRoom), font,
                     {at + Point{swatch.x + gap, 0}});
         canvas.text(entry.element, entry.figures[0], font,

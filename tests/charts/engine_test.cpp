@@ -181,6 +181,23 @@ TEST(ChartEngine, TextsThatWouldNotHelpAreLeftOutAndThoseThatAreNeededHaveRoom) 
     EXPECT_TRUE(has(risers, {object::seriesLabel3D, 1}));
 }
 
+TEST(ChartEngine, LegendsNameManySlicesInTheirOrder) {
+    EngineGraph chart({4, 0}, u"DefaultPieChart");
+    chart.set(attribute::chartSize, {9000, 6000});
+    chart.set(attribute::pieLegendLayout, 5);
+    Table slices;
+    for (int slice = 0; slice < 20; ++slice) slices.push_back({1.0 + slice * 7 % 20});
+    chart.fill(slices);
+    chart.picture();
+    std::pair<LONG, LONG> before;
+    for (short slice = 0; slice < 20; ++slice) {
+        const RECT entry = chart.boundsOf({object::legendEntry, slice});
+        const std::pair place(entry.left, entry.top);
+        EXPECT_LT(before, place) << slice;
+        before = place;
+    }
+}
+
 TEST(ChartEngine, NamesOfOneWordKeepNoRoomForFurtherLinesAndAreWholeWhereTheChartIsHighEnough) {
     for (LONG height : {1500, 2000, 2500, 3600}) {
         EngineGraph chart({2, 8});
