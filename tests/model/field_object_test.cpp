@@ -74,6 +74,22 @@ TEST_F(FieldObjectTest, HasRoomForBothHalvesOfTheDay) {
     }
 }
 
+TEST_F(FieldObjectTest, HasRoomForDatesOfAnyCalendar) {
+    const RDFieldObject& object = placeField(u"Orders.Date");
+    CZDrawContext& context = report().page().printer()->getDrawContext();
+    for (const char* locale : {"ar-SA", "en-US"}) {
+        setUserLocale(locale);
+        releaseDefaultFieldFormats();
+        for (LONG day = makeDayNumber(2025, 10, 1); day < makeDayNumber(2026, 9, 30); ++day) {
+            CString text;
+            ASSERT_TRUE(formatValueToText(ValueType::date, &day, text));
+            ASSERT_TRUE(context.selectFont(font()));
+            EXPECT_GE(widthOfUsualValues(object, ValueType::date, 0), context.getTextExtent(text).cx)
+                << locale << toUtf8(text);
+        }
+    }
+}
+
 TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {
     // `placeField` would ask.
     auto made = std::make_unique<RDFieldObject>(&details(), &document_->field(u"Orders.Amount"), font(), 0);

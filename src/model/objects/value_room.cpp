@@ -77,7 +77,8 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
     WidestValue widest(look, *context);
     // The report may run under another locale than it is made under, and few have longer forms.
     static constexpr TextView longTime = u"10:28:48p.m.";
-    const LONG day = makeDayNumber(2000, 12, 28);
+    // One of them has two digits for its day and its month in the calendar of Umm al-Qura, too.
+    const LONG days[] = {makeDayNumber(2000, 12, 28), makeDayNumber(2001, 3, 17)};
     // AM and PM may differ in width.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};
     switch (type) {
@@ -95,14 +96,16 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
             for (const WORD value : {0, 1}) widest.tryStored(type, value);
             break;
         case ValueType::date:
-            widest.tryStored(type, day);
+            for (const LONG day : days) widest.tryStored(type, day);
             break;
         case ValueType::time:
             for (const LONG time : times) widest.tryStored(type, time);
             widest.tryText(longTime);
             break;
         case ValueType::dateTime:
-            for (const LONG time : times) widest.tryStored(type, std::array{day, time});
+            for (const LONG day : days) {
+                for (const LONG time : times) widest.tryStored(type, std::array{day, time});
+            }
             widest.tryText(CString(u"2000-12-28  ") + longTime);
             break;
         default:
