@@ -84,6 +84,16 @@ struct SymbolOption : Plain<Number, Value> {
     }
 };
 
+struct DecimalsOption : Accessed<Number, WORD> {
+    constexpr DecimalsOption()
+        : Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces} {}
+    void store(Number& record, WORD places) const {
+        const Number former = record;
+        record.setDecimalPlaces(places);
+        record.followChangedDecimals(former);
+    }
+};
+
 struct Members {
     static constexpr Option SuppressIfDuplicated{common, Plain{&Common::suppressIfDuplicated},
                                                  Id::suppressIfDuplicated};
@@ -96,9 +106,7 @@ struct Members {
     static constexpr Option ThousandsSeparators{number, Plain{&Number::thousandsSeparators},
                                                 Id::thousandsSeparators};
     static constexpr Option UseLeadingZero{number, Plain{&Number::useLeadingZero}, Id::useLeadingZero};
-    static constexpr Option DecimalPlaces{
-        decimals, Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces},
-        Id::decimalPlaces};
+    static constexpr Option DecimalPlaces{decimals, DecimalsOption{}, Id::decimalPlaces};
     static constexpr Option RoundingType{decimals,
                                          Accessed{&Number::roundingType, &Number::setRoundingType,
                                                   host::qvRoundToTenBillionth, host::qvRoundToMillion},

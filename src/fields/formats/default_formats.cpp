@@ -15,11 +15,6 @@ void showWholeNumbers(RDNumericFieldFormatInstance& format) {
     format.setRoundingType(RoundingType::toUnit);
 }
 
-bool isRoundedToItsDecimals(const RDNumericFieldFormatInstance& format) {
-    return RDNumericFieldFormatInstance::digitsFromRoundingType(format.roundingType()) ==
-           format.decimalPlaces();
-}
-
 CurrencySymbolType symbolTypeAt(SymbolPlace place, CurrencySymbolType type) {
     return place == SymbolPlace::groupName && type == CurrencySymbolType::fixedSymbol
                ? CurrencySymbolType::floatingSymbol
@@ -141,7 +136,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
         RDNumericFieldFormatInstance format = system;
         if (isIntegerType(type)) {
             showWholeNumbers(format);
-        } else if (isRoundedToItsDecimals(own)) {
+        } else if (own.isRoundedToItsDecimals()) {
             format.setRoundingFromIndex(format.decimalPlaces());
         } else {
             format.setRoundingType(own.roundingType());

@@ -137,6 +137,14 @@ void RDNumericFieldFormatInstance::followChangedSymbol(const RDNumericFieldForma
         currencySymbol = defaults.currencySymbolFor(*this);
 }
 
+bool RDNumericFieldFormatInstance::isRoundedToItsDecimals() const {
+    return digitsFromRoundingType(roundingType_) == decimalPlaces_;
+}
+
+void RDNumericFieldFormatInstance::followChangedDecimals(const RDNumericFieldFormatInstance& former) {
+    if (former.isRoundedToItsDecimals()) setRoundingFromIndex(decimalPlaces_);
+}
+
 void RDNumericFieldFormatInstance::fields(RecordFields& record) {
     record.int16(suppressIfZero);
     record.packed15(negativeType);
@@ -203,6 +211,7 @@ ErrorNumber RDNumericFieldFormat::evaluateInto(DSRecordCursor* records, const Ev
                                                RDNumericFieldFormatInstance& result) const {
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result)) return error;
     if (!conditions_.isActive(ConditionId::currencySymbol)) result.followChangedSymbol(*this);
+    if (!conditions_.isActive(ConditionId::roundingType)) result.followChangedDecimals(*this);
     return errors::none;
 }
 

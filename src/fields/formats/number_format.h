@@ -49,6 +49,10 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     // After a change of the symbol's type or place: who asks for a symbol but names none gets the user's, and
     // the blank of the user's symbol stays between it and the number.
     void followChangedSymbol(const RDNumericFieldFormatInstance& former);
+    bool isRoundedToItsDecimals() const;
+    // After a change of the decimals: who shows more of them wants to see their digits, unless another
+    // rounding was set.
+    void followChangedDecimals(const RDNumericFieldFormatInstance& former);
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
