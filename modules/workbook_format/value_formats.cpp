@@ -100,7 +100,7 @@ bool isPercentage(const ExportNumberFormatRecord& format) {
 double roundedForSheet(double number, const ExportNumberFormatRecord& format) {
     constexpr int lastFromFiveDecimals = 12;
     const int decimals = format.rounding <= lastFromFiveDecimals ? 6 - format.rounding : format.rounding - 7;
-    if (decimals >= format.decimalPlaces) return number;
+    if (decimals >= 0) return number;
     return withPointMoved(std::round(withPointMoved(number, decimals)), -decimals) + 0.0;
 }
 

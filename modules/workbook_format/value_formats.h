@@ -12,7 +12,7 @@ namespace varnock::kit {
 
 // Whether a spreadsheet shows the number times 100, as it does with every "%".
 bool isPercentage(const ExportNumberFormatRecord& format);
-// A spreadsheet's format can't round more coarsely than the decimals that it shows.
+// All digits, but for a field that rounds to tens or more: a spreadsheet's format can't do that.
 double roundedForSheet(double number, const ExportNumberFormatRecord& format);
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
 // Makes a field's format anew only where it differs from that of the record before: formulas and hosts may
