@@ -22,6 +22,17 @@ struct FittedMoment {
     bool endsAtAnchor;
 };
 
+// How the values of a field are written that has this much room. In a hierarchy, the margin leaves less of it
+// to records that stand deeper.
+struct PlannedTexts {
+    LONG width = 0;
+    // Made only where the format is plain, and for the second value: a single one doesn't pay for them.
+    std::optional<PlainNumbers> numbers{};
+    std::optional<PlainDates> dates{};
+    BYTE valuesSeen = 0;
+    std::vector<FittedMoment> fittedMoments{};
+};
+
 struct FieldPlan {
     // For all records of a page, it stays false where a formula decides any of the formats. What a divided
     // object keeps is always found, whoever has decided it.
@@ -32,11 +43,7 @@ struct FieldPlan {
     ObjectFormats formats;
     RECT bounds;  // as designed; only for all records of a page
 
-    // Made only where the format is plain, and for the second value: a single one doesn't pay for them.
-    std::optional<PlainNumbers> numbers{};
-    std::optional<PlainDates> dates{};
-    BYTE valuesSeen = 0;
-    std::vector<FittedMoment> fittedMoments{};
+    PlannedTexts texts{};
     // The last value was written in smaller letters than the field's.
     bool hasSmallerFont = false;
 };

@@ -13,6 +13,7 @@ namespace varnock {
 
 class RDFieldObject;
 struct FormattedParts;
+struct PlannedTexts;
 struct ShownParts;
 struct TextPlace;
 
@@ -130,15 +131,15 @@ private:
     bool addHiddenSymbols(FormattedParts& symbols) const;
 
     // False for a value that needs a formatter.
-    bool writePlainly(FieldPlan& plan, CZDrawContext& context);
-    void planText(FieldPlan& plan, CZDrawContext& context) const;
+    bool writePlainly(PlannedTexts& planned, CZDrawContext& context);
+    void planText(PlannedTexts& planned, CZDrawContext& context) const;
     void placeLine(CZDrawContext& context, const FormatArguments& arguments);
     // Smaller letters for a date or time that lacks a little room. False when it keeps its own.
     bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
     // False unless an earlier value of the field was fitted in the same way.
-    bool fitLikeOther(const FormatArguments& arguments, TextView text);
-    void keepFitted(FieldPlan& plan, CZDrawContext& context) const;
+    bool fitLikeOther(const PlannedTexts& planned, const FormatArguments& arguments, TextView text);
+    void keepFitted(PlannedTexts& planned, CZDrawContext& context) const;
 
     // The text that is shown. A value that is shown as several texts keeps a formatter instead.
     ShortText text_;

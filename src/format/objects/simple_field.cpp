@@ -55,14 +55,17 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     }
 
     showsCurrencySymbol_ = showsCurrencySymbol(arguments.cursor, &reportObject(), valueType(), fieldFormat());
-    if (arguments.plan && arguments.plan->isFound && writePlainly(*arguments.plan, *context))
-        return errors::none;
+    PlannedTexts* const planned =
+        arguments.plan && arguments.plan->isFound ? &arguments.plan->texts : nullptr;
+    const LONG width = getBounds().width();
+    if (planned && planned->width != width) *planned = {.width = width};
+    if (planned && writePlainly(*planned, *context)) return errors::none;
     const RECT content = getContentRect({});
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
     if (ErrorNumber error = formatValue(formatter, size)) return error;
     const bool isMoment = isMomentType(valueType());
-    if (isMoment && fitLikeOther(arguments, formatter.parts().text)) return errors::none;
+    if (isMoment && planned && fitLikeOther(*planned, arguments, formatter.parts().text)) return errors::none;
     const bool isFitted = isMoment && fitFont(*context, arguments, formatter.getFormattedText());
     if (isFitted) {
         size = {content.width(), content.height()};
@@ -80,14 +83,13 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     endsAtAnchor_ = one.endsAtAnchor;
     // Display strings keep no room for signs, and numbers of another type have another format.
     isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
-    if (isFitted && isPlain_ && arguments.plan && arguments.plan->isFound && size.cy == content.height())
-        keepFitted(*arguments.plan, *context);
+    if (isFitted && isPlain_ && planned && size.cy == content.height()) keepFitted(*planned, *context);
     return errors::none;
 }
 
-bool PFFormattedOtherFieldObject::fitLikeOther(const FormatArguments& arguments, TextView text) {
-    if (!arguments.plan || !arguments.plan->isFound) return false;
-    const std::vector<FittedMoment>& known = arguments.plan->fittedMoments;
+bool PFFormattedOtherFieldObject::fitLikeOther(const PlannedTexts& planned, const FormatArguments& arguments,
+                                               TextView text) {
+    const std::vector<FittedMoment>& known = planned.fittedMoments;
     const auto other = std::ranges::find_if(
         known, [&](const FittedMoment& fitted) { return differOnlyInDigits(fitted.text, text); });
     if (other == known.end()) return false;
@@ -100,12 +102,12 @@ bool PFFormattedOtherFieldObject::fitLikeOther(const FormatArguments& arguments,
     return true;
 }
 
-void PFFormattedOtherFieldObject::keepFitted(FieldPlan& plan, CZDrawContext& context) const {
+void PFFormattedOtherFieldObject::keepFitted(PlannedTexts& planned, CZDrawContext& context) const {
     if (!hasEvenDigits(context, text_.view())) return;
-    plan.fittedMoments.push_back({text_.view(), sharedFont(), lowered_, anchor_, endsAtAnchor_});
+    planned.fittedMoments.push_back({text_.view(), sharedFont(), lowered_, anchor_, endsAtAnchor_});
 }
 
-void PFFormattedOtherFieldObject::planText(FieldPlan& plan, CZDrawContext& context) const {
+void PFFormattedOtherFieldObject::planText(PlannedTexts& planned, CZDrawContext& context) const {
     const RDReportObjectFormatInstance& format = objectFormat();
     const bool isNumber = isNumericType(valueType());
     const QVAlignment usual = isNumber ? QVAlignment::right : QVAlignment::left;
@@ -119,22 +121,22 @@ void PFFormattedOtherFieldObject::planText(FieldPlan& plan, CZDrawContext& conte
     if (isNumber) {
         const RDNumericFieldFormatInstance* const number =
             valueType() == ValueType::currency ? fieldFormat().currency() : fieldFormat().number();
-        plan.numbers = PlainNumbers::make(valueType(), *number, context, width);
+        planned.numbers = PlainNumbers::make(valueType(), *number, context, width);
     } else if (valueType() == ValueType::date) {
-        plan.dates = PlainDates::make(*fieldFormat().date(), context, width);
+        planned.dates = PlainDates::make(*fieldFormat().date(), context, width);
     }
 }
 
-bool PFFormattedOtherFieldObject::writePlainly(FieldPlan& plan, CZDrawContext& context) {
-    if (plan.valuesSeen < 2) {
-        ++plan.valuesSeen;
-        if (plan.valuesSeen == 2) planText(plan, context);
+bool PFFormattedOtherFieldObject::writePlainly(PlannedTexts& planned, CZDrawContext& context) {
+    if (planned.valuesSeen < 2) {
+        ++planned.valuesSeen;
+        if (planned.valuesSeen == 2) planText(planned, context);
     }
     PlainText text;
-    if (plan.numbers) {
-        endsAtAnchor_ = plan.numbers->write(stored_, text, anchor_);
+    if (planned.numbers) {
+        endsAtAnchor_ = planned.numbers->write(stored_, text, anchor_);
         if (!endsAtAnchor_) return false;
-    } else if (!plan.dates || !plan.dates->write(readStored<LONG>(stored_), text)) {
+    } else if (!planned.dates || !planned.dates->write(readStored<LONG>(stored_), text)) {
         return false;
     }
     text_.assign(text.view());

@@ -38,6 +38,63 @@ TEST_F(HostFigures, AreMarkedWhereTheyDoNotFit) {
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("Room"));
 }
 
+// Each level of a hierarchy stands further to the right.
+TEST_F(HostFigures, AreWholeOrMarkedWhereTheirLevelLeavesThemLessRoom) {
+    runSqlite(database,
+              "CREATE TABLE Staff (Id INTEGER, Boss INTEGER, Pay DECIMAL(10,2), Since DATE);"
+              "INSERT INTO Staff SELECT value, nullif(value - 1, 0), 8628.18, '2024-11-28' FROM "
+              "generate_series(1, 8)");
+    const Report report = newReport({"Staff"});
+    report.AddGroup(0, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
+    areaOf(report, "GH1")
+        .SetInstanceIDField("{Staff.Id}")
+        .SetParentIDField("{Staff.Boss}")
+        .EnableHierarchicalGroupSorting(true)
+        .GroupIndent(400);
+    areaOf(report, "D").Suppress(true);
+    for (const auto& [field, whole] :
+         {std::pair{"{Staff.Pay}", "8,628.18"}, {"{Staff.Since}", "11/28/2024"}}) {
+        const FieldObject shown = sectionOf(report, "GH1").AddFieldObject(field, 8000, 0).Width(1500);
+        exportTo(report, pdf);
+        std::string lines;
+        for (const std::string& row : rowsOfText(textOfPdf(pdf))) {
+            const std::string text = row.substr(row.find_last_of(' ') + 1);
+            lines += text == whole ? 'w' : text.find_first_not_of('#') == text.npos ? '#' : '?';
+        }
+        EXPECT_THAT(lines, testing::ContainsRegex("^w+#*$")) << textOfPdf(pdf);
+        sectionOf(report, "GH1").DeleteObject(shown);
+    }
+}
+
+TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Rate", "1.08476");
+    addFormula(report, "Price", "CCur(1.08476)");
+    areaOf(report, "D").Suppress(true);
+    using Put = void (*)(const FieldObject&);
+    const struct {
+        const char* field;
+        Put put;
+        const char* shown;
+    } cases[] = {
+        {"{@Rate}", [](const FieldObject& f) { f.DecimalPlaces(4); }, "1.0848"},
+        {"{@Price}", [](const FieldObject& f) { f.DecimalPlaces(3); }, "$1.085"},
+        {"{@Rate}",
+         [](const FieldObject& f) { f.ConditionFormula(qvNDecimalPlacesConditionFormulaType, "4"); },
+         "1.0848"},
+        {"{@Rate}", [](const FieldObject& f) { f.DecimalPlaces(0).DecimalPlaces(3); }, "1.085"},
+        // Whoever has asked for another rounding keeps it.
+        {"{@Rate}", [](const FieldObject& f) { f.RoundingType(qvRoundToTenth).DecimalPlaces(3); }, "1.100"},
+        {"{@Rate}", [](const FieldObject& f) { f.DecimalPlaces(3).RoundingType(qvRoundToTenth); }, "1.100"}};
+    std::vector<std::string> expected;
+    for (const auto& one : cases) {
+        one.put(sectionOf(report, "RF").AddFieldObject(one.field, 0, expected.size() * 300).Width(3000));
+        expected.emplace_back(one.shown);
+    }
+    exportTo(report, pdf);
+    EXPECT_EQ(rowsOfText(textOfPdf(pdf)), expected);
+}
+
 TEST_F(HostFigures, AreMarkedInTextsThatHaveNoRoomForThem) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Long", "{Orders.Id} - 123456789");
