@@ -152,6 +152,10 @@ private:
         return dataAxis(canvas_, wishes, length, !isUpright);
     }
 
+    double toldBy(const Column& column) const {
+        return labels_.tellShares() ? column.to - column.from : column.value;
+    }
+
     // The way in which values of this sign grow.
     Point outwards(double value) const {
         return (frame_->isUpright() ? above : Point{1, 0}) * (value < 0 ? -1 : 1);
@@ -188,7 +192,7 @@ private:
                     labels_.add(series, group, column->value, tip + frame_->depth() * back,
                                 outwards(column->value));
                 } else if (box.height() >= labels_.height() * 0.9) {
-                    labels_.addOn(box, series, group, column->value,
+                    labels_.addOn(box, series, group, toldBy(*column),
                                   frame_->isUpright() ? distance : box.width());
                 }
             }
@@ -268,7 +272,7 @@ private:
             canvas_.hitArea(element, Box::around({at}).inset(-reach, -gap).corners());
             if (marker.isShown || run.size() == 1)
                 canvas_.marker(element, at, marker.shape, marker.size, paint);
-            labels_.addAround(at, marker.size, series, group, column.value, outwards(1));
+            labels_.addAround(at, marker.size, series, group, toldBy(column), outwards(1));
         }
     }
 
@@ -305,7 +309,7 @@ private:
                              half(feet, before)});
             const auto& [group, column] = run[i];
             if (data_.value(series, group))
-                labels_.add(series, group, column.value, frame_->at(placeOf(group), column.to),
+                labels_.add(series, group, toldBy(column), frame_->at(placeOf(group), column.to),
                             outwards(column.to));
         }
     }

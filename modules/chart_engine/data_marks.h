@@ -23,6 +23,12 @@ public:
     ValueLabels(Canvas& canvas, const ChartData& data, short font = object::dataLabel);
 
     bool areShown() const { return areShown_; }
+    // Of each pile, where all piles are 100 %, the format is one of percent, and the values aren't shares of
+    // something else.
+    bool tellShares() const {
+        return data_.stacking() == Stacking::percent && format_.kind == FormatKind::percent &&
+               format_.scaleDivisor <= 1;
+    }
     double height() const { return font_.height; }
     // Beside `at` in the given direction.
     void add(int series, int group, double value, Point at, Point direction);
