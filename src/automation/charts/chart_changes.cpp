@@ -1,8 +1,25 @@
 #include "automation/charts/chart_changes.h"
 
+#include "model/analysis/detail_value_grid.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
+
+namespace {
+
+// One pie would show the first of several series alone.
+void fitPie(RDChartStyle& style, const RDValueGridDefinitionBase& values) {
+    if (!style.type.isPieOrDoughnut() || typeFitsValues(style.type, values)) return;
+    using namespace chart_subtype;
+    const bool isPie = style.type.family == ChartFamily::pie;
+    const LONG single = isPie ? flatPie : doughnut, several = isPie ? severalPies : severalDoughnuts;
+    const ChartType other{style.type.family, style.type.isSinglePie() ? several : single};
+    if (!typeFitsValues(other, values)) return;
+    style.type = other;
+    style.rebuildGraph(values);
+}
+
+}  // namespace
 
 RDChartStyle& styleOf(const RDChartObject& chart) {
     return existing(chart.chartDefinition()).style();
@@ -15,6 +32,14 @@ RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart) {
 RDChartStyle& styleToChange(const RDChartObject& chart) {
     requireDesign(sectionOf(chart));
     return styleOf(chart);
+}
+
+bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
+    const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
+    if (!standard) return type.suitsData(values.isSingleSeries() ? 1 : 2, 1);
+    const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
+    const LONG conditions = details && details->isForEachRecord() ? 1 : standard->chosenConditionCount();
+    return type.suitsData(conditions, standard->getSummaryFieldCount());
 }
 
 void announceChart(RDChartObject& chart) {
@@ -47,6 +72,7 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
     }
     markChanged(document);
     if (!living) return false;
+    fitPie(styleOf(chart), valuesOf(chart));
     styleOf(chart).applyToGraph();
     return true;
 }

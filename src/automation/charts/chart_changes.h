@@ -15,6 +15,8 @@ RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart);
 
 // E_ACCESSDENIED while a job runs.
 RDChartStyle& styleToChange(const RDChartObject& chart);
+// Whether charts of the type show all values.
+bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values);
 // Hosts hear that the chart has changed, or is about to.
 void announceChart(RDChartObject& chart);
 // After a change of the style: the graph takes it, and hosts hear of it.

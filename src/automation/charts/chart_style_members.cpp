@@ -27,14 +27,6 @@ LONG translatedType(LONG number, LONG TypeNumber::*from, LONG TypeNumber::*to) {
     return row == std::end(typeNumbers) ? number : row->*to;
 }
 
-bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values) {
-    const auto* const standard = objectCast<RDStandardValueGridDefinition>(&values);
-    if (!standard) return type.suitsData(values.isSingleSeries() ? 1 : 2, 1);
-    const auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
-    const LONG conditions = details && details->isForEachRecord() ? 1 : standard->chosenConditionCount();
-    return type.suitsData(conditions, standard->getSummaryFieldCount());
-}
-
 // The graph starts anew, as one of the style's type and colours.
 void showNewTemplate(RDChartObject& chart) {
     styleOf(chart).rebuildGraph(valuesOf(chart));
