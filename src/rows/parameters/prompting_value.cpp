@@ -90,8 +90,15 @@ void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
     if (sender != field_.get()) return;
     const bool isEnd = hint1 == hint::deleted;
     if (!isEnd && hint1 != hint::valueTypeChanged && hint1 != hint::parameterOptionsChanged) return;
+    if (hint1 == hint::parameterOptionsChanged && fitsOptions()) return;
     clearValues();
     isEnd ? field_.set(nullptr) : setParameterField(getParameterField());
+}
+
+bool DSPromptingVarValue::fitsOptions() const {
+    const std::size_t count = holdsRanges_ ? getRangeCount() : values_.size();
+    const RDPromptingVarFieldDefinition& field = *getParameterField();
+    return (count <= 1 || field.allowsMultipleValues()) && holdsRanges_ == field.allowsRangeValues();
 }
 
 // --- Giving values

@@ -15,8 +15,8 @@ class RDFieldManagerInterface;
 class RDPromptingVarFieldDefinition;
 class RecordFields;
 
-// Single values, or ranges with the flags of formula/value.h. A change of the field's type or options leaves
-// the set without values, and the field's end without the field, too.
+// Single values, or ranges with the flags of formula/value.h. They stay while the field's options allow them.
+// A change of its type leaves the set without values, and the field's end without the field, too.
 class DSPromptingVarValue : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(DSPromptingVarValue)
 
@@ -98,6 +98,7 @@ class DSPromptingVarValue : public CZAssociationItem {
 private:
     struct Stored;
 
+    bool fitsOptions() const;
     std::vector<CountedPtr<DSCachedDataValue>>& changeValues();
     void appendValue(const void* value);
     void makeRoomForAnother();

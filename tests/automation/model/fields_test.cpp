@@ -217,6 +217,14 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
     EXPECT_EQ(picklist(drink), "M= T=Tea W=Wine ");
 }
 
+TEST_F(HostFields, AParameterKeepsItsValueWhenItComesToAllowMore) {
+    const auto ids = addParameter(report, "Ids", qvNumberField);
+    report.RecordSelectionFormula("{Orders.Id} = {?Ids}");
+    showPlainly(report, "D", {"{Orders.Id}"});
+    ids.SetCurrentValue(10001).EnableMultipleValues(true).AddCurrentValue(10003);
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id IN (10001, 10003)"));
+}
+
 TEST_F(HostFields, AParameterThatTheDatabaseCannotSelectByHasItsPresentValues) {
     const auto products = addParameter(report, "Products", qvStringField);
     products.EnableMultipleValues(true);
