@@ -170,9 +170,13 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
             : nullptr;
     if (const ErrorNumber error = formula ? formula->compile() : errors::none)
         return u"The formula " + text + u" has an error. " + describeError(*ensureCurrentError(error));
-    const bool namesTotal = text.view().ends_with(u')');
-    return u"The report has no field \"" + text + u"\". " +
-           (namesTotal ? howTotalsAreGiven : howFieldsAreGiven);
+    const CString beginning = u"The report has no field \"" + text + u"\". ";
+    if (!text.view().ends_with(u')')) return beginning + howFieldsAreGiven;
+    // A total may be written rightly, and yet be none that there can be.
+    FieldReference none(FieldClaim::hold);
+    const ErrorNumber error = report.getFormulaInterface()->compiler().findField(text, none);
+    return beginning + (error ? describeError(*ensureCurrentError(error)) + u" " : CString()) +
+           howTotalsAreGiven;
 }
 
 }  // namespace

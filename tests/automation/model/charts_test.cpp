@@ -72,6 +72,31 @@ TEST_F(HostCharts, RefuseWithTheReason) {
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
 }
 
+TEST_F(HostCharts, TellWhyATotalIsNone) {
+    report.FormulaFields().Add("Share", "Sum({Customers.Id}) / 7");
+    const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{@Share}");
+    EXPECT_THAT(failureOf([&] { summariesOf(chart).Add("Average({@Share})"); }).text,
+                HasSubstr("This field cannot be summarized."));
+}
+
+TEST_F(HostCharts, LabelsInPercentTellTheShareOfTheirBar) {
+    runSqlite(
+        database,
+        "CREATE TABLE Sales (Month VARCHAR(9), Region VARCHAR(9), Amount INTEGER); INSERT INTO Sales "
+        "VALUES ('May', 'North', 300), ('May', 'South', 900), ('June', 'North', 20), ('June', 'South', 30)");
+    report = newReport({"Sales"});
+    const auto chart = addChart(qvDetailGraph, "{Sales.Month}", "{Sales.Amount}");
+    conditionsOf(chart).Add("{Sales.Region}");
+    summariesOf(chart)[1].SummaryType(qvSTSum);
+    for (const QVGraphType type : {qvPercentBarGraph, qvPercentageLineGraph}) {
+        chart.GraphType(type).DataPoint(qvShowValue).DataValueNumberFormat(qvPercentOneDecimal);
+        EXPECT_THAT(printedText(report),
+                    AllOf(HasSubstr("25.0%"), HasSubstr("75.0%"), HasSubstr("40.0%"), HasSubstr("60.0%")));
+    }
+    chart.GraphType(qvPercentBarGraph).DataValueNumberFormat(qvNoDecimal);
+    EXPECT_THAT(printedText(report), AllOf(HasSubstr("300"), HasSubstr("900")));
+}
+
 TEST_F(HostCharts, AmountsHaveTheCurrencyOfWhoeverOpensTheReport) {
     for (const QVGraphType type : {qvSideBySideBarGraph, qvRegularPieGraph, qvThreeDRegularGraph}) {
         const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
@@ -144,13 +169,20 @@ TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
     EXPECT_FALSE(refuses(qvMultiplePieGraph));
 }
 
-TEST_F(HostCharts, APieShowsItsFirstGroupUntilItsTypeSuitsTwoConditions) {
-    const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
-    chart.GraphType(qvRegularPieGraph);
-    conditionsOf(chart).Add("{Customers.Name}");
-    EXPECT_THAT(printedText(report), AllOf(HasSubstr("Harbour & Pine 10%"), Not(HasSubstr("Asia Pacific"))));
-    chart.GraphType(qvMultiplePieGraph);
-    EXPECT_THAT(printedText(report), HasSubstr("Americas Asia Pacific Europe"));
+TEST_F(HostCharts, APieBecomesSeveralWhileItHasSeveralSeries) {
+    for (const auto& [single, several] : {std::pair(qvRegularPieGraph, qvMultiplePieGraph),
+                                          {qvRegularDoughnutGraph, qvMultipleDoughnutGraph}}) {
+        report = newReport({"Customers"});
+        const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
+        chart.GraphType(single);
+        conditionsOf(chart).Add("{Customers.Name}");
+        EXPECT_EQ(chart.GraphType(), several);
+        EXPECT_THAT(printedText(report), HasSubstr("Americas Asia Pacific Europe"));
+        conditionsOf(chart).Delete(1);
+        EXPECT_EQ(chart.GraphType(), single);
+        chart.SummaryFields().Add("{Customers.Name}");
+        EXPECT_EQ(chart.GraphType(), several);
+    }
 }
 
 TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoomAndElseWhatTellsThemApart) {
