@@ -81,11 +81,11 @@ TEST_F(DefaultFormats, FollowTheUsersLocale) {
     };
     constexpr LONG inches = 2;
     constexpr LONG metric = 3;
-    const Case cases[]{{"en-US", "21001|,|.|", "23211|,|.|$", "20012|/|/|", "20311| |, |",
+    const Case cases[]{{"en-US", "21011|,|.|", "23211|,|.|$", "20012|/|/|", "20311| |, |",
                         TimeBase::twelveHours, u"AM", inches, u","},
-                       {"de-DE", "21001|.|,|", "21131|.|,| \\u20AC", "11112|.|.|", "10311|. | |",
+                       {"de-DE", "21011|.|,|", "21131|.|,| \\u20AC", "11112|.|.|", "10311|. | |",
                         TimeBase::twentyFourHours, u"AM", metric, u";"},
-                       {"ja-JP", "21001|,|.|", "01211|,|.|\\uFFE5", "01112|/|/|", "00011|\\u5E74|\\u6708|",
+                       {"ja-JP", "21011|,|.|", "01211|,|.|\\uFFE5", "01112|/|/|", "00011|\\u5E74|\\u6708|",
                         TimeBase::twentyFourHours, u"午前", metric, u","}};
     for (const Case& c : cases) {
         SCOPED_TRACE(c.locale);
@@ -124,7 +124,7 @@ TEST_F(DefaultFormats, KnowThePatternsOfAmounts) {
     // Numbers must not lose their decimal point, nor be cut into other groups than the locale's.
     setUserLocaleItem(locale_item::decimalSymbol, u"");
     setUserLocaleItem(locale_item::grouping, u"3;2;0");
-    EXPECT_EQ(describe(RDDefaultFieldFormats().systemFormat().number()), "21000|,|.|");
+    EXPECT_EQ(describe(RDDefaultFieldFormats().systemFormat().number()), "21010|,|.|");
 }
 
 TEST_F(DefaultFormats, AreChangedByTheApplicationsSettings) {
@@ -195,7 +195,7 @@ TEST_F(DefaultFormats, KeepWhatIsTheFieldsOwn) {
     EXPECT_EQ(format.dateTime().separator, u" um ");
 
     defaults.applyDefaults(format, ValueType::number);
-    EXPECT_EQ(describe(format.number()), "21001|.|,|");
+    EXPECT_EQ(describe(format.number()), "21011|.|,|");
 }
 
 TEST_F(DefaultFormats, ConvertFormatsWithTheTypesOfFields) {

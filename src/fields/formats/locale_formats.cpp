@@ -78,13 +78,13 @@ void RDDefaultFieldFormats::readLocale() {
     number.thousandsSeparators = item(locale_item::grouping) == groupsOfThree;
     number.currencySymbol.clear();
     number.currencySymbolType = CurrencySymbolType::noSymbol;
-    // Of a symbol that a host gives it, whatever locale the user has.
-    number.currencyPosition = CurrencyPosition::leadingInsideNegative;
 
     RDNumericFieldFormat& currency = system_.currency();
     setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
+    // A symbol that a host gives to plain numbers stands in front of them, whatever locale the user has.
+    number.setCurrencyPosition(true, currency.isCurrencyInsideNegative());
     constexpr LONG firstSpacedPositivePattern = 2;
     const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;
     leadingSymbol_ = trailingSymbol_ = item(locale_item::currencySymbol);

@@ -161,6 +161,8 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
     add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
     // A price in full, a share that a spreadsheet can reckon with, and truths that it can count.
     add("0.007");
+    add("348.1506").DecimalPlaces(3);
+    add("348.1506").RoundingType(host::qvRoundToTenth);
     // What a sheet can't round by itself.
     add("-12345.67").RoundingType(host::qvRoundToHundred);
     add("31.66")
@@ -183,8 +185,10 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "0.0 #,##0.00;\\(#,##0.00\\);\\-\n"
               "-5.0 \\€#,##0.00;\\€\\-#,##0.00\n"
               "-5.0 #,##0.00\\€\n"
-              "-5.0 \\€* #,##0.00;\\€* \\-#,##0.00\n"
+              "-5.0 \\€* #,##0.00\n"
               "0.007 #,##0.00\n"
+              "348.1506 #,##0.000\n"
+              "348.1506 #,##0.00\n"
               "-12300.0 #,##0.00\n"
               "0.3166 #,##0.00\\ %\n"
               "1.0 \\Y\\e\\s;\\Y\\e\\s;\\N\\o\n"

@@ -86,9 +86,9 @@ TEST_F(HostCallsInGermany, FormatValuesInEitherOrder) {
     } cases[] = {{"{@Day}", yearFirst, ownDates, "2025.03.04"},
                  {"{@Moment}", yearFirst, ownDates, "2025.03.04 14:05:06"},
                  {"{@Moment}", noSeconds, longDates, "Dienstag, 4. März 2025 14:05"},
-                 {"{@Loss}", oneDecimal, withSymbol, "€ -1.234,5"},
-                 {"{@Loss}", francs, withSymbol, "CHF-1.234,50"},
-                 {"{@Loss}", euros, withSymbol, "€-1.234,50"},
+                 {"{@Loss}", oneDecimal, withSymbol, "-€ 1.234,5"},
+                 {"{@Loss}", francs, withSymbol, "-CHF1.234,50"},
+                 {"{@Loss}", euros, withSymbol, "-€1.234,50"},
                  {"{@Costs}", francs, symbolFirst, "CHF|10,00"},
                  {"{@Loss}", symbolFirst, withSymbol, "-€ 1.234,50"}};
     Rows expected;
