@@ -224,6 +224,20 @@ TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
     }
 }
 
+TEST_F(ReportStyles, KeepALongTitleWholeOnThePage) {
+    const CString title = u"Deliveries and payments by region and customer, January to June 2026";
+    for (const CString& words : {title, title + u", " + title}) {
+        made.document->summaryInfo()->setTitle(words);
+        for (LONG style = 0; style < 10; ++style) {
+            apply(static_cast<QVReportFormatStyle>(style));
+            const RDFieldObject* shown = findSpecial(AreaPairKind::page, true, QVSpecialVarType::reportTitle);
+            ASSERT_TRUE(shown);
+            EXPECT_GE(shown->getWidth(), widthOfWords(*shown, words)) << style;
+            EXPECT_LE(shown->getBorderRect().right, shown->getSection()->getWidth()) << style;
+        }
+    }
+}
+
 TEST_F(ReportStyles, KeepHeadingsFromTheTopOfThePageOverWholeValues) {
     RDSection& header = made.section(AreaPairKind::page, true);
     for (const auto& object : header.objects()) {

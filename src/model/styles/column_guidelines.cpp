@@ -280,11 +280,15 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
     for (const auto& guideline : section->verticalRuler()->guidelines()) {
         const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
         if (objects.size() != 1 || objects.front()->isTextObject()) continue;
-        const LONG free = std::max<LONG>(width - objects.front()->getWidth(), 0);
+        RDReportObject& object = *objects.front();
+        const LONG free = std::max<LONG>(width - object.getWidth(), 0);
         const LONG offset = alignment == ColumnAlignment::centred ? free / 2
                             : alignment == ColumnAlignment::right ? free
                                                                   : 0;
-        objects.front()->setLeft(left + offset);
+        // A title may be wider than the columns, but not than the page.
+        const LONG room = shownWidthOf(*section) - (object.getBorderRect().right - object.getPosition().x);
+        object.setLeft(std::clamp<LONG>(room, 0, left + offset));
+        object.makeRoomForBorder();
     }
 }
 

@@ -6,6 +6,7 @@
 #include "foundation/document/summary_info.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/text/message_texts.h"
+#include "model/areas/shown_width.h"
 #include "model/objects/field_object.h"
 #include "model/objects/value_room.h"
 #include "model/styles/font_resize.h"
@@ -20,7 +21,7 @@ namespace {
 using namespace style_colour;
 
 constexpr LONG grandTotalLabel = 16946;
-constexpr DWORD titleSize = 320;
+constexpr DWORD titleSize = 320, leastTitleSize = 160;
 
 struct HeadingLook {
     QVLineStyle box = QVLineStyle::none;
@@ -134,6 +135,12 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     applyLook(*object, lookOf(titleLooks, pass.style), font);
     setAlignment(pass, *object);
     fitToTitle(pass.report, *object, title);
+    // A second line would cover the date.
+    while (object->getBorderRect().width() > shownWidthOf(header) && font.size > leastTitleSize) {
+        font.size -= FontStyle::twipsPerPoint;
+        applyFontAndColour(*object, font);
+        fitToTitle(pass.report, *object, title);
+    }
     return object;
 }
 
