@@ -6,6 +6,7 @@
 #include "fields/definitions/special_variable_field.h"
 #include "foundation/drawing/font_description.h"
 #include "model/areas/ruler.h"
+#include "model/objects/blob_field_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/value_room.h"
 #include "model/styles/font_resize.h"
@@ -356,6 +357,17 @@ TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
         EXPECT_EQ(object.getSize().cy, c.after.cy)
             << narrow(CString(c.field ? c.field : u"text")) << c.rotation;
     }
+}
+
+TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
+    RDSection& details = made.section(AreaPairKind::details, true);
+    RDReportObject& photograph = report.insertObject(
+        std::make_unique<RDBlobFieldObject>(&details, &made.document->field(u"Orders.Region")), details,
+        {0, 300, 4000, 900});
+    apply(QVReportFormatStyle::leadingBreak);
+    EXPECT_EQ(photograph.getBorderFormat().backColor, RDAdornmentOptions::noBackColor);
+    apply(QVReportFormatStyle::table);
+    EXPECT_EQ(photograph.getBorderFormat().backColor, white);
 }
 
 TEST_F(ReportStyles, ATableWithoutHeadingsBeginsBelowTheDate) {

@@ -130,6 +130,24 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
     }
 }
 
+// The lines between the columns lie below the backgrounds of objects, and would run through the words of
+// those that have none.
+void coverLines(const RDReportDefinition& report) {
+    for (const RDSection* section : report.sections()) {
+        const AreaPairKind kind = section->code().kind;
+        const RDSectionOptions& options = section->getOptions();
+        const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
+                               options.getConditionFormula(ConditionId::sectionBackgroundColour);
+        if ((kind != AreaPairKind::details && kind != AreaPairKind::group) || hasColour) continue;
+        for (const auto& object : section->objects()) {
+            RDAdornmentType border(object->getBorderFormat());
+            if (!isFixed(*object) || border.backColor != RDAdornmentOptions::noBackColor) continue;
+            border.backColor = white;
+            object->applyBorder(border).ignore();
+        }
+    }
+}
+
 // --- Lines across the page
 
 bool hasRules(const StylePass& pass) {
@@ -283,6 +301,7 @@ void drawTableLines(const StylePass& pass) {
     if (details.sections().empty()) return;
     if (pass.style == QVReportFormatStyle::table) drawTable(pass, details);
     if (pass.style == QVReportFormatStyle::dropTable) drawDropTable(pass, details);
+    if (pass.isTable()) coverLines(pass.report);
 }
 
 void keepWordsFromEdges(const StylePass& pass) {
