@@ -359,6 +359,26 @@ TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
     }
 }
 
+TEST_F(ReportStyles, HaveNamesOfInnerGroupsFurtherInWhereverTheirColumnsStand) {
+    const RDSection& details = made.section(AreaPairKind::details, true);
+    details.findFieldObject(made.document->field(u"Orders.Region"))->setLeft(1200);
+    details.findFieldObject(made.document->field(u"Orders.City"))->setLeft(0);
+    for (const auto style : {QVReportFormatStyle::standard, QVReportFormatStyle::maroonTealBox}) {
+        apply(style);
+        for (const bool isHeader : {true, false}) {
+            LONG before = -1;
+            for (WORD group = 0; group < 2; ++group) {
+                RDFieldDefinition& name = *report.getGroupAreaPair(group)->groupOptions().groupNameField();
+                const RDFieldObject* shown =
+                    made.section(AreaPairKind::group, isHeader, group).findFieldObject(name);
+                ASSERT_TRUE(shown);
+                EXPECT_LT(before, shown->getPosition().x);
+                before = shown->getPosition().x;
+            }
+        }
+    }
+}
+
 TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
     RDSection& details = made.section(AreaPairKind::details, true);
     RDReportObject& photograph = report.insertObject(

@@ -44,7 +44,7 @@ void alignWithDetails(RDReportDefinition& report) {
                                                   ? shown->getSummarizedField()
                                                   : shown->getGroupField();
             const RDFieldObject* column = source ? details.findFieldObject(*source) : nullptr;
-            if (!column) continue;
+            if (!column || isNameBesideItsColumn(*object)) continue;
             const RECT before = object->getRect();
             RECT rect = before;
             rect.left = column->getRect().left;

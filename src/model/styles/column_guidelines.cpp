@@ -36,9 +36,9 @@ bool isLabel(const RDReportObject& object) {
 // Of a total or the name of a group.
 const RDFieldDefinition* sourceOf(const RDReportObject& object) {
     const RDFieldDefinition* const shown = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    return !shown                      ? nullptr
-           : showsSummaryField(object) ? shown->getSummarizedField()
-                                       : shown->getGroupField();
+    return !shown || isNameBesideItsColumn(object) ? nullptr
+           : showsSummaryField(object)             ? shown->getSummarizedField()
+                                                   : shown->getGroupField();
 }
 
 // Several texts side by side, and nothing else.

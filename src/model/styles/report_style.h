@@ -7,6 +7,7 @@
 namespace varnock {
 
 class RDReportDefinition;
+class RDReportObject;
 class RDSection;
 
 enum class QVReportFormatStyle : LONG {
@@ -25,6 +26,10 @@ enum class QVReportFormatStyle : LONG {
 // Takes the style in `reportFormatStyle`. What can't be made is left out; reports of labels and columns are
 // only put on guidelines.
 void applyReportStyle(RDReportDefinition& report);
+
+// Whether the object names its group, and stands beside the column that shows the same field: over that, it
+// would look like a part of an inner group.
+bool isNameBesideItsColumn(const RDReportObject& object);
 
 // The largest right edge of all objects, with their borders.
 LONG getWidestSectionContent(const RDReportDefinition& report);

@@ -92,26 +92,38 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
     return look;
 }
 
+// Where the details show the field that the group is made by.
+const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAreaPair& group) {
+    const RDSection* const details = lastSection(report.getDetailArea()->headerArea());
+    const RDFieldDefinition* const field = group.groupOptions().conditionField();
+    return details && field ? details->findFieldObject(*field) : nullptr;
+}
+
+// Over that column, unless an outer group's name would then stand further in than one of its inner groups.
+// Else from the first column on, each inner group a little further in.
+LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
+    const RDSection* const details = lastSection(report.getDetailArea()->headerArea());
+    const RDHorizontalGuideline* const line = details ? details->getMostUsedGuideline() : nullptr;
+    LONG first = longestLength;
+    for (const RDReportObject* object : line ? attachedObjects(*line) : std::vector<RDReportObject*>())
+        first = std::min(first, object->getPosition().x);
+    if (first == longestLength) first = 0;
+    LONG left = longestLength;  // of the groups further in
+    for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
+        const RDFieldObject* const column = columnOf(report, *report.getGroupAreaPair(number));
+        const LONG indented = first + number * indentOfGroup;
+        const LONG wanted = column ? std::max(column->getPosition().x, indented) : indented;
+        left = wanted > left ? indented : wanted;
+    }
+    return left;
+}
+
 RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, const RDGroupOptions& options) {
     RDFieldObject* found = nullptr;
     if (options.conditionField() && !pass.report.isOlapReport())
         found = section.findFieldObject(*options.conditionField());
     if (!found && options.groupNameField()) found = section.findFieldObject(*options.groupNameField());
     return found;
-}
-
-// Over the column where the details show the same field, or else from the first column on, each inner group a
-// little further in.
-LONG leftOfGroupName(const StylePass& pass, const RDGroupAreaPair& group) {
-    const RDSection* details = lastSection(pass.report.getDetailArea()->headerArea());
-    const RDFieldDefinition* const field = group.groupOptions().conditionField();
-    if (const RDFieldObject* column = details && field ? details->findFieldObject(*field) : nullptr)
-        return column->getPosition().x;
-    const RDHorizontalGuideline* const line = details ? details->getMostUsedGuideline() : nullptr;
-    LONG first = longestLength;
-    for (const RDReportObject* object : line ? attachedObjects(*line) : std::vector<RDReportObject*>())
-        first = std::min(first, object->getPosition().x);
-    return (first == longestLength ? 0 : first) + group.code().groupNumber * indentOfGroup;
 }
 
 // The line of the totals or, if something stands there already, one of its own above. The first line stays
@@ -151,7 +163,7 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     const auto& group = static_cast<const RDGroupAreaPair&>(*section.getAreaPair());
     RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
     if (name && hasOwnLabel(*name)) return;
-    const LONG x = leftOfGroupName(pass, group);
+    const LONG x = leftOfGroupName(pass.report, group);
     RDHorizontalGuideline& line = lineForName(section, name, x);
     if (name) {
         attachToGuideline(*name, line);
@@ -183,6 +195,18 @@ void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
 }
 
 }  // namespace
+
+bool isNameBesideItsColumn(const RDReportObject& object) {
+    const RDSection* const section = object.getSection();
+    if (!section || section->code().kind != AreaPairKind::group || !object.isFieldObject()) return false;
+    const auto& group = static_cast<const RDGroupAreaPair&>(*section->getAreaPair());
+    const RDGroupOptions& options = group.groupOptions();
+    const RDFieldDefinition* const shown = object.getFieldDefinition();
+    if (!shown || (shown != options.groupNameField() && shown != options.conditionField())) return false;
+    const RDReportDefinition& report = *object.getReportDefinition();
+    const RDFieldObject* const column = columnOf(report, group);
+    return column && column->getPosition().x != leftOfGroupName(report, group);
+}
 
 void styleSectionObjects(const StylePass& pass, RDSection& section, const StylePlace& place) {
     const RDVerticalRulerDefinition* ruler = section.verticalRuler();
