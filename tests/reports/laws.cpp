@@ -367,6 +367,8 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"servers give the same figures", serversGiveTheSameFigures, true},
                             {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
                             {"other types bring no other records", otherTypesBringNoOtherRecords, true},
-                            {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true}};
+                            {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
+                            {"what passes leaves no height", whatPassesLeavesNoHeight, true},
+                            {"records stand clear", recordsStandClear, true}};
 
 }  // namespace varnock::reports

@@ -18,4 +18,8 @@ void serversGiveTheSameFigures(Trial& trial);
 void eachReaderSeesOnlyTheirRecords(Trial& trial);
 void otherTypesBringNoOtherRecords(Trial& trial);
 
+// Of pages (page_laws.cpp).
+void whatPassesLeavesNoHeight(Trial& trial);
+void recordsStandClear(Trial& trial);
+
 }  // namespace varnock::reports

@@ -267,7 +267,9 @@ void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
+    const ObservedPtr<RDSection> living(&section);
     if (object) report.deleteObject(*object.get(), false);
+    if (living) fitSection(section, 0);
 }
 
 }  // namespace varnock

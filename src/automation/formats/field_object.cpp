@@ -50,7 +50,19 @@ private:
 
     LogicalFont* shownFont() override { return object().getFontColour()->font.get(); }
     void showFont(LogicalFont& font) override {
-        FieldFontColour{}.change(object(), [&](RDFontColour& format) { format.font = &font; });
+        RDFieldObject& changed = object();
+        const ObservedPtr<RDFieldObject> living(&changed);
+        const LogicalFont* const before = shownFont();
+        const LONG lineBefore = before ? before->height() : 0;
+        FieldFontColour{}.change(changed, [&](RDFontColour& format) { format.font = &font; });
+        if (!living || changed.isInFormatEvent() || changed.isInGrid()) return;
+        RECT rect = changed.getRect();
+        if (changed.getObjectFormat().rotation != 0) {
+            rect.right = rect.left + changed.heightForLine(rect.width(), lineBefore, font.height());
+        } else {
+            rect.bottom = rect.top + changed.heightForLine(rect.height(), lineBefore, font.height());
+        }
+        if (rect != changed.getRect()) moveObject(changed, rect);
     }
     void onModelObjectEnding() noexcept override { disconnectFont(); }
 };

@@ -47,15 +47,21 @@ void announceNewName(CZNamedObjectWithProxy& renamed) {
     announce(documentOf(renamed), ReportChange::renamed, &record);
 }
 
-void growSection(RDSection& section, LONG height) {
-    if (height <= section.getHeight()) return;
-    RDSizeChangeData record(section, section.getHeight());
-    section.setHeight(height);
-    documentOf(section).notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
+void fitSection(RDSection& section, LONG bottom) {
+    const LONG oldHeight = section.getHeight();
+    if (bottom > oldHeight) section.growTo(bottom);
+    section.giveHeightBack();
+    announceNewHeight(section, oldHeight);
 }
 
 void fitSection(RDSection& section) {
-    growSection(section, section.getRequiredHeight(true));
+    fitSection(section, section.getRequiredHeight(true));
+}
+
+void announceNewHeight(RDSection& section, LONG oldHeight) {
+    if (section.getHeight() == oldHeight) return;
+    RDSizeChangeData record(section, oldHeight);
+    documentOf(section).notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
 }
 
 LONG soundLength(std::int64_t twips) {

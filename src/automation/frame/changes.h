@@ -32,10 +32,12 @@ void markChanged(RDReportDocument& document);
 void dropPages(RDReportDocument& document);
 void announceNewName(CZNamedObjectWithProxy& renamed);
 
-// Makes a lower section that high, and tells hosts.
-void growSection(RDSection& section, LONG height);
-// Makes the section high enough for its objects.
+// After a change of an object, which may end at `bottom`: makes the section high enough, or gives back what
+// its objects need no longer, and tells hosts.
+void fitSection(RDSection& section, LONG bottom);
+// High enough for all of its objects.
 void fitSection(RDSection& section);
+void announceNewHeight(RDSection& section, LONG oldHeight);
 // E_INVALIDARG for more twips than can be added up, in either direction.
 LONG soundLength(std::int64_t twips);
 

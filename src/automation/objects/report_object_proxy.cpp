@@ -5,6 +5,7 @@
 #include "model/changes/change_records.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/drawing_object.h"
+#include "model/objects/field_object.h"
 #include "model/text/text_object.h"
 
 namespace varnock {
@@ -49,6 +50,13 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     moveEnds(drawing, start, end);
 }
 
+// Across the lines of a field, which may be turned.
+void keepGivenHeight(RDReportObject& object, bool isWidth) {
+    auto* const field = objectCast<RDFieldObject>(&object);
+    if (field && !field->isInFormatEvent() && isWidth == (object.getObjectFormat().rotation != 0))
+        field->keepHeight();
+}
+
 // A field of one line, or a text that is as large as its words. Turned, it would break them.
 bool isAsLargeAsLines(const RDReportObject& object) {
     if (const auto* text = objectCast<const RDTextObject>(&object)) return isAsLargeAsWords(*text);
@@ -65,13 +73,12 @@ RDSection& sectionOf(const RDReportObject& object) {
 }
 
 void moveObject(RDReportObject& object, const RECT& rect) {
-    RDReportDocument& document = documentOf(object);
     const ObservedPtr<RDSection> section(&sectionOf(object));
     const LONG oldHeight = section->getHeight();
     check(reportOf(object).setObjectRect(object, rect, changedByHost));
-    if (!section || section->getHeight() <= oldHeight) return;
-    RDSizeChangeData record(*section.get(), oldHeight);
-    document.notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
+    if (!section) return;
+    section->giveHeightBack();
+    announceNewHeight(*section.get(), oldHeight);
 }
 
 RDSection& endSectionOf(const RDDrawingObject& drawing) {
@@ -85,17 +92,16 @@ void moveEnds(RDDrawingObject& drawing, POINT start, POINT end) {
     if (start == drawing.getPosition() && end == drawing.endPoint()) return;
     drawing.setEndPoint(end);
     moveObject(drawing, {start.x, start.y, end.x, start.y + std::abs(end.y - start.y)});
-    if (own) growSection(*own.get(), start.y);
-    if (last) growSection(*last.get(), end.y);
+    if (own) fitSection(*own.get(), start.y);
+    if (last) fitSection(*last.get(), end.y);
     markChanged(document);
 }
 
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent) {
     RDReportDocument& document = documentOf(object);
-    const LONG bottom = object.getBorderFormat().getAdornedRect(object.getRect()).bottom;
-    if (!object.isDrawingObject() && bottom > sectionOf(object).getHeight()) {
+    if (!object.isDrawingObject()) {
         const ObservedPtr<RDReportObject> living(&object);
-        growSection(sectionOf(object), bottom);
+        fitSection(sectionOf(object), object.getBorderFormat().getAdornedRect(object.getRect()).bottom);
         if (!living) return markChanged(document);
     }
     RDObjectRectChangeData record(object, sectionOf(object), oldBorderRect, changedByHost,
@@ -206,6 +212,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     RECT rect = object.getRect();
     rect.right = rect.left + soundLength(width);
     if (auto* text = objectCast<RDTextObject>(&object)) keepLinesWithin(*text, width);
+    keepGivenHeight(object, true);
     moveObject(object, rect);
 }
 
@@ -222,6 +229,7 @@ void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
         CanGrow(object, false);
         if (!living) return;
     }
+    keepGivenHeight(object, false);
     RECT rect = object.getRect();
     rect.bottom = rect.top + soundLength(height);
     moveObject(object, rect);

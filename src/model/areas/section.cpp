@@ -111,7 +111,19 @@ void RDSection::setHeight(LONG height) noexcept {
         temporaryHeight_ = height;
     } else {
         height_ = height;
+        ownHeight_.reset();
     }
+}
+
+void RDSection::growTo(LONG height) noexcept {
+    const LONG own = ownHeight_.value_or(height_);
+    setHeight(height);
+    if (state_ != State::formatting) ownHeight_ = own;
+}
+
+void RDSection::giveHeightBack() noexcept {
+    if (ownHeight_ && state_ != State::formatting)
+        height_ = std::min(height_, std::max(*ownHeight_, getRequiredHeight(true)));
 }
 
 bool RDSection::isInColumnLayout() const {

@@ -62,6 +62,9 @@ class RDSection : public RDNamedObjectWithProxy {
     // --- Size. Changes that move other things go through the report definition.
     LONG getHeight() const noexcept { return temporaryHeight_ ? *temporaryHeight_ : height_; }
     void setHeight(LONG height) noexcept;
+    // For objects that need more than somebody has set. `giveHeightBack` takes away what they need no longer.
+    void growTo(LONG height) noexcept;
+    void giveHeightBack() noexcept;
     LONG getWidth() const;
     LONG getRequiredHeight(bool allGuidelines) const;
     LONG getObjectsRight() const;
@@ -155,6 +158,8 @@ private:
     mutable std::vector<RDReportObject*> objectsByLeft_;
     std::vector<RDDrawingObject*> endingDrawingObjects_;
     LONG height_ = 0;
+    // Without what its objects need; none where that is the whole height.
+    std::optional<LONG> ownHeight_;
     ShadowedFormat<RDSectionOptions> options_;
     State state_ = State::design;
     std::optional<LONG> temporaryHeight_;

@@ -147,6 +147,14 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     return true;
 }
 
+LONG RDFieldObject::heightForLine(LONG height, LONG lineBefore, LONG line) {
+    // Other programs round the height of a line in their own way.
+    const bool hadRoom = height >= lineBefore - lineBefore / 10;
+    if (!followsFont_ || !hadRoom) return height;
+    if (!ownHeight_ || height != lineBefore) ownHeight_ = height;
+    return std::max(*ownHeight_, line);
+}
+
 bool RDFieldObject::getBaseline(LONG& offset) const {
     offset = fontColour_->font ? fontColour_->font->ascent() : 0;
     return true;

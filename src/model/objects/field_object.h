@@ -59,6 +59,10 @@ class RDFieldObject : public RDReportObject {
     bool getBaseline(LONG& offset) const override;
     // The indents of texts must have room.
     void applyMinimumSize(LONG& width, LONG& height) const override;
+    // A field that has room for a line goes on having it in another font, until somebody sets its height.
+    // Answers the height that takes the place of `height` when a line becomes that high.
+    LONG heightForLine(LONG height, LONG lineBefore, LONG line);
+    void keepHeight() noexcept { followsFont_ = false; }
 
     // --- Questions
     bool isFieldObject() const override { return true; }
@@ -119,6 +123,9 @@ private:
     ShadowedFormat<RDFontColour> fontColour_;
     ShadowedFormat<RDFieldFormat> fieldFormat_;
     HighlightingRules highlighting_;
+    // Neither is in files.
+    bool followsFont_ = true;
+    std::optional<LONG> ownHeight_;  // before a font needed more
 };
 
 }  // namespace varnock

@@ -95,7 +95,7 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
 
     if (!object.isDrawingObject()) {
         const LONG bottom = object.getBorderFormat().getAdornedRect(rect).bottom;
-        if (bottom > section.getHeight()) section.setHeight(bottom);
+        if (bottom > section.getHeight()) section.growTo(bottom);
     }
 
     // In columns, an object is cut to the column; what can't be cut and doesn't fit stays where it is.
@@ -145,10 +145,11 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
 }
 
 void RDReportDefinition::setSectionHeight(RDSection& section, LONG height, bool allowShrink) {
-    if (!allowShrink) height = std::max(height, section.getRequiredHeight(true));
     const LONG oldHeight = section.getHeight();
-    if (height == oldHeight) return;
     section.setHeight(height);
+    const LONG needed = allowShrink ? height : section.getRequiredHeight(true);
+    if (needed > height) section.growTo(needed);
+    if (section.getHeight() == oldHeight) return;
     RDSizeChangeData record(section, oldHeight);
     changed(ReportChange::sectionHeight, nullptr, &record);
 }

@@ -268,6 +268,36 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     EXPECT_EQ(date.TextRotationAngle(qvRotate270).Height(), widthOfDate);
 }
 
+TEST_F(HostLayout, WhatNobodyGaveAHeightFollows) {
+    const auto header = sectionOf(report, "RH");
+    const LONG own = header.Height();
+    const auto chart = header.AddGraphObject(qvDetailGraph, 0, 0);
+    EXPECT_EQ(header.Height(), chart.Height());
+    chart.Height(own / 2);
+    EXPECT_EQ(header.Height(), own);
+    chart.Height(3 * own);
+    header.Height(2 * own);
+    EXPECT_EQ(header.Height(), 3 * own);
+    header.DeleteObject(chart);
+    EXPECT_EQ(header.Height(), 2 * own);
+
+    const auto heightAt = [&](int size) {
+        const auto text = header.AddTextObject("x", 0, 0);
+        text.Font().Size(size);
+        return text.Height();
+    };
+    const auto field = header.AddFieldObject("{Orders.Product}", 0, 0);
+    const LONG small = field.Height();
+    field.Font().Size(8).Size(24);
+    EXPECT_EQ(field.Height(), heightAt(24));
+    field.Font().Size(10);
+    EXPECT_EQ(field.Height(), small);
+    field.TextRotationAngle(qvRotate90).Font().Size(14);
+    EXPECT_EQ(field.Width(), heightAt(14));
+    field.Width(250).Font().Size(20);
+    EXPECT_EQ(field.Width(), 250);
+}
+
 TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     report = newReport({});
     const auto header = sectionOf(report, "RH");
@@ -309,6 +339,7 @@ TEST_F(HostLayout, ANarrowerParagraphStaysWholeUntilItsHeightIsSet) {
     const auto header = sectionOf(report, "RH");
     const auto text = header.AddTextObject(paragraph, 0, 0);
     const LONG height = header.Height();
+    header.Height(height);
     text.Width(7000).Font().Size(14);
     EXPECT_TRUE(isWhole());
     text.Height(600);

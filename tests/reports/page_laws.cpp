@@ -1,0 +1,88 @@
+// What holds for places on a page, and for what stands on it.
+#include "reports/laws.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+std::string heightsOf(Report report) {
+    std::string heights;
+    for (const Section section : report.Sections())
+        heights += std::string(section.Name()) + " " + std::to_string(section.Height()) + "\n";
+    return heights;
+}
+
+}  // namespace
+
+// Places, sizes and fonts that a host takes back.
+void whatPassesLeavesNoHeight(Trial& trial) {
+    const Report report = trial.report();
+    const std::string before = heightsOf(report);
+    std::vector<std::function<void()>> backs;
+    const auto change = [&](const auto& object, auto get, auto put, int by) {
+        const auto former = get(object);
+        put(object, former + by);
+        backs.push_back([=] { put(object, former); });
+    };
+    for (const Section section : report.Sections()) {
+        for (const Object each : section.ReportObjects()) {
+            const auto object = each.as<ReportObject>();
+            const auto top = [](const ReportObject& of) { return of.Top(); };
+            const auto setTop = [](const ReportObject& of, int to) { of.Top(to); };
+            const auto height = [](const ReportObject& of) { return of.Height(); };
+            const auto setHeight = [](const ReportObject& of, int to) { of.Height(to); };
+            change(object, top, setTop, trial.below(3000));
+            // A height that was set doesn't follow the font.
+            if (object.Kind() == qvFieldObject && trial.below(2) == 0) {
+                change(
+                    each.as<FieldObject>(), [](const FieldObject& of) { return int(of.Font().Size()); },
+                    [](const FieldObject& of, int to) { of.Font().Size(to); }, trial.below(90));
+            } else if (object.Kind() != qvCrossTabObject) {
+                change(object, height, setHeight, trial.below(3000));
+            }
+        }
+    }
+    const Section header = report.Sections().Item("RH");
+    header.AddGraphObject(qvDetailGraph, 0, 2000).Name("Passing");
+    backs.push_back([=] { header.DeleteObject("Passing"); });
+    while (!backs.empty()) {
+        const auto next = backs.begin() + trial.below(backs.size());
+        (*next)();
+        backs.erase(next);
+    }
+    if (const std::string now = heightsOf(report); now != before)
+        throw std::runtime_error("sections stay high\n" + now + "\nand not\n" + before);
+}
+
+// In fonts of any size.
+void recordsStandClear(Trial& trial) {
+    Design design;
+    design.details.figures = {{}, {.of = "Units"}, {.of = "Product"}};
+    const Report report = Building(design, trial.tables()).whole();
+    for (const Object each : report.Sections().Item("D").ReportObjects())
+        each.as<FieldObject>().Font().Size(6 + trial.below(40));
+    trial.exported(report, qvEFTPortableDocFormat);
+    Reader pages(runShell("pdftotext -bbox " + trial.folder.path("exported") + " -"));
+    while (pages.skipTo("<page ")) {
+        std::vector<std::array<double, 4>> words;
+        while (pages.skipTo("<word ", "</page>")) {
+            std::array<double, 4> box{};
+            for (double& side : box) {
+                pages.skipTo("=\"");
+                side = pages.number();
+            }
+            for (const auto& other : words) {
+                // Some of a font's height is empty.
+                const double shared = std::min(box[3], other[3]) - std::max(box[1], other[1]);
+                const bool isBelow = box[0] < other[2] && other[0] < box[2];
+                if (isBelow && shared > 0.3 * std::min(box[3] - box[1], other[3] - other[1]))
+                    throw std::runtime_error("a record covers another");
+            }
+            words.push_back(box);
+        }
+    }
+}
+
+}  // namespace varnock::reports
