@@ -514,10 +514,15 @@ TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitleAndHaveRoom
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.RowGroups().Add("{Orders.Product}");
     crossTab.SummaryFields().Add("{Orders.Price}");
-    const char* const widths = "print(*(sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1)))";
-    EXPECT_EQ(read(widths), "2879 1614\n");
+    // In the installed font.
+    const int name = sectionOf(newReport({}), "D").AddTextObject("Wildflower honey, 6 kg", 0, 0).Width();
+    const std::string widths =
+        "first, second = (sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1))\n"
+        "print(first, 1 <= second / " +
+        std::to_string(name) + " < 2)";
+    EXPECT_EQ(read(widths), "2879 False\n");
     crossTab.RowGroups().Add("{Orders.Product}");
-    EXPECT_EQ(read(widths), "2879 2949\n");
+    EXPECT_EQ(read(widths), "2879 True\n");
 }
 
 }  // namespace
