@@ -30,4 +30,22 @@ inline std::string runShell(const std::string& command) {
     return std::move(answer.text);
 }
 
+// A server or the like that goes with this process, however the process ends. The script waits at its `read`
+// until then, and has no single quotes in it.
+class Companion {
+public:
+    // In a session of its own, as whoever interrupts the tests ends all processes of theirs.
+    explicit Companion(const std::string& script)
+        : end_(::popen(("exec setsid sh -c '" + script + "' >/dev/null 2>&1").c_str(), "we")) {
+        if (!end_) throw std::runtime_error("can't start: " + script);
+    }
+    // Waits until the script has ended.
+    ~Companion() { ::pclose(end_); }
+    Companion(const Companion&) = delete;
+    Companion& operator=(const Companion&) = delete;
+
+private:
+    std::FILE* end_;
+};
+
 }  // namespace varnock

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "support/shell.h"
 #include "support/temp_folder.h"
@@ -18,6 +19,12 @@ inline std::string runSqlite(const std::string& path, const std::string& stateme
     return runShell("sqlite3 -bail '" + path + "' < " + scratch.path("script.sql"));
 }
 
+// How a command begins that root must leave to another user, as servers refuse to run as root.
+inline std::string asUser(const std::string& name) {
+    if (geteuid() != 0) return {};
+    return "env USER=" + name + " setpriv --reuid=" + name + " --regid=" + name + " --clear-groups ";
+}
+
 // It listens on a socket in a folder of its own, and takes about two seconds to start.
 class PostgresCluster {
 public:
@@ -28,25 +35,14 @@ public:
 
     PostgresCluster() {
         folder_.write("password", password);
-        // The server refuses to run as root.
-        if (geteuid() == 0) {
-            runShell("chown -R postgres " + folder_.path());
-            asOwner_ = "runuser -u postgres -- ";
-        }
-        tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) +
-             " --pwfile=password -D data");
+        if (geteuid() == 0) runShell("chown -R postgres " + folder_.path());
+        runShell(tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) +
+                      " --pwfile=password -D data"));
         start();
         folder_.write("odbc.ini", "[" + std::string(dataSource) +
                                       "]\nDriver=PostgreSQL Unicode\nServername=" + folder_.path() +
                                       "\nDatabase=" + database + "\nCommLog=0\nReadOnly=1\n");
         setenv("ODBCINI", odbcIni().c_str(), 1);
-    }
-    ~PostgresCluster() {
-        try {
-            stop();
-        } catch (const std::runtime_error&) {
-            // A test has stopped it.
-        }
     }
 
     // The value of ODBCINI for other processes that are to find the data source; this one has it.
@@ -61,11 +57,11 @@ public:
                         " -d " + database + " -f " + folder_.path("script.sql"));
     }
     void start() const {
-        tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
-             " -c listen_addresses= -c fsync=off\" start");
+        runShell(tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
+                      " -c listen_addresses= -c fsync=off\" start"));
     }
     // Without a word to its clients.
-    void stop() const { tool("pg_ctl -w -D data -m immediate stop"); }
+    void stop() const { runShell(stopping_); }
     // The processes that serve others than `run`, each on a line.
     std::string sessions() const {
         return run(
@@ -91,13 +87,14 @@ public:
     }
 
 private:
-    void tool(const std::string& command) const {
-        runShell("cd " + folder_.path() + " && " + asOwner_ + programs_ + "/" + command);
+    std::string tool(const std::string& command) const {
+        return "cd " + folder_.path() + " && " + asUser("postgres") + programs_ + "/" + command;
     }
 
     TempFolder folder_;
     std::string programs_ = runShell("printf %s \"$(ls -dv /usr/lib/postgresql/*/bin | tail -n 1)\"");
-    std::string asOwner_;
+    std::string stopping_ = tool("pg_ctl -w -D data -m immediate stop");
+    Companion end_{"read -r _; " + stopping_ + "; rm -rf " + folder_.path()};
 };
 
 // It listens on a socket in a folder of its own, and takes about three seconds to start.
@@ -108,28 +105,22 @@ public:
     static constexpr const char* password = "pass word";
 
     MariaDbServer() {
-        // The server refuses to run as root.
-        if (geteuid() == 0) {
-            runShell("chown -R mysql " + folder_.path());
-            asOwner_ = "runuser -u mysql -- ";
-        }
+        if (geteuid() == 0) runShell("chown -R mysql " + folder_.path());
         // Without that engine it starts in half the time. In a common folder, servers delete each other's
         // temporary tables when they start.
         const std::string options =
             " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
             folder_.path("data") + " --tmpdir=" + folder_.path("data");
-        runShell(asOwner_ + "mariadb-install-db --skip-test-db" + options);
-        runShell(asOwner_ + "mariadbd" + options + " --skip-networking --socket=" + socket() +
-                 " --pid-file=" + folder_.path("pid") + " >" + folder_.path("log") + " 2>&1 &");
+        server_.emplace("{ " + asOwner_ + "mariadb-install-db --skip-test-db" + options + " && exec " +
+                        asOwner_ + "mariadbd" + options + " --skip-networking --socket=" + socket() +
+                        "; } >" + folder_.path("log") + " 2>&1 & read -r _; kill -9 $!; wait; rm -rf " +
+                        folder_.path());
         for (int attempt = 0; access(socket().c_str(), F_OK) != 0; ++attempt) {
             if (attempt == 300) throw std::runtime_error("MariaDB doesn't start: " + folder_.read("log"));
             usleep(100'000);
         }
         run("CREATE USER " + std::string(user) + " IDENTIFIED BY '" + password + "'; GRANT ALL ON *.* TO " +
             user);
-    }
-    ~MariaDbServer() {
-        runShell("pid=$(cat " + folder_.path("pid") + "); kill $pid; tail --pid=$pid -f /dev/null");
     }
 
     std::string socket() const { return folder_.path("socket"); }
@@ -146,7 +137,8 @@ public:
 
 private:
     TempFolder folder_;
-    std::string asOwner_;
+    std::string asOwner_ = asUser("mysql");
+    std::optional<Companion> server_;
 };
 
 // One of each for all tests of a program, started by the first that asks.

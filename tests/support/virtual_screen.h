@@ -16,11 +16,6 @@ namespace varnock {
 class VirtualScreen {
 public:
     VirtualScreen() {
-        // The server writes its number when it is ready. A key that is released late must not repeat.
-        runShell(
-            "cd " + folder_.path() +
-            " && { Xvfb -displayfd 3 -noreset -ardelay 60000 -extension GLX -screen 0 1024x768x24 3>number"
-            " >log 2>&1 & echo $! >pid; }");
         waitUntil("the X server runs", [&] { return folder_.read("number").ends_with('\n'); });
         setenv("DISPLAY", (":" + std::to_string(std::stoi(folder_.read("number")))).c_str(), 1);
         setenv("XDG_CONFIG_HOME", folder_.path().c_str(), 1);
@@ -30,7 +25,6 @@ public:
         unsetenv("DISPLAY");
         unsetenv("XDG_CONFIG_HOME");
         killProgram();
-        ::kill(std::stoi(folder_.read("pid")), SIGTERM);
     }
 
     // It gets further chances when it is too slow to greet.
@@ -104,6 +98,12 @@ private:
     }
 
     TempFolder folder_;
+    // It writes its number when it is ready. A key that is released late must not repeat.
+    Companion server_{
+        "cd " + folder_.path() +
+        "; Xvfb -displayfd 3 -noreset -ardelay 60000 -extension GLX -screen 0 1024x768x24 3>number "
+        ">log 2>&1 & read -r _; kill $!; wait; rm -rf " +
+        folder_.path()};
 };
 
 }  // namespace varnock

@@ -214,8 +214,9 @@ class PythonHost(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             file = os.path.join(folder, 'orders.rpt')
             self.report.Save(file)
-            with subprocess.Popen([sys.executable, VIEWER, file, '0'], stdout=subprocess.PIPE,
-                                  stderr=subprocess.DEVNULL, text=True) as viewer:
+            # It ends with these tests, however they end.
+            command = ['setpriv', '--pdeathsig', 'KILL', sys.executable, VIEWER, file, '0']
+            with subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True) as viewer:
                 try:
                     place = urllib.parse.urlsplit(viewer.stdout.readline().strip())
                     with socket.create_connection((place.hostname, place.port)):
