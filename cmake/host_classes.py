@@ -115,7 +115,7 @@ class HostClasses:
             taken = [self.parameter(p, with_defaults) for p in member.parameters if p.passing != 'out']
             return f'{member.name}({", ".join(taken)}) const'
         declaration.append(f'{type_.removeprefix(owner + "::")} {signature(True)};')
-        slot = f'slots()->{member.method()}({", ".join(passed)})'
+        slot = f'raw()->{member.method()}({", ".join(passed)})'
         return declaration, [f'inline {type_} {owner}::{signature(False)} {{',
                              *(f'    {variable};' for variable in variables),
                              f'    throwIfFailed({slot});', f'    return {answered};', '}']
@@ -129,7 +129,7 @@ class HostClasses:
                     'std::size_t size() const { return static_cast<std::size_t>(Count()); }']
         defined = [f'inline host::Elements<{element}> {owner}::begin() const {{',
                    '    CountedPtr<IUnknown> elements;',
-                   '    throwIfFailed(slots()->get__NewEnum(elements.out()));',
+                   '    throwIfFailed(raw()->get__NewEnum(elements.out()));',
                    f'    return host::Elements<{element}>(elements.get());', '}']
         by_name = [member for member in members if member.name == 'GetItemByName']
         for name, member in [('operator[]', by_place), *((n, m) for m in by_name for n in ('Item', 'operator[]'))]:
@@ -179,7 +179,7 @@ class HostClasses:
                 body += ['', *self.event(coclass.events, member)]
         return [*comment_lines(type_.comment), f'class {owner} : public Object {{', 'public:',
                 *('    ' + part if part else '' for line in body for part in folded(line)), '',
-                'private:', f'    {type_.name}* slots() const {{ return static_cast<{type_.name}*>(existing()); }}', '};',
+                'private:', f'    {type_.name}* raw() const {{ return static_cast<{type_.name}*>(existing()); }}', '};',
                 ''], definitions
 
     def headers(self, interface_headers):

@@ -11,6 +11,11 @@
 #if __cplusplus < 202002L
 #error "Varnock needs C++20: compile with -std=c++20"
 #else
+// Macros of ODBC and X11, whose headers a host may include first.
+#pragma push_macro("BOOL")
+#undef BOOL
+#pragma push_macro("Bool")
+#undef Bool
 #include "automation/host_classes.h"
 #include "automation/server/create_object.h"
 #include "platform/com/error_info.h"
@@ -21,4 +26,6 @@
 #include "platform/hosts/elements.h"
 #include "platform/hosts/listening.h"
 #include "platform/text/code_page.h"
+#pragma pop_macro("Bool")
+#pragma pop_macro("BOOL")
 #endif

@@ -129,10 +129,12 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     writeSnippets("docs/viewers.md", "viewer.cpp");
     // Where releases call the second compiler by number, its folder has the plain name.
     const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
+    // As the headers of Qt, X11 and ODBC leave them, which a host may include first.
+    const std::string macros = " -Dslots= -DBool=int -DBOOL=int ";
     for (const std::string compiler : {"g++", "clang++"}) {
         if (!tryShell(path + "command -v " + compiler).succeeded)
             GTEST_SKIP() << compiler << " isn't installed";
-        runShell(path + compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " +
+        runShell(path + compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " + macros +
                  folder.path("host.cpp") + " " + folder.path("viewer.cpp") + " $(PKG_CONFIG_PATH=" + prefix +
                  "/lib/varnock pkg-config --cflags varnock)");
     }
