@@ -127,10 +127,12 @@ class HostClasses:
         declared = [f'host::Elements<{element}> begin() const;',
                     'calling::EndOfElements end() const { return {}; }',
                     'std::size_t size() const { return static_cast<std::size_t>(Count()); }']
+        # Each page is laid out when a walk reaches it.
+        takes_all = 'false' if element == 'host::Page' else 'true'
         defined = [f'inline host::Elements<{element}> {owner}::begin() const {{',
                    '    CountedPtr<IUnknown> elements;',
                    '    throwIfFailed(raw()->get__NewEnum(elements.out()));',
-                   f'    return host::Elements<{element}>(elements.get());', '}']
+                   f'    return host::Elements<{element}>(elements.get(), {takes_all});', '}']
         by_name = [member for member in members if member.name == 'GetItemByName']
         for name, member in [('operator[]', by_place), *((n, m) for m in by_name for n in ('Item', 'operator[]'))]:
             signature = f'{name}({self.parameter(member.parameters[0], False)}) const'

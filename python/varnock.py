@@ -410,7 +410,9 @@ class Collection(Object, Generic[_Value]):
     __reversed__ = None
 
     def __iter__(self) -> Iterator[_Value]:
-        return self._get('_NewEnum')
+        items = self._get('_NewEnum')
+        # A loop may add items, and delete them. Each page is laid out when it is reached.
+        return items if isinstance(self, Pages) else iter(list(items))
 
     def __len__(self) -> int:
         return self._get('Count')

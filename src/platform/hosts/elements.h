@@ -1,6 +1,8 @@
 // Walks a collection of the library.
 #pragma once
 
+#include <vector>
+
 #include "platform/hosts/value.h"
 
 namespace varnock {
@@ -11,17 +13,20 @@ struct EndOfElements {};
 
 class Enumerator {
 public:
-    bool operator==(EndOfElements) const noexcept { return atEnd_; }
+    bool operator==(EndOfElements) const noexcept { return place_ == taken_.size(); }
 
 protected:
-    explicit Enumerator(IUnknown* enumerator);
+    // Where it takes all elements at first, a loop may add some to the collection, and delete them.
+    Enumerator(IUnknown* enumerator, bool takesAll);
     void advance();
-
-    host::Value current_;
+    const host::Value& current() const noexcept { return taken_[place_]; }
 
 private:
-    CountedPtr<IEnumVARIANT> enumerator_;
-    bool atEnd_ = false;
+    void take();
+
+    std::vector<host::Value> taken_;
+    std::size_t place_ = 0;
+    CountedPtr<IEnumVARIANT> others_;  // none past the last
 };
 
 }  // namespace calling
@@ -31,9 +36,9 @@ namespace host {
 template <class Element>
 class Elements : public calling::Enumerator {
 public:
-    explicit Elements(IUnknown* enumerator) : Enumerator(enumerator) {}
+    Elements(IUnknown* enumerator, bool takesAll) : Enumerator(enumerator, takesAll) {}
 
-    Element operator*() const { return current_.as<Element>(); }
+    Element operator*() const { return current().template as<Element>(); }
     Elements& operator++() {
         advance();
         return *this;

@@ -168,16 +168,30 @@ CY currency(double amount) {
     return changed.cy;
 }
 
-Enumerator::Enumerator(IUnknown* enumerator) : enumerator_(queryInterface<IEnumVARIANT>(enumerator)) {
-    if (!enumerator_) throw host::Error(E_POINTER);
-    advance();
+Enumerator::Enumerator(IUnknown* enumerator, bool takesAll)
+    : others_(queryInterface<IEnumVARIANT>(enumerator)) {
+    if (!others_) throw host::Error(E_POINTER);
+    do {
+        take();
+    } while (takesAll && others_);
 }
 
 void Enumerator::advance() {
+    if (++place_ < taken_.size() || !others_) return;
+    taken_.clear();
+    place_ = 0;
+    take();
+}
+
+void Enumerator::take() {
     ULONG fetched = 0;
-    const HRESULT result = enumerator_->Next(1, current_.out(), &fetched);
-    throwIfFailed(result);
-    atEnd_ = fetched == 0;
+    host::Value element;
+    throwIfFailed(others_->Next(1, element.out(), &fetched));
+    if (fetched > 0) {
+        taken_.push_back(std::move(element));
+    } else {
+        others_ = nullptr;
+    }
 }
 
 }  // namespace calling

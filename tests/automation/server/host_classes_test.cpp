@@ -84,6 +84,16 @@ TEST_F(HostClasses, ResultsComeBackTogether) {
     EXPECT_TRUE(formula.Text("2").Check().Bool);
     const auto rows = report.GetNextRows(0, 3);
     EXPECT_EQ(rows.RowN, 3);
+TEST_F(HostClasses, LoopsMayAddToACollectionAndDeleteFromIt) {
+    const host::Section section = report.Sections()["D"];
+    const auto objects = section.ReportObjects();
+    for (const host::Object object : objects)
+        section.AddTextObject("Label", object.as<host::ReportObject>().Left(), 0);
+    EXPECT_EQ(objects.Count(), 4);
+    for (const host::Object object : objects) section.DeleteObject(object);
+    EXPECT_EQ(objects.Count(), 0);
+}
+
     EXPECT_EQ(rows.result.as<std::vector<host::Value>>().size() % 3, 0u);
     EXPECT_EQ(report.Database().Tables()[1].CheckDifferences(), 0);
 }

@@ -71,6 +71,17 @@ class PythonHost(unittest.TestCase):
         with self.assertRaises(KeyError):
             sections['X']
 
+    def test_loops_may_add_to_a_collection_and_delete_from_it(self):
+        details = self.report.Sections['D']
+        for place in range(3):
+            details.AddTextObject('Value', place * 1000, 0)
+        for value in details.ReportObjects:
+            details.AddTextObject('Label', value.Left, 300)
+        self.assertEqual(len(details.ReportObjects), 6)
+        for item in details.ReportObjects:
+            details.DeleteObject(item)
+        self.assertEqual(len(details.ReportObjects), 0)
+
     def test_files_may_be_paths(self):
         with tempfile.TemporaryDirectory() as folder:
             file = pathlib.Path(folder, 'Größe.rpt')
