@@ -8,6 +8,8 @@ if(NOT TARGET Varnock::varnock)
       IMPORTED_LOCATION ${prefix}/lib/varnock/libqelvrun.so
       INTERFACE_INCLUDE_DIRECTORIES ${prefix}/include/varnock
       INTERFACE_COMPILE_FEATURES cxx_std_20
+      # CMake takes its own such path away when it installs the host.
+      INTERFACE_LINK_OPTIONS LINKER:-rpath,${prefix}/lib/varnock
       INTERFACE_LINK_LIBRARIES Varnock::platform)
 endif()
 unset(prefix)

@@ -116,21 +116,23 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
         project(host CXX)
         find_package(Varnock 9 REQUIRED)
         add_executable(host host.cpp)
-        target_link_libraries(host PRIVATE Varnock::varnock))");
+        target_link_libraries(host PRIVATE Varnock::varnock)
+        install(TARGETS host DESTINATION bin))");
     runShell("cd " + folder.path() +
              " && export CXX='" HOST_COMPILER "' && cmake -B built -DCMAKE_PREFIX_PATH=" + prefix +
-             " && cmake --build built");
+             " && cmake --build built && cmake --install built --prefix installed");
     runHostOfReadme("built/host");
+    runHostOfReadme("installed/bin/host");
 }
 
 TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
     writeSnippets("README.md", "host.cpp");
     writeSnippets("docs/viewers.md", "viewer.cpp");
-    // Where releases call the second compiler by number, its folder has the plain name.
-    const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
     // As the headers of Qt, X11 and ODBC leave them, which a host may include first.
     const std::string macros = " -Dslots= -DBool=int -DBOOL=int ";
+    // Where releases call the second compiler by number, its folder has the plain name.
+    const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
     for (const std::string compiler : {"g++", "clang++"}) {
         if (!tryShell(path + "command -v " + compiler).succeeded)
             GTEST_SKIP() << compiler << " isn't installed";
