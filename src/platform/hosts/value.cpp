@@ -116,7 +116,7 @@ Value Value::element(std::size_t place) const {
     return shared;
 }
 
-Value arrayOfValues(std::initializer_list<Value> elements) {
+Variant Value::ofList(const std::vector<Value>& elements) {
     // Rows of one length are an array of two dimensions.
     const auto lengthOf = [](const Value& row) {
         const VARIANT& value = row.variant();
@@ -125,7 +125,7 @@ Value arrayOfValues(std::initializer_list<Value> elements) {
         return isList ? static_cast<ULONG>(value.array->elementCount()) : 0;
     };
     const auto rows = static_cast<ULONG>(elements.size());
-    const ULONG length = rows > 0 ? lengthOf(*elements.begin()) : 0;
+    const ULONG length = rows > 0 ? lengthOf(elements.front()) : 0;
     const bool isTable = length > 0 && std::ranges::all_of(elements, [&](const Value& row) {
                              return lengthOf(row) == length;
                          });

@@ -3,6 +3,7 @@
 
 #include <concepts>
 #include <string>
+#include <vector>
 
 #include "platform/hosts/object.h"
 
@@ -24,11 +25,24 @@ template <class T>
 concept CalendarDay = requires(const T& date) {
     date.year(), date.month(), date.day(), date.ok();
 };
-// Other clocks, such as that of files, count from other days.
+// Of the system's clock, or local. Other clocks, such as that of files, count from other days.
 template <class T>
-concept SystemTime = requires(const T& time) {
-    time.time_since_epoch(), &T::clock::to_time_t;
+concept PointOfTime = requires(const T& time) {
+    time.time_since_epoch();
+}
+&&(
+    requires { &T::clock::to_time_t; } || !requires { &T::clock::now; });
+template <class T>
+concept Duration = requires(const T& time) {
+    time.count(), T::period::den;
 };
+// Whole ones, rounded down.
+template <Duration T>
+constexpr std::int64_t secondsOf(const T& time) {
+    const auto ticks = time.count() * std::intmax_t{T::period::num};
+    const auto seconds = static_cast<std::int64_t>(ticks / T::period::den);
+    return seconds - (seconds * T::period::den > ticks);
+}
 template <class T>
 concept List = !Text<T> && requires(T & list, const typename T::value_type& one) {
     list.push_back(one);
@@ -64,12 +78,13 @@ public:
     Value(const T& date)
         : value_(ofDay({static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
                         static_cast<unsigned>(date.day())})) {}
-    template <calling::SystemTime T>
-    Value(const T& time) {
-        using Period = typename T::period;
-        const auto ticks = static_cast<std::int64_t>(time.time_since_epoch().count()) * Period::num;
-        value_ = ofSeconds(ticks / Period::den - (ticks % Period::den < 0));
-    }
+    template <calling::PointOfTime T>
+    Value(const T& time) : value_(ofSeconds(calling::secondsOf(time.time_since_epoch()))) {}
+    // A time of day, since midnight.
+    template <calling::Duration T>
+    Value(const T& time) : value_(ofSeconds(calling::secondsOf(time) - secondsOfEmptyDate)) {}
+    template <calling::List T>
+    Value(const T& list) : value_(ofList(std::vector<Value>(list.begin(), list.end()))) {}
 
     // Left out, or a null of the database.
     bool empty() const noexcept { return value_.vt <= VT_NULL || isMissing(value_); }
@@ -96,7 +111,7 @@ public:
             const Day date = day();
             return Wanted(decltype(Wanted().year())(date.year), decltype(Wanted().month())(date.month),
                           decltype(Wanted().day())(date.number));
-        } else if constexpr (calling::SystemTime<Wanted>) {
+        } else if constexpr (calling::PointOfTime<Wanted>) {
             using Period = typename Wanted::period;
             std::int64_t ticks = 0;
             // Nanoseconds end in 2262.
@@ -120,6 +135,9 @@ public:
     DATE date() const { return changed(VT_DATE).date; }
 
 private:
+    // From 30 December 1899, on which times without a date stand, until 1970.
+    static constexpr std::int64_t secondsOfEmptyDate = 25569 * std::int64_t{86400};
+
     struct Day {
         int year;
         unsigned month, number;
@@ -129,6 +147,7 @@ private:
     static Variant ofDay(const Day& day);
     // Since the beginning of 1970.
     static Variant ofSeconds(std::int64_t seconds);
+    static Variant ofList(const std::vector<Value>& elements);
 
     Variant changed(VARTYPE type) const;
     std::string text() const;
@@ -141,11 +160,10 @@ private:
     Variant value_;
 };
 
-Value arrayOfValues(std::initializer_list<Value> elements);
-// For the members that take several values as one, such as the fields of a link.
+// For the members that take several values as one, such as the fields of a link. A std::vector is one, too.
 template <std::convertible_to<Value>... Element>
 Value arrayOf(const Element&... elements) {
-    return arrayOfValues({Value(elements)...});
+    return std::vector<Value>{Value(elements)...};
 }
 
 }  // namespace host

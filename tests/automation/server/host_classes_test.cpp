@@ -33,6 +33,12 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
         EXPECT_EQ(Value(moment).as<sys_seconds>(), moment);
         EXPECT_EQ(Value(moment).as<year_month_day>(), year_month_day(floor<days>(moment)));
     }
+    // A host's own clock on the wall, and a time alone.
+    const local_seconds local(day.time_since_epoch() + 13h);
+    EXPECT_EQ(Value(local).as<local_seconds>(), local);
+    EXPECT_EQ(Value(local).as<sys_seconds>(), sys_seconds(day + 13h));
+    for (const Value& time : {Value(13h + 30min), Value(duration<double, hours::period>(13.5))})
+        EXPECT_EQ(time.variant().date, 13.5 / 24);
     EXPECT_EQ(Value(2025y / February / 28).as<sys_days>(), day);
     EXPECT_EQ(Value(day).variant().date, 45716);
     EXPECT_EQ(failureOf([] {
@@ -46,6 +52,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
                 HasSubstr("zero character"));
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
+    EXPECT_THAT(Value(std::vector<std::string>{"1", "2"}).as<std::vector<int>>(), ElementsAre(1, 2));
     EXPECT_EQ(failureOf([] { Value("x").as<std::vector<int>>(); }).result, DISP_E_TYPEMISMATCH);
     EXPECT_EQ(failureOf([] { Value("x").as<host::Section>(); }).result, DISP_E_TYPEMISMATCH);
 }
@@ -77,13 +84,6 @@ TEST_F(HostClasses, CollectionsAreWalked) {
     EXPECT_EQ(texts, "a2");
 }
 
-TEST_F(HostClasses, ResultsComeBackTogether) {
-    const auto formula = report.FormulaFields().Add("Double", "2 * (");
-    const auto [isSound, error] = formula.Check();
-    EXPECT_TRUE(!isSound && !error.empty());
-    EXPECT_TRUE(formula.Text("2").Check().Bool);
-    const auto rows = report.GetNextRows(0, 3);
-    EXPECT_EQ(rows.RowN, 3);
 TEST_F(HostClasses, LoopsMayAddToACollectionAndDeleteFromIt) {
     const host::Section section = report.Sections()["D"];
     const auto objects = section.ReportObjects();
@@ -94,6 +94,13 @@ TEST_F(HostClasses, LoopsMayAddToACollectionAndDeleteFromIt) {
     EXPECT_EQ(objects.Count(), 0);
 }
 
+TEST_F(HostClasses, ResultsComeBackTogether) {
+    const auto formula = report.FormulaFields().Add("Double", "2 * (");
+    const auto [isSound, error] = formula.Check();
+    EXPECT_TRUE(!isSound && !error.empty());
+    EXPECT_TRUE(formula.Text("2").Check().Bool);
+    const auto rows = report.GetNextRows(0, 3);
+    EXPECT_EQ(rows.RowN, 3);
     EXPECT_EQ(rows.result.as<std::vector<host::Value>>().size() % 3, 0u);
     EXPECT_EQ(report.Database().Tables()[1].CheckDifferences(), 0);
 }
