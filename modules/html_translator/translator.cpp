@@ -70,6 +70,7 @@ private:
 
     void writePage(Output& out, const PageContent& page) const {
         HtmlWriter writer(out, fromUtf8("Page " + std::to_string(page.number)));
+        writer.isInFrame = true;
         std::string more;
         if (options_.hasRefreshButton) more += linkTo(addressOf("refresh", view_), "Refresh");
         if (options_.hasSearchBox) more += searchForm(page.number);

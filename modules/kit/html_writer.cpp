@@ -234,7 +234,8 @@ void HtmlWriter::writeLink(const PageItem& item, const RECT& box, const CString&
     if (markup.empty()) return;
     HtmlLook look{{}, cssTop(box.top)};
     styles_.add(look, cssPlace(box));
-    page_ += linkTo(address, markup, look.attributes());
+    const bool leavesFrame = isInFrame && hasHost(item.link);
+    page_ += linkTo(address, markup, look.attributes() + (leavesFrame ? " target=\"_top\"" : ""));
     page_ += '\n';
 }
 

@@ -26,6 +26,9 @@ public:
     // margins.
     std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
+    // Whether viewers show the page in a frame, in which most other sites refuse to appear.
+    bool isInFrame = false;
+
     // The page has the id "page" with its number; an element in the last one has the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
     // First, previous, next and last page. `more` is markup that stands behind them.

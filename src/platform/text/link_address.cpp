@@ -18,6 +18,11 @@ bool isSafeLink(TextView address) {
     return scheme == u"http" || scheme == u"https" || scheme == u"mailto";
 }
 
+bool hasHost(TextView address) {
+    const std::size_t place = std::min(address.find_first_of(u"/?#"), address.size());
+    return address.substr(place).starts_with(u"//") && (place == 0 || address[place - 1] == u':');
+}
+
 std::string plainAddress(TextView address) {
     constexpr std::string_view digits = "0123456789ABCDEF";
     std::string plain;

@@ -127,6 +127,21 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(groups(), testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Vanilla"))));
 }
 
+// Most sites refuse to appear in a frame.
+TEST_F(Viewers, LeaveTheFrameOfThePagesByLinksToOtherHosts) {
+    for (const auto& [address, leaves] : {std::pair("https://shop.example/?order=7", true),
+                                          {"//shop.example/", true},
+                                          {"mailto:a@b.example", false},
+                                          {"/pictures//7.png", false},
+                                          {"7?from=https://shop.example/", false}}) {
+        sectionOf(report, "RH")
+            .AddTextObject("Order", 0, 0)
+            .ConditionFormula(qvHyperLinkConditionFormulaType, "'" + std::string(address) + "'");
+        const std::string target = leaves ? " target=\"_top\"" : "pt\"";
+        EXPECT_THAT(firstPageOf(whole), HasSubstr(target + " href=\"" + address)) << address;
+    }
+}
+
 TEST_F(Viewers, BeginAnInnerGroupWithAChangeOfThoseAroundIt) {
     report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
     report.RunningTotalFields()
