@@ -12,9 +12,11 @@ import varnock
 
 # Links of the tree show their pages in the frame of that name.
 FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
-<style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}</style>
+<style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}
+@media print{iframe:first-of-type{display:none}}</style><style id="paper"></style>
 <iframe title="Groups" src="?cmd=tree"></iframe>
-<iframe title="Pages" name="VarnockViewerPageFrame" src="?cmd=page&page=1"></iframe>"""
+<iframe title="Pages" name="VarnockViewerPageFrame" src="?cmd=page&page=1"
+onload="paper.textContent = contentDocument.body.innerHTML.match(/@page{.*?}/)"></iframe>"""
 
 
 # The views of subreports that were clicked. After a refresh, the same point may lead to another subreport.
