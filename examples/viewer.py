@@ -56,8 +56,10 @@ def refresh(report):
         if not field.NeedsCurrentValue and not field.IsCurrentValueSet:
             values.append((field.SetCurrentValue, [None]))
     report.DiscardSavedData()
-    for add, value in values:
-        add(*value)
+    for number, (add, value) in enumerate(values):
+        # A range that was given twice is refused the second time.
+        if (add, value) not in values[:number]:
+            add(*value)
 
 
 def answer(report, query):

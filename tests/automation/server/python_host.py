@@ -208,9 +208,12 @@ class PythonHost(unittest.TestCase):
         subreport.Sections['RH'].AddTextObject('All customers', 0, 0)
         subreport.ParameterFields.Add('Least', varnock.qvNumberField).SetCurrentValue(0)
         subreport.RecordSelectionFormula = '{Customers.Id} > {?Least}'
-        self.parameter(varnock.qvNumberField).AddCurrentValue(2025)
+        given = self.parameter(varnock.qvNumberField)
+        given.EnableMultipleValues, given.DiscreteOrRangeKind = True, varnock.qvDiscreteAndRangeValue
+        for year in 2025, 2025, 2026:
+            given.AddCurrentValue(year)
         self.report.ParameterFields.Add('Nothing', varnock.qvNumberField).SetCurrentValue(None)
-        self.report.RecordSelectionFormula = '{?Given} = 2025 and IsNull({?Nothing})'
+        self.report.RecordSelectionFormula = '2026 in {?Given} and IsNull({?Nothing})'
         for link, expected in (('', 'VarnockViewerPageFrame'), ('cmd=tree', 'cmd=goto&amp;group=6'),
                                ('cmd=drill&group=1', 'Assam'), ('cmd=goto&group=6', 'Wildflower'),
                                ('cmd=last', 'Wildflower'), ('cmd=refresh', 'Arabica'),
