@@ -115,7 +115,23 @@ private:
             if (number.digits < 1 || number.digits > 2 || number.value > 59) return false;
             *part = number.value;
         }
-        return at_ == text_.size() || text_[at_] != separator;
+        if (at_ < text_.size() && text_[at_] == separator) return false;
+        if (isIsoDate() && separator == u':') skipIsoEnd();
+        return true;
+    }
+
+    bool isIsoDate() const { return count_ == 3 && numbers_[0].digits == 4 && month_ == 0; }
+
+    // The fraction of a second and the time zone, as programs write them. The time is that which stands
+    // there.
+    void skipIsoEnd() {
+        constexpr TextView digits = u"0123456789", digitsOfZone = u"0123456789:";
+        if (at_ < text_.size() && (text_[at_] == u'.' || text_[at_] == u',') && isDigitAt(at_ + 1))
+            at_ = std::min(text_.find_first_not_of(digits, at_ + 1), text_.size());
+        const TextView zone = text_.substr(at_ + countLeadingSpaces(text_.substr(at_)));
+        const bool isOffset = zone.size() >= 3 && (zone[0] == u'+' || zone[0] == u'-') &&
+                              zone.find_first_not_of(digitsOfZone, 1) == TextView::npos;
+        if (isOffset || zone == u"Z") at_ = text_.size();
     }
 
     // True for the 5 of "5 PM".
@@ -146,6 +162,12 @@ private:
     }
 
     bool takeWord() {
+        // As in 2024-03-05T08:30.
+        if (text_[at_] == u'T' && isIsoDate() && !hasTime_ && isAsciiDigit(text_[at_ - 1]) &&
+            isDigitAt(at_ + 1)) {
+            ++at_;
+            return true;
+        }
         const DateTexts::Word* word = findWord(at_);
         if (!word) return false;
         at_ += TextView(word->text).size();
