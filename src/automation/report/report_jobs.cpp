@@ -36,8 +36,8 @@ std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) 
     std::vector<RDFieldDefinition*> columns;
     for (const auto& table : existing(DBDatabaseDefinition::of(report)).getTables()) {
         for (const ColumnRefPtr& column : table->listFields()) {
-            RDFieldDefinition* field = report.getFieldManager()->findDatabaseFieldByName(
-                table->getAlias() + u'.' + column->getName());
+            RDFieldDefinition* field = nullptr;
+            check(report.getFieldManager()->createDatabaseField(column, false, field));
             if (field && field->useCount() > 0 && fitsIntoRow(field->valueType())) columns.push_back(field);
         }
     }
