@@ -19,32 +19,46 @@ namespace {
 using ValueKind = QEValue::Kind;
 
 constexpr int secondsInDay = 86400;
-constexpr int lastYear = 9999;
 
 std::chrono::year_month_day calendarDayOf(const QEMoment& moment) {
     return {std::chrono::year(moment.year), std::chrono::month(static_cast<unsigned>(moment.month)),
             std::chrono::day(static_cast<unsigned>(moment.day))};
 }
 
+constexpr std::chrono::sys_days firstDay = std::chrono::year(1) / 1 / 1;
+constexpr std::chrono::sys_days lastDay = std::chrono::year(9999) / 12 / 31;
+
 std::optional<QEMoment> momentSince1970(std::int64_t milliseconds) {
     using namespace std::chrono;
     const sys_time<std::chrono::milliseconds> point{std::chrono::milliseconds(milliseconds)};
     const sys_days midnight = floor<days>(point);
-    if (midnight < sys_days(year(1) / 1 / 1) || midnight > sys_days(year(lastYear) / 12 / 31)) return {};
+    if (midnight < firstDay || midnight > lastDay) return {};
     const year_month_day date(midnight);
     const auto inDay = static_cast<int>((point - midnight).count());
     return QEMoment{static_cast<int>(date.year()), static_cast<int>(static_cast<unsigned>(date.month())),
                     static_cast<int>(static_cast<unsigned>(date.day())), inDay / 1000, inDay % 1000};
 }
 
-// As SQLite guesses it: a Julian day where it can be one, else seconds since 1970.
+// As SQLite guesses it: a Julian day where it can be one, else seconds since 1970. Those beyond the year 2286
+// are the milliseconds or microseconds of other programs, but for the calendar's first and last day, which
+// mean "ever" and "never".
 std::optional<QEMoment> momentOfNumber(double number) {
     constexpr double lastJulianDay = 5373484.5;
     constexpr double julianDayOf1970 = 2440587.5;
-    if (!(std::abs(number) < 1e12)) return {};
-    const bool isJulianDay = number >= 0 && number < lastJulianDay;
-    return momentSince1970(
-        std::llround((isJulianDay ? (number - julianDayOf1970) * secondsInDay : number) * 1000));
+    constexpr double leastMilliseconds = 1e10, leastMicroseconds = 1e14, tooGreat = 1e18;
+    const auto isOn = [number](std::chrono::sys_days day) {
+        const double start = static_cast<double>(day.time_since_epoch().count()) * secondsInDay;
+        return number >= start && number < start + secondsInDay;
+    };
+    const double size = std::abs(number);
+    if (!(size < tooGreat)) return {};
+    if (number >= 0 && number < lastJulianDay)
+        number = (number - julianDayOf1970) * secondsInDay * 1000;
+    else if (size < leastMilliseconds || isOn(firstDay) || isOn(lastDay))
+        number *= 1000;
+    else if (size >= leastMicroseconds)
+        number /= 1000;
+    return momentSince1970(std::llround(number));
 }
 
 // SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great.

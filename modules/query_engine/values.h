@@ -9,6 +9,9 @@
 
 namespace varnock::engine {
 
+// As infinite moments and programs' words for "ever" come.
+inline constexpr QEMoment firstMoment{1, 1, 1};
+
 // In place; null when the value can't be converted. `length` is that of a string field.
 void convertValue(QEValue& value, ValueType type, DWORD length);
 
