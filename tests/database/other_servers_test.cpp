@@ -153,6 +153,13 @@ TEST_F(MariaDbTest, NullsAreFoundWhereTheReportShowsThem) {
     }
 }
 
+TEST_F(MariaDbTest, YearsAreComparedAsNumbers) {
+    run("CREATE TABLE t (id int, founded year); INSERT INTO t VALUES (1, 0), (2, 1999), (3, 2025);");
+    add(u"t");
+    EXPECT_EQ(rowsWhere(*document, u"t.id", u"{t.founded} >= 1"), "2\n3\n");
+    EXPECT_EQ(rowsWhere(*document, u"t.id", u"{t.founded} <> 25"), "1\n2\n3\n");
+}
+
 // Its collations take "u" for "ü", and "a" for "A".
 TEST_F(MariaDbTest, DistinctRecordsDifferAsTheReportShowsThem) {
     run("CREATE TABLE t (id int, name varchar(20), note text, made date);"

@@ -30,6 +30,12 @@ public:
         return u"CAST(RTRIM(" + term.sql + u") AS BINARY)";
     }
 
+    // Beside a column of years, the server takes 1 to 99 for 2001 to 1999.
+    std::optional<Sql> indexable(const Term& term) const override {
+        if (term.operand.field().nativeType == u"year") return u"(" + term.sql + u" + 0)";
+        return Dialect::indexable(term);
+    }
+
     // A date that lacks its day or is all zeros becomes null by adding; a time may be a duration.
     Sql nullable(const Term& term) const override {
         const Sql& value = term.sql;
