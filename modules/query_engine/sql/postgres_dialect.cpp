@@ -197,7 +197,7 @@ std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const V
         return u"CAST(" + write(QEValue::ofText(u"{" + elements + u"}")) + u" AS " + type + u"[])";
     };
     if (const CString numbers = wholeNumbersOf(field, cells); !numbers.empty())
-        return term.sql + u" = ANY(" + arrayOf(numbers, quoted(field.nativeType)) + u")";
+        return term.sql + u" = ANY(" + arrayOf(numbers, u"int8") + u")";
     // Inside a cell, an odd number of the edges lies before a value. The server finds it by a binary search.
     const bool areNumbers = isNumericType(term.operand.type);
     const TextView type = areNumbers ? u"float8" : field.type == ValueType::date ? u"date" : u"timestamp";

@@ -16,8 +16,11 @@ struct QEField {
     // The database's name of the type, in small letters; empty where it declares none.
     CString nativeType;
 
-    // Some databases have whole numbers that are wider than any integer of a report.
-    bool holdsWholeNumbers() const { return isIntegerType(type) || nativeType.find(u"int") >= 0; }
+    // Some databases have whole numbers that are wider than any integer of a report, and "bigserial" is the
+    // driver's word for a key that numbers itself.
+    bool holdsWholeNumbers() const {
+        return isIntegerType(type) || nativeType.find(u"int") >= 0 || nativeType.find(u"serial") >= 0;
+    }
     bool holdsBinaryNumbers() const {
         return nativeType.find(u"real") >= 0 || nativeType.find(u"floa") >= 0 ||
                nativeType.find(u"doub") >= 0;
