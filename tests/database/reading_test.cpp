@@ -69,6 +69,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,
          "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
         {" ", "", "2.5", ValueType::number, "2.5"},
+        {"", "inet", "'10.0.1.7/8'", ValueType::string, "10.0.1.7/8", longestStringLength},
         // What a column of SQLite may hold against its declaration.
         {"INTEGER", "", "''", ValueType::number, ""},
         {"DATE", "", "'2023-02-30'", ValueType::date, ""},

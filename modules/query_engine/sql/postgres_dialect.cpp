@@ -21,13 +21,19 @@ const Sql& postgresBlanks() {
     return blanks;
 }
 
+// As the server itself shows it: a cast adds "/32" to the address of one machine.
+Sql postgresText(const Term& term) {
+    const bool isAddress = term.operand.field().nativeType == u"inet";
+    return isAddress ? u"abbrev(" + term.sql + u")" : u"CAST(" + term.sql + u" AS text)";
+}
+
 Sql postgresTextAsRead(const Term& term) {
     // The server has no text for a moment without an end.
     if (term.isFolded()) {
         return u"CASE " + term.sql + u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' ELSE to_char(" +
                term.sql + u", 'YYYY/MM/DD HH24:MI:SS.FF2') END";
     }
-    return u"rtrim(CAST(" + term.sql + u" AS text), " + postgresBlanks() + u")";
+    return u"rtrim(" + postgresText(term) + u", " + postgresBlanks() + u")";
 }
 
 bool isBinary(const Term& term) {
@@ -141,7 +147,7 @@ Sql PostgresDialect::selected(const Term& term) const {
     if (native == u"date") return u"CAST(" + term.sql + u" AS timestamp)";
     // Some types can't be compared, which DISTINCT does.
     const bool isOtherType = term.isText() && !term.isFolded() && native != u"text" && native != u"varchar";
-    return isOtherType ? u"CAST(" + term.sql + u" AS text)" : term.sql;
+    return isOtherType ? postgresText(term) : term.sql;
 }
 
 Sql PostgresDialect::inReportOrder(const Sql& text, bool matchCase) const {
