@@ -170,8 +170,10 @@ private:
         }
         std::vector<Terms> parts;
         if (!listed.empty()) {
-            const auto momentOf = [](const QEBound* bound) { return bound->value.moment; };
-            const auto [first, last] = std::ranges::minmax(listed, {}, momentOf);
+            const auto placeOf = [](const QEBound* bound) {
+                return std::tie(bound->value.moment, bound->value.text);
+            };
+            const auto [first, last] = std::ranges::minmax(listed, {}, placeOf);
             parts.push_back({roughTest(*first, *last), listed.size() == 1
                                                            ? compared(u" = ", first->value)
                                                            : *subject_ + u" IN (" + list + u")"});

@@ -88,7 +88,7 @@ public:
     // A condition that no more than this share of the rows should meet, where the database would expect more,
     // and so pass over its index or begin with the wrong table.
     virtual Sql rare(const Sql& condition, TextView /*share*/) const { return condition; }
-    // A plain test that all rows pass whose day lies between the two, either of which may be open, and few
+    // A plain test that all rows pass whose value lies between the two, either of which may be open, and few
     // others; empty where it spares nothing.
     virtual Sql roughly(const Term&, const QEBound& /*low*/, const QEBound& /*high*/,
                         const ValueWriter&) const {

@@ -69,7 +69,15 @@ Sql postgresMoment(const Term& term) {
     return hasZone(term) ? u"CAST(" + term.sql + u" AS timestamp)" : term.sql;
 }
 
-// The report has no such days. An infinite one is its last.
+// As the server writes them, but for the case of their letters.
+bool isUuid(TextView text) {
+    constexpr TextView form = u"00000000-0000-0000-0000-000000000000", digits = u"0123456789abcdefABCDEF";
+    return std::ranges::equal(text, form, [&](char16_t letter, char16_t place) {
+        return place == u'-' ? letter == place : digits.find(letter) != TextView::npos;
+    });
+}
+
+// The report has no such days. Infinite ones are its first and its last.
 Sql isBehindCalendar(const Term& term) {
     return u"(" + term.sql + u" = '-infinity' OR (" + term.sql + u" >= '10000-01-01' AND " + term.sql +
            u" < 'infinity'))";
@@ -216,11 +224,14 @@ std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
     return Dialect::indexable(term) ? std::optional(postgresMoment(term)) : std::nullopt;
 }
 
-// Lets an index serve a column with a zone after all. No clock changes by more than a day.
+// Lets an index serve a column with a zone or of UUIDs after all. No clock changes by more than a day.
 Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                              const ValueWriter& write) const {
-    if (!hasZone(term)) return {};
+    const bool isOneUuid = term.operand.field().nativeType == u"uuid" && low.value == high.value &&
+                           low.value.kind == QEValue::Kind::text && isUuid(low.value.text);
+    if (isOneUuid) return term.sql + u" = CAST(" + write(low.value) + u" AS uuid)";
     constexpr int day = 86400;
+    if (!hasZone(term)) return {};
     Sql test;
     const auto add = [&](const QEBound& bound, int seconds, TextView sign) {
         if (!bound.value.isMoment()) return;
