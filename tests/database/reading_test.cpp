@@ -49,6 +49,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"BOOLEAN", "boolean", "true", ValueType::boolean, "1"},
         {"DATE", "date", "'1899-12-29'", ValueType::date, "1899-12-29"},
         {"", "date", "'infinity'", ValueType::date, "9999-12-31"},
+        {"", "date", "'-infinity'", ValueType::date, "0001-01-01"},
         {"TIME", "time", "'23:59:59.999999'", ValueType::time, "23:59:59"},
         {"DATETIME", "timestamp", "'2024-02-29T23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
         {"CHAR(10)", "char(10)", "' Zoë \U0001F600  '", ValueType::string, " Zoë \U0001F600", 22},

@@ -131,8 +131,14 @@ bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     return std::chrono::abs(std::chrono::sys_days(day) - today) <= std::chrono::days(1);
 }
 
-// Null for what no calendar of a report has.
+// Null for what no calendar of a report has. An infinite moment comes as the end of the year 9999 or, where
+// it lies before all others, as the year -9999.
 void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
+    if (at.year == -9999) {
+        value.kind = QEValue::Kind::dateTime;
+        value.moment = firstMoment;
+        return;
+    }
     const std::chrono::year_month_day day{std::chrono::year(at.year), std::chrono::month(at.month),
                                           std::chrono::day(at.day)};
     const bool isKnown = at.year != 0 && at.year <= 9999 && day.ok();

@@ -136,6 +136,16 @@ private:
         if (!isBare_) subject_ = dialect_.comparable(term_);
         if (!subject_) return {};
 
+        // The first moment stands for all that a database has before it.
+        std::erase_if(values, [&](const QEBound& value) {
+            if (value.value.moment != firstMoment) return false;
+            ranges.push_back({{}, value});
+            ranges.back().high.inclusive = true;
+            return true;
+        });
+        for (QERange& range : ranges) {
+            if (range.low.inclusive && range.low.value.moment == firstMoment) range.low = {};
+        }
         std::erase_if(ranges, [&](const QERange& range) {
             const auto& [low, high] = range;
             const bool isOneValue =

@@ -30,7 +30,9 @@ Sql postgresText(const Term& term) {
 Sql postgresTextAsRead(const Term& term) {
     // The server has no text for a moment without an end.
     if (term.isFolded()) {
-        return u"CASE " + term.sql + u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' ELSE to_char(" +
+        return u"CASE " + term.sql +
+               u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' WHEN '-infinity' THEN "
+               u"'0001/01/01 00:00:00.00' ELSE to_char(" +
                term.sql + u", 'YYYY/MM/DD HH24:MI:SS.FF2') END";
     }
     return u"rtrim(" + postgresText(term) + u", " + postgresBlanks() + u")";
@@ -79,8 +81,7 @@ bool isUuid(TextView text) {
 
 // The report has no such days. Infinite ones are its first and its last.
 Sql isBehindCalendar(const Term& term) {
-    return u"(" + term.sql + u" = '-infinity' OR (" + term.sql + u" >= '10000-01-01' AND " + term.sql +
-           u" < 'infinity'))";
+    return u"(" + term.sql + u" >= '10000-01-01' AND " + term.sql + u" < 'infinity')";
 }
 
 // A day may end at 24:00, which the report reads as its last second.
