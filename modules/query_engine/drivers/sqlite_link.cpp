@@ -85,6 +85,15 @@ std::string nameOfUnwritten(const std::string& path) {
     return name + "?immutable=1";
 }
 
+// Whether a column of numbers would make a null of the text.
+bool isWord(sqlite3_value* text) {
+    QEValue value;
+    readSqliteValue(text, value);
+    const bool isEmpty = trimmed(value.text).empty();
+    convertValue(value, ValueType::number, 0);
+    return !isEmpty && value.isNull();
+}
+
 // The machine failed to read a file, which says nothing of what the file is.
 struct UnreadFile : Failure {};
 
@@ -390,19 +399,28 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
             if (isNumericType(field.type)) field.nativeType.clear();
         }
     }
-    while (!untyped.empty() && step(prepared.get())) {
-        std::erase_if(untyped, [&](int column) {
+    // A word may stand behind numbers, such as "A-17" behind 1001. A column of numbers would lose it. Views
+    // and commands may compute long for each row.
+    const int mostRows = known && known->kind == QETableKind::table ? 100'000 : 10'000;
+    std::vector<int> undecided = untyped;
+    for (int row = 0; !undecided.empty() && (row < mostRows || !untyped.empty()) && step(prepared.get());
+         ++row) {
+        std::erase_if(undecided, [&](int column) {
             const int storageClass = sqlite3_column_type(prepared.get(), column);
             if (storageClass == SQLITE_NULL) return false;
             QEField& field = fields[static_cast<std::size_t>(column)];
             field.type = typeOfSqliteValue(storageClass);
             field.length = fieldOfType(field.type).length;
-            return true;
+            return field.type != ValueType::number;
         });
     }
     for (const int column : untyped) {
         QEField& field = fields[static_cast<std::size_t>(column)];
         if (!calculatesNumber(statement.text, field.name)) continue;
+            const bool isFirst = std::erase(untyped, column) > 0;
+            if (!isFirst &&
+                (storageClass != SQLITE_TEXT || !isWord(sqlite3_column_value(prepared.get(), column))))
+                return false;
         field.type = ValueType::number;
         field.length = fieldOfType(field.type).length;
     }
